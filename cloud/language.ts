@@ -9,7 +9,7 @@ import { turkish } from './http/turkish.ts'
 registerCatalogue('tr', { ...branches, ...libraries, ...cloud, ...refusals, ...notifications, ...turkish })
 
 /**
- * Creates texts in the language that a client prefers. `write` must be synchronous: the language is a global setting,
+ * Creates texts in the language that a client prefers. `run` must be synchronous: the language is a global setting,
  * and another request could change it in the meantime.
  */
 export function runWithLocale<T>(acceptLanguage: string, run: (language: 'en' | 'tr') => T): T {

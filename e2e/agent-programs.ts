@@ -5,7 +5,7 @@ import { waitUntil } from './application.ts'
 /** One step of what an agent does to answer a message. The steps run one after another. */
 export type Step =
   | { wait: number }
-  /** Waits until the test opens the gate with this name. `AgentPrograms.gate` creates such steps. */
+  /** Waits until the test opens the gate with this name. `FakeAgentPrograms.gate` creates such steps. */
   | { until: string }
   | { say: string }
   /** Writes this text to the output without any formatting. */

@@ -2,7 +2,7 @@
  * Starts a virtual display, and uses it as a person would: through its image, the mouse and the keyboard. No browser
  * driver is connected. Drivers can hide faults, for example because they resume workers that have stopped.
  *
- *   const screen = await startScreen()
+ *   const screen = await startVirtualDisplay()
  *   spawn('npm', ['start'], { env: { ...process.env, ...screen.env } })
  *   const button = await screen.waitToSee('the button', (picture) => picture.findColor('#0d74df'))
  *   await screen.click(button)
@@ -47,7 +47,7 @@ export class Screenshot {
   }
 
   /**
-   * Returns the smallest area that contains all horizontal runs of a colour with at least `stretch` pixels. Returns
+   * Returns the smallest area that contains all horizontal runs of a colour with at least `minRunLength` pixels. Returns
    * null if there are too few pixels.
    */
   findColor(color: string, { x, y, width, height }: Area = WHOLE, minRunLength = 1): Area | null {

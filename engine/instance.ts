@@ -641,7 +641,7 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Sets the layer under the pointer. `more`: other layers to highlight with it until the pointer moves over the
+   * Sets the layer under the pointer. `alsoHighlighted`: other layers to highlight with it until the pointer moves over the
    * canvas.
    */
   setHover(ref: string | null, alsoHighlighted = NO_REFS) {

@@ -20,7 +20,7 @@ const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
 }
 
 /**
- * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and
+ * Returns the strings among a call's arguments. `callStart` is the position of the call's opening parenthesis, and
  * `argumentIndexes` has the indexes of the arguments to read.
  */
 function findStringArguments(

@@ -32,7 +32,7 @@ interface Element {
   inside: string
 }
 
-/** Returns the end of the braced expression or quoted string that begins at `at`. */
+/** Returns the end of the braced expression or quoted string that begins at `start`. */
 function findExpressionEnd(source: string, start: number): number {
   const open = source[start]
   if (open !== '{') return source.indexOf(open as string, start + 1) + 1

@@ -89,7 +89,7 @@ export function withoutForbiddenLink<File extends FileRow>(
 
 /**
  * Reduces the user's access to read-only if an organisation doesn't allow its members to edit files elsewhere.
- * `restrictingOrgs` contains the IDs of such organisations. A user's own files aren't affected.
+ * `restrictingOrgIds` contains the IDs of such organisations. A user's own files aren't affected.
  */
 export function restrictExternalEditing(access: Access, restrictingOrgIds: ReadonlySet<string>): Access {
   const { rights, file } = access

@@ -55,7 +55,7 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   return invited.length > 0
 }
 
-/** Whether a user may sign up. `isOwnDevice` says whether the request comes from this device. */
+/** Whether a user may sign up. `isLocalRequest` says whether the request comes from this device. */
 export async function maySignUp({ db }: Service, email: string, isLocalRequest: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await readServerSettings(db)
   if (signupMode === 'closed') return false

@@ -46,7 +46,7 @@ async function runOnBranchAndMain<T>(
 
 /**
  * Prevents all processes from adding changes to a room until the transaction ends. Throws if the number of the room's
- * last change isn't `lastSeq`.
+ * last change isn't `expectedSeq`.
  */
 async function lockUnchangedRoom(t: Db, roomKey: string, expectedSeq: number) {
   await t.all(

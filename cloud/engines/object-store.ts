@@ -104,7 +104,7 @@ export function openFolderStore(folder: string): ObjectStore {
   }
 }
 
-/** Passes bytes on, and throws unless there are exactly `size` of them. */
+/** Passes bytes on, and throws unless there are exactly `expectedBytes` of them. */
 export function createSizeCheck(expectedBytes: number) {
   return async function* (bytes: ByteStream) {
     let seen = 0

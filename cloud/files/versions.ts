@@ -86,7 +86,7 @@ const lastVersion = (t: Db, room: string, maxSeq: number) =>
 
 /**
  * Adds an automatic version. Does nothing if the file hasn't changed since the last version, or if that is younger than
- * `intervalMs` ms.
+ * `minIntervalMs` ms.
  */
 export async function addAutosaveIfDue(
   service: Service,

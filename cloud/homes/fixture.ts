@@ -72,7 +72,7 @@ export class TestComputer {
     this.backups.push(copy)
   }
 
-  /** Copies a backup over the computer's folder, which is emptied before if `isEmptied` is set. */
+  /** Copies a backup over the computer's folder, which is emptied before if `clearFolderFirst` is set. */
   async restore(backupFolder: string, clearFolderFirst: boolean) {
     await this.waitForUploads()
     const folder = await this.at.quit()

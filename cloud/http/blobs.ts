@@ -39,14 +39,14 @@ export const registerBlobs: RouteGroup = (serve, service) => {
     return respondWithStoredData(service, blob, IMMUTABLE_HEADERS)
   })
 
-  serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
+  serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, recheckAccess }) => {
     if (await isBlobStored(service, params)) {
       bytes.stream.resume()
       return {}
     }
     await consumeDailyQuota(service, caller.user.id, 'uploads_per_day')
     await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
-      await judgeAgain()
+      await recheckAccess()
       await storeBlob(service, access.file, params.sha1, received)
     })
     return {}
@@ -135,7 +135,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
 
   serve(
     'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
-    async ({ params, body, access, judgeAgain }) => {
+    async ({ params, body, access, recheckAccess }) => {
       // The upload was completed before, but the client didn't receive the response.
       if (await isBlobStored(service, params)) return {}
       const upload = await requireUpload(params)
@@ -148,7 +148,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
       if (hashes.sha1 === params.sha1) {
         const id = await registerObject(service, upload.size, access.file)
         await objects.parts.join(upload.id, count, id, upload.size)
-        await judgeAgain()
+        await recheckAccess()
         await storeBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes }, upload.id)
       }
       await deleteUpload(upload)

@@ -113,10 +113,10 @@ export const registerBranches: RouteGroup = (serve, service) => {
     return respondWithStoredData(service, base, { 'x-seq': String(base.seq) })
   })
 
-  serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
+  serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, recheckAccess }) => {
     requireMainFileEditor(access)
     await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
-      await judgeAgain()
+      await recheckAccess()
       await storePermanently(service, received, async (t, object) => {
         const { base_seq } = await requireBranch(t, key)
         // Merging compares with the state from which the branch was created or last updated, so that state can't be
@@ -136,12 +136,12 @@ export const registerBranches: RouteGroup = (serve, service) => {
     ['POST /branches/:key/update', updateBranchFromMain],
     ['POST /branches/:key/merge', mergeBranch],
   ] as const)
-    serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, judgeAgain }) => {
+    serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, recheckAccess }) => {
       requireMainFileEditor(access)
       const branch = await requireBranch(db, params.key)
       requireActive(branch)
       const carried = { service, user: caller.user, ...(await readEnvelope(bytes)) }
-      const done = await step(carried, branch, async () => requireMainFileEditor(await judgeAgain()))
+      const done = await step(carried, branch, async () => requireMainFileEditor(await recheckAccess()))
       if (route === 'POST /branches/:key/merge' && branch.created_by !== caller.user.id)
         await sendNotifications(service, [
           {

@@ -43,7 +43,7 @@ export interface CheckedRequest<R extends RouteName> {
    * Checks the access rights again after an upload, because they may have changed in the meantime. Throws if the user
    * has lost them.
    */
-  judgeAgain(): Promise<Access>
+  recheckAccess(): Promise<Access>
   header(name: string): string
   ip: string
   /** Whether the request comes from the device on which the service runs, as far as that can be determined */
@@ -145,7 +145,7 @@ export function createRouteRegistrar(app: FastifyInstance, service: Service): Re
           caller,
           program,
           access,
-          judgeAgain: async () =>
+          recheckAccess: async () =>
             requireFileAccess(
               service,
               route,

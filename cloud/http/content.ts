@@ -33,14 +33,14 @@ export const registerFileContent: RouteGroup = (serve, service) => {
     ),
   )
 
-  serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
+  serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, recheckAccess }) => {
     const { file } = access
     const seq = Number(query.seq)
     const checkQuota = (t: Db, more: number) =>
       requireSnapshotQuota(service, t, file, { seq, size: bytes.size, more })
     const store = (received: ReceivedData) =>
       service.line.run(params.key, async () => {
-        await judgeAgain()
+        await recheckAccess()
         await storeSnapshot(service, file, seq, caller, received)
       })
     await receiveUploadWithQuota(service, bytes, file, store, checkQuota)
@@ -73,12 +73,12 @@ export const registerFileContent: RouteGroup = (serve, service) => {
     return { bytes: row.bytes, size: row.bytes.length }
   })
 
-  serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, judgeAgain }) => {
+  serve('PUT /files/:key/thumbnail', async ({ params, bytes, access, recheckAccess }) => {
     const { owner_id: owner } = access.file
     if ((await bytesLeftForChanges(service, db, owner)) <= 0)
       throw quotaErrorOfOwner(owner, 'storage_bytes', await limitOf(service, db, owner, 'storage_bytes'))
     const picture = Buffer.concat(await bytes.stream.toArray())
-    await judgeAgain()
+    await recheckAccess()
     if (!picture.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE))
       throw new Refusal('invalid', 'A thumbnail is a PNG')
     await db.all(

@@ -261,7 +261,7 @@ async function addInviteeToOrg(
 }
 
 /**
- * Notifies the organisation of a person whom `addToOrgOfFile` has added. Returns true if an admin must approve the
+ * Notifies the organisation of a person whom `addInviteeToOrg` has added. Returns true if an admin must approve the
  * person first. Call this after the commit.
  */
 async function notifyOrgOfNewPerson(

@@ -65,10 +65,10 @@ export const registerVersions: RouteGroup = (serve, service) => {
     return { bytes, size, headers: { 'x-seq': String(seq) } }
   })
 
-  serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
+  serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, recheckAccess }) => {
     await requireVersion(params)
     await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
-      await judgeAgain()
+      await recheckAccess()
       await storePermanently(service, received, async (t, object) => {
         const rows = await t.all(
           'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',

@@ -204,7 +204,7 @@ async function findPartsOfAssetVersions(
 
 /**
  * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
- * ones are left out. If `closed` is true, the assets' dependencies are included.
+ * ones are left out. If `includeDependencies` is true, the assets' dependencies are included.
  */
 export async function streamAssetContents(
   service: Service,

@@ -98,7 +98,7 @@ export interface FolderContext {
 
 /**
  * Returns a folder and its team, if the user may read or edit the folder. Otherwise throws. A folder in the trash is
- * found only if `isInTrash` is true.
+ * found only if `allowTrashed` is true.
  */
 export async function requireFolder(
   db: Db,

@@ -117,7 +117,7 @@ type Row = FileAccessRow & {
 }
 
 /**
- * Returns files of an organisation with the user's rights, the most recently changed first. `condition` is an SQL
+ * Returns files of an organisation with the user's rights, the most recently changed first. `sqlCondition` is an SQL
  * condition that may use the parameters `$2` and following.
  */
 export async function findOrgFiles(
@@ -178,8 +178,8 @@ export const filesInFolder = (service: Service, caller: Caller, team: Team, fold
   }))
 
 /**
- * Returns the trashed folders and files of these teams that the user may restore. `condition` is an SQL condition that
- * selects the files, with the parameter `arg`.
+ * Returns the trashed folders and files of these teams that the user may restore. `sqlCondition` is an SQL condition that
+ * selects the files, with the parameter `sqlArg`.
  */
 export async function listTrashOfTeams(
   service: Service,

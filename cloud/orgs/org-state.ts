@@ -189,7 +189,7 @@ function toStoredPart(org: OrgState, part: StatePart) {
   return part === 'governance' ? { ...governance, files: [], developerLogs: [], callerIp: '' } : whole
 }
 
-/** Stores everything that rules have changed, except that removed people aren't deleted: see `runOrgRules`. */
+/** Stores everything that rules have changed, except that removed people aren't deleted: see `runOrgRulesAndStore`. */
 export async function storeOrgChanges(
   service: Service,
   t: Db,

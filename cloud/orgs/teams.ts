@@ -70,8 +70,8 @@ const TEAM_QUERY = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role
   LEFT JOIN users o ON o.id = t.owner_id`
 
 /**
- * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and
- * following, with the values in `args`.
+ * Returns teams with the role of one user. `sqlCondition` is an SQL condition that may use the parameters `$2` and
+ * following, with the values in `sqlArgs`.
  */
 export async function findTeams(
   db: Db,
@@ -114,7 +114,7 @@ export const canSeeTeam = (team: Team): boolean =>
 
 /**
  * Returns a team if the user may see it ("see"), has access to something in it ("read"), may edit all of it ("edit"),
- * or is one of its admins ("manage"). Otherwise throws. With `isDeleted`, only deleted teams are found.
+ * or is one of its admins ("manage"). Otherwise throws. With `mustBeDeleted`, only deleted teams are found.
  */
 export async function requireTeam(
   db: Db,

@@ -62,7 +62,7 @@ export class EditorRequests {
   readonly #room = new SharedCapacity(MAX_STORED_BYTES)
   /** Stored parts by ID, each with a function that releases its reserved space */
   readonly #storedParts = new Map<string, () => void>()
-  /** Returns the clients that have a file open. `startRooms` sets this function. */
+  /** Returns the clients that have a file open. `startRoomServer` sets this function. */
   sessionsOf: (key: string) => Iterable<EditorConnection> = () => []
 
   readonly #summoned = new Map<string, Promise<void>>()
@@ -79,7 +79,7 @@ export class EditorRequests {
   ) {}
 
   /**
-   * Returns the response to a request. `fileState` identifies the current state of the file. For an hour, the same
+   * Returns the response to a request. `fileStateId` identifies the current state of the file. For an hour, the same
    * request for the same state gets the same response.
    */
   ask(fileKey: string, job: RestJob, fileStateId: string): Promise<StoredResponsePart[]> {

@@ -16,7 +16,7 @@ const CHECK_INTERVAL_MS = 50
 
 /**
  * Disconnects a client whose local copy can't be updated with the stored changes. The client then loads the file again.
- * `isPast` means that the copy contains changes that the service never had or has lost.
+ * `hasUnknownChanges` means that the copy contains changes that the service never had or has lost.
  */
 export function disconnectOutdatedClient(session: Session, hasUnknownChanges = false): void {
   session.say(

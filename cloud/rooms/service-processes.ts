@@ -38,7 +38,7 @@ export interface ProcessRegistry {
   stop(): Promise<void>
 }
 
-/** Creates the `ServiceProcesses` object of a service that consists of a single process. */
+/** Creates the `ProcessRegistry` object of a service that consists of a single process. */
 export const createSingleProcessRegistry = (): ProcessRegistry => ({
   id: randomCharacters(12),
   isAlone: true,

@@ -13,7 +13,7 @@ export interface Frame {
 }
 
 /**
- * Returns a file's changes after number `after` and up to number `to`. Returns at most `maxBytes` bytes, but at least
+ * Returns a file's changes after number `afterSeq` and up to number `lastSeq`. Returns at most `maxBytes` bytes, but at least
  * one change.
  */
 export async function readStoredFrames(
@@ -59,7 +59,7 @@ export const ROOM_KEY_NAME_SQL =
  */
 export const frameEncryptionContext = (room: string, seq: number): string => `${room} ${seq}`
 
-/** Whether all changes after number `after` are still stored, up to the last one (`lastSeq`). */
+/** Whether all changes after number `afterSeq` are still stored, up to the last one (`lastSeq`). */
 export async function hasAllChangesSince(
   db: Db,
   roomKey: string,

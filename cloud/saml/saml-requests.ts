@@ -22,7 +22,7 @@ export interface SamlIdentity {
 const REQUEST_ID_PREFIX = '_'
 
 /**
- * Creates the library's SAML client, which builds requests and verifies signatures. `requireValidAssertion` checks the
+ * Creates the library's SAML client, which builds requests and verifies signatures. `validateAndReadSessionEnd` checks the
  * times of a response instead of the library, and `redeemLoginPurpose` ensures that each request is answered only once.
  */
 const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =>
@@ -38,7 +38,7 @@ const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =
     // Accept any login method that the provider requires, such as a password or a security key.
     disableRequestedAuthnContext: true,
     identifierFormat: 'urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress',
-    // -1 turns off the library's check of times, because it uses the machine's clock. `requireValidAssertion` uses the
+    // -1 turns off the library's check of times, because it uses the machine's clock. `validateAndReadSessionEnd` uses the
     // service's.
     acceptedClockSkewMs: -1,
     validateInResponseTo: ValidateInResponseTo.always,
@@ -122,7 +122,7 @@ export async function verifySamlResponse(
   return { email: email.trim(), name: (fullNameOf(told) ?? email.split('@')[0]).slice(0, 100), until }
 }
 
-/** The parts of a signed assertion (the provider's statement about a user) that `requireValidAssertion` reads */
+/** The parts of a signed assertion (the provider's statement about a user) that `validateAndReadSessionEnd` reads */
 interface Parsed {
   Assertion: {
     Conditions?: TimedElement[]

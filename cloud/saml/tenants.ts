@@ -27,7 +27,7 @@ export const readIdentityProviders = async (db: Db, orgId: string): Promise<IdpC
   })
 
 /**
- * Reads an organisation's identity providers and returns the one that `choose` selects. `ofDomain` returns the provider
+ * Reads an organisation's identity providers and returns the one that `chooseProvider` selects. `ofDomain` returns the provider
  * for an email domain.
  */
 async function readTenant(

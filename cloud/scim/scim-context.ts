@@ -54,7 +54,7 @@ export const runRulesForProvider = <T>(
 
 /**
  * Like `runRulesForProvider`, but loads only the person with this email address. Identity providers send a separate
- * request for each of thousands of people, so loading the whole organisation each time would be slow. Set `mayLeave` if
+ * request for each of thousands of people, so loading the whole organisation each time would be slow. Set `mayBeRemoved` if
  * `run` may remove the person.
  */
 export async function runPersonRulesAndStore<T>(

@@ -179,7 +179,7 @@ export class SimulatedClient {
   }
 
   /**
-   * Disconnects without telling the service, and connects again after `pause` ms. Data that was sent before may still
+   * Disconnects without telling the service, and connects again after `reconnectDelayMs` ms. Data that was sent before may still
    * arrive.
    */
   dropConnection(reconnectDelayMs = 20): void {

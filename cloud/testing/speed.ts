@@ -151,7 +151,7 @@ if (process.argv[2] === 'drive') {
 
 /**
  * Returns how many changes per second the database can store without the service, measured with PostgreSQL's benchmark
- * tool. The difference to `measureServiceProcesses` is the cost of everything else.
+ * tool. The difference to `measureThroughputWithProcesses` is the cost of everything else.
  */
 async function measureDatabaseThroughput(databaseUrl: string): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))
@@ -200,7 +200,7 @@ export interface SharedSpeed {
   database: number
 }
 
-/** Measures the throughput of several processes that share a database. Needs the servers from `startServers`. */
+/** Measures the throughput of several processes that share a database. Needs the servers from `startDatabaseAndObjectStore`. */
 export async function measureOneAndThreeProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()

@@ -159,7 +159,7 @@ function fieldsDefinedElsewhere(rec: Readonly<NodeChange>): Set<string> {
   return stale
 }
 
-/** Fields that `describeSize` and `describePosition` describe, so they are left out elsewhere. */
+/** Fields that `serializeSize` and `serializePosition` describe, so they are left out elsewhere. */
 const LAYER_POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
 const ROOT_POSITION_FIELDS: ReadonlySet<string> = new Set([...LAYER_POSITION_FIELDS, 'sortPosition'])
 const NOTHING: ReadonlySet<string> = new Set()

@@ -79,7 +79,7 @@ export function pasteAssets(
 
 /**
  * Returns the key and library fields of a pasted asset. If another file has published it, it becomes a copy of that
- * library's asset and receives updates. `secondVersionId`: the asset's new id, if the document already has another
+ * library's asset and receives updates. `duplicateId`: the asset's new id, if the document already has another
  * version with the same key.
  */
 function pastedAssetFields(

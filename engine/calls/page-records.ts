@@ -31,7 +31,7 @@ const UNREPORTED_FIELDS = new Set([
 ])
 
 /**
- * The type that has another form for pages: they receive GUIDs as text. `isPlain` also finds large integers and byte
+ * The type that has another form for pages: they receive GUIDs as text. `needsNoConversion` also finds large integers and byte
  * arrays, which are converted as well.
  */
 const CONVERTED_TYPES: ReadonlySet<string> = new Set(['GUID'])
@@ -53,7 +53,7 @@ function needsNoConversion(typeName: string): boolean {
 /** Converted values by their original. They can be cached because values are never changed in place. */
 const converted = new WeakMap<object, unknown>()
 
-/** Converts a field's value for pages. `isCached`: whether to cache the result. */
+/** Converts a field's value for pages. `cacheResult`: whether to cache the result. */
 function toEngineFieldValue(fieldName: string, value: unknown, cacheResult = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(fieldName)!
@@ -87,7 +87,7 @@ export const lastReportedRecord = (layer: Layer): unknown =>
 
 /**
  * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
- * `changed` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
+ * `changedFields` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
  */
 export function readResolvedRecord(
   layer: Layer,

@@ -27,7 +27,7 @@ import type { CallTable } from './run-call.ts'
 
 /**
  * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
- * list may have changed (`isListChanged`), otherwise those that pages have read.
+ * list may have changed (`hasChildListChanged`), otherwise those that pages have read.
  */
 function readChangedRows(engine: EngineInstance, node: DocNode, hasChildListChanged: boolean): NodeRecord[] {
   const rows = [readResolvedRecord(node, ROW_FIELDS, true)]

@@ -21,7 +21,7 @@ interface TextImage {
   width: number
   /** Distance from the top of the image to the baseline, in device pixels. */
   baseline: number
-  /** Whether a frame has shown it since the last `freeUnused`. */
+  /** Whether a frame has shown it since the last `freeUnusedIfFull`. */
   shown: boolean
 }
 
@@ -61,7 +61,7 @@ export class TextImages {
   }
 
   /**
-   * Draws a text, creating its image if needed. `width`: draws only this much of it. Returns false if no image can be
+   * Draws a text, creating its image if needed. `visibleWidth`: draws only this much of it. Returns false if no image can be
    * used, for example because too many are cached.
    */
   draw(pen: CanvasPen, place: PositionedText, color: string, size: number, visibleWidth?: number): boolean {

@@ -71,7 +71,7 @@ function unitVector(x: number, y: number): Vector {
 }
 
 /**
- * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout
+ * Moves a layer by a distance on the page, or along the directions in `axes`. Layers positioned by auto layout
  * stay.
  */
 function translateOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, axes = IDENTITY_MATRIX) {
@@ -86,7 +86,7 @@ function translateOnPage(it: EngineInstance, node: DocNode, dx: number, dy: numb
 }
 
 /**
- * Returns the visible box of a layer, measured along the directions in `directions`. For a boolean operation, that is
+ * Returns the visible box of a layer, measured along the directions in `axes`. For a boolean operation, that is
  * the box of the resulting shape.
  */
 function boundsAlongAxes(it: EngineInstance, node: DocNode, axes: Matrix): Box {
@@ -173,7 +173,7 @@ function moveLanesTo(
 }
 
 /**
- * Creates a command that distributes layers: with equal gaps between them if `edge` is null, otherwise with equal
+ * Creates a command that distributes layers: with equal gaps between them if `anchorFraction` is null, otherwise with equal
  * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
  */
 function createDistributeCommand(axis: 'x' | 'y', anchorFraction: number | null): Command {

@@ -10,7 +10,7 @@ const measurementFields = (list: readonly AnnotationMeasurement[]): Partial<Node
   annotationMeasurements: list.length ? [...list] : undefined,
 })
 
-/** Returns the page's measurements between layers that are both in `ids`. */
+/** Returns the page's measurements between layers that are both in `layerIds`. */
 export const measurementsBetween = (page: DocNode, layerIds: ReadonlySet<string>): AnnotationMeasurement[] =>
   (page.rec.annotationMeasurements ?? []).filter(({ fromNode, toNode }) =>
     [fromNode, toNode].every((end) => end && layerIds.has(guidKey(end))),

@@ -16,7 +16,7 @@ import { type ComponentData, componentSetOf, variantsIn } from './main-component
 
 /**
  * Returns the value that an instance sets for a property. A variable is resolved with the modes that apply to the
- * instance (`place`).
+ * instance (`valueContext`).
  */
 export function resolvePropertyValue(
   def: Pick<ComponentPropDef, 'type'>,

@@ -100,7 +100,7 @@ function positionSlotContentsIn(
 }
 
 /**
- * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
+ * Returns the transform of a layer relative to the outermost instance. `outerTransform` is that of the nested instance that
  * contains it.
  */
 function transformInInstance(sub: SharedLayer, outerTransform: Matrix | null): Matrix {

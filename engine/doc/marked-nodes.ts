@@ -113,7 +113,7 @@ export class MarkedNodes {
 
 const unusedMarks: MarkedNodes[] = []
 
-/** Returns an empty collection from a pool. The caller gives it back with `returnMarks`. */
+/** Returns an empty collection from a pool. The caller gives it back with `returnMarksToPool`. */
 export const borrowMarks = (): MarkedNodes => unusedMarks.pop() ?? new MarkedNodes()
 
 export function returnMarksToPool(...all: readonly MarkedNodes[]) {

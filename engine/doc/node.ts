@@ -95,7 +95,7 @@ export class DocNode implements Layer, LayoutResult {
   /** The node's index in the newest log of recent changes (`Doc.recent`). */
   indexInRecent = -1
   /**
-   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isIndependent`). Null
+   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isSelfContained`). Null
    * if that is unknown or not so.
    */
   independentRecord: Readonly<NodeChange> | null = null
@@ -146,7 +146,7 @@ export class DocNode implements Layer, LayoutResult {
   }
   /**
    * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
-   * here. `effects` says what changed, as bits of `FieldEffect`. `changed` has the changed fields as its keys; without
+   * here. `effects` says what changed, as bits of `FieldEffect`. `changedFields` has the changed fields as its keys; without
    * it, only size and transform may differ.
    */
   take(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {

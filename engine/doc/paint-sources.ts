@@ -20,7 +20,7 @@ const sourcesByDoc = new WeakMap<Doc, Map<string, PaintSource>>()
 const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
 /**
- * Returns the layer that a pattern repeats or a brush draws with. `redrawSourceUsers` redraws `user` when that layer is
+ * Returns the layer that a pattern repeats or a brush draws with. `markSourceUsersForRedraw` redraws `user` when that layer is
  * changed, removed or created.
  */
 export function findAndTrackPaintSource(user: Layer, guid: GUID | undefined): DocNode | null {

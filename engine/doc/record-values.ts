@@ -41,7 +41,7 @@ export function parseAsLocalGuid(id: string): GUID {
 }
 
 /**
- * Replaces the ids of nodes in a record by the new ones in `nodes`. The keys of layers in components are replaced by
+ * Replaces the ids of nodes in a record by the new ones in `nodeIds`. The keys of layers in components are replaced by
  * those in `keys`, ids of properties and modes by those in `parts`. These two come from a library, so they can equal
  * the id of an unrelated node here. `own`: the record belongs to the caller and is modified itself.
  */

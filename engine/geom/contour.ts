@@ -275,7 +275,7 @@ function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
 }
 
 /**
- * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the
+ * Returns the parameter of the point at a certain length from the curve's start. `totalLength`: the length of the
  * whole curve.
  */
 export function parameterAtLength(c: Curve, length: number, totalLength = curveLength(c)): number {
@@ -363,7 +363,7 @@ export function windsOnce({ curves }: Contour): boolean {
 }
 
 /**
- * Whether a closed contour of straight lines crosses itself. Each line in `ways` is a vector from the end of the
+ * Whether a closed contour of straight lines crosses itself. Each line in `edgeVectors` is a vector from the end of the
  * previous one.
  */
 function crossesItself(edgeVectors: readonly (readonly [number, number])[]): boolean {

@@ -54,7 +54,7 @@ export function splitLongLines(line: PathData, style: LineStyle): { path: PathDa
 /** Length of the handles of a quarter circle, as a share of its radius. */
 const QUARTER = 0.5523
 
-/** Returns the areas that round and square ends add to the long lines that `divideLine` has divided. */
+/** Returns the areas that round and square ends add to the long lines that `splitLongLines` has divided. */
 export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): PathData[] {
   if (cap !== 'ROUND' && cap !== 'SQUARE') return []
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {

@@ -89,7 +89,7 @@ const MARK_SIZE = 1 / 20_000
 /** Each mark is put where the outline bends least among this many points, so that it is inside the area. */
 const MARK_CANDIDATES = 20
 
-/** Whether a path has a contour with so many edges that it needs marks (see `addMarks`). */
+/** Whether a path has a contour with so many edges that it needs marks (see `addHelperTriangles`). */
 export const hasLongContour = (path: PathData): boolean =>
   path.verbs.length >= 2 * EDGES_PER_PART &&
   contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES_PER_PART)

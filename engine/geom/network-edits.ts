@@ -154,7 +154,7 @@ function fitCurveThrough(curves: readonly Curve[]): Curve {
   return fitSingleCurve(points, unitTangentAt(curves[0], 0), [-dx, -dy])
 }
 
-/** Replaces the vertex `gone` by the vertex `keep`. Straight segments between the two are removed. */
+/** Replaces the vertex `removedVertex` by the vertex `keptVertex`. Straight segments between the two are removed. */
 export function mergeVertices(net: VectorNetwork, keptVertex: number, removedVertex: number): VectorNetwork {
   const merged = copyNetwork(net)
   for (const s of merged.segments) {
@@ -174,7 +174,7 @@ export const endVertices = (net: VectorNetwork): number[] =>
   segmentsByVertex(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
 
 /**
- * Adds a region for each closed line that has none and contains one of the segments in `among`. Closing a path thereby
+ * Adds a region for each closed line that has none and contains one of the segments in `segmentIndexes`. Closing a path thereby
  * fills it.
  */
 export function fillClosedLoops(net: VectorNetwork, segmentIndexes: ReadonlySet<number>): void {

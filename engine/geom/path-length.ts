@@ -140,7 +140,7 @@ export function normalizeDashPattern(pattern: readonly number[] | undefined): nu
 
 /**
  * Returns the part of a path between two shares of its total length, from 0 to 1. The contours count one after another.
- * In a closed path, a `start` after the `end` gives the part that contains the first point.
+ * In a closed path, a `startFraction` after the `endFraction` gives the part that contains the first point.
  */
 export function trimmedPath(path: PathData, startFraction: number, endFraction: number): PathData {
   const from = Math.min(1, Math.max(0, startFraction))

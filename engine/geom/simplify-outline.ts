@@ -111,7 +111,7 @@ const samplePoints = (curves: readonly Curve[], each: number): Point[] => [
 ]
 
 /**
- * Returns the largest distance between the points and a chain of straight lines, `way`, which runs in the same
+ * Returns the largest distance between the points and a chain of straight lines, `polyline`, which runs in the same
  * direction. The result may be too large, but never too small.
  */
 function maxDistanceToPolyline(points: readonly Point[], polyline: readonly Point[]): number {

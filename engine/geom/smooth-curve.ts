@@ -3,7 +3,7 @@ import type { PathBuilder } from '../../src/shared/look/path-data.ts'
 export type Point = readonly [x: number, y: number]
 
 /**
- * Draws smooth curves through points. The pen must already be at the first one. With an `ease` of 1, this is a
+ * Draws smooth curves through points. The pen must already be at the first one. With an `smoothness` of 1, this is a
  * Catmull-Rom spline, with 0 straight lines.
  */
 export function appendSmoothCurve(

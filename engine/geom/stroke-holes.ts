@@ -122,7 +122,7 @@ function addBendSides(pen: PathBuilder, bend: Place[], halfLineWidth: number) {
   between(side * halfLineWidth * INNER_REACH)
 }
 
-/** Draws the curve that is parallel to the line at the distance `away`. */
+/** Draws the curve that is parallel to the line at the distance `offset`. */
 function addOffsetCurve(pen: PathBuilder, places: readonly Place[], offset: number) {
   let [x, y, before] = [0, 0, 0]
   for (const [i, place] of places.entries()) {

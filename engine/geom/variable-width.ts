@@ -79,7 +79,7 @@ export function outlineOfVariableWidthStroke(
 type Spot = ReturnType<typeof pointAtLength>
 
 /**
- * Returns the points that connect the two sections of an outline at the outside of a corner. `away` is the distance
+ * Returns the points that connect the two sections of an outline at the outside of a corner. `offset` is the distance
  * between the line and this side of the outline, above 0 on the left.
  */
 function cornerJoinPoints(

@@ -94,7 +94,7 @@ const SAME_RESIZE_MS = 3000
 const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
 
 /**
- * Runs `change`, which resizes the canvas (`isSize`) or moves panels, and keeps the page point in the middle of the
+ * Runs `change`, which resizes the canvas (`isCanvasResize`) or moves panels, and keeps the page point in the middle of the
  * free area there. If only panels move, the view stays, unless this is part of a resize.
  */
 export function keepViewCentredDuring(it: EngineInstance, isCanvasResize: boolean, change: () => void) {
@@ -158,7 +158,7 @@ export function scrollIntoView(it: EngineInstance, box: Box) {
 
 /**
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
- * would get too close to the card above or the toolbar below. `cardHeight`: the height of the card above.
+ * would get too close to the card above or the toolbar below. `topCardHeight`: the height of the card above.
  */
 export function cameraToFit(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, topCardHeight = 0) {
   const free = uncoveredCanvasBox(it)

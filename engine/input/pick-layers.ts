@@ -21,7 +21,7 @@ const PICK_REACH = 2
 
 /**
  * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
- * `isOpenContainer`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
+ * `isClickThroughContainer`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
  */
 export interface PickedLayers {
   /** The layers under the pointer, from the outermost to the deepest. The list ends before a locked layer. */
@@ -119,7 +119,7 @@ export function parentForNewLayer(it: EngineInstance, at: Vector, drawnLayer?: D
 
 /**
  * If a new layer is in an auto layout, this makes it part of that layout, at the index that its position suggests.
- * `inside`: other layers that become children of the new one.
+ * `newChildren`: other layers that become children of the new one.
  */
 export function addToAutoLayout(
   it: EngineInstance,
@@ -140,8 +140,8 @@ export function addToAutoLayout(
 }
 
 /**
- * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `moving`: ids of the
- * dragged layers. `slots`: whether a slot of an instance may be returned that still shows the component's layers.
+ * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `draggedIds`: ids of the
+ * dragged layers. `allowSlots`: whether a slot of an instance may be returned that still shows the component's layers.
  * `isIgnored`: which containers to ignore.
  */
 export function dropContainerAt(

@@ -35,7 +35,7 @@ const fitsInGrid = (grid: GridCells, column: number, columns: number, row: numbe
   column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
 
 /**
- * Moves layers by `by` positions in their parent's order. Several layers move together, and stop at the end of the
+ * Moves layers by `steps` positions in their parent's order. Several layers move together, and stop at the end of the
  * list.
  */
 function moveInChildOrder(write: Write, container: DocNode, nodes: readonly DocNode[], steps: number) {

@@ -221,7 +221,7 @@ const coversFrame = (node: DocNode, frame: DocNode) =>
   node.laid.size.x >= frame.laid.size.x - 1 && node.laid.size.y >= frame.laid.size.y - 1
 
 /**
- * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `down` is false, their
+ * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `asRows` is false, their
  * horizontal ranges.
  */
 function divideIntoLines(nodes: readonly DocNode[], asRows: boolean): DocNode[][] {
@@ -246,7 +246,7 @@ function* framesWithAutoLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   }
 }
 
-/** Returns the layers for which `fits` is true. If there are none, the running command ends with an error. */
+/** Returns the layers for which `isSuitable` is true. If there are none, the running command ends with an error. */
 function requireSuitableLayers(
   nodes: Iterable<DocNode>,
   it: EngineInstance,

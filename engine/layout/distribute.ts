@@ -52,7 +52,7 @@ export function clampLength(wantedLength: number, { min, max }: { min: number; m
 }
 
 /**
- * Finds a length for which `next` returns the same length, starting from `last`. Needed where a length depends on
+ * Finds a length for which `computeLength` returns the same length, starting from `initialLength`. Needed where a length depends on
  * itself: a higher row makes the photo in it wider, which leaves less width for a text, and that makes the row higher.
  */
 export function findFixedPoint(initialLength: number, computeLength: (length: number) => number): number {
@@ -78,7 +78,7 @@ export function findFixedPoint(initialLength: number, computeLength: (length: nu
 
 /**
  * Returns where the first of several items starts and how large the gaps between them are, for a given alignment.
- * `used` is the total length of the items without gaps.
+ * `totalItemLength` is the total length of the items without gaps.
  */
 export function justifyItems(
   justify: StackJustify,

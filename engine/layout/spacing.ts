@@ -78,7 +78,7 @@ function flowGaps(cell: LayoutCell, inner: Box): SpacingBox[] {
 }
 
 /**
- * Returns the gaps between the items of a row or column. `share` is the part of the row's growth that goes to its
+ * Returns the gaps between the items of a row or column. `freeSpaceShareBefore` is the part of the row's growth that goes to its
  * start: 0.5 if the items are centred.
  */
 function gapsBetween(

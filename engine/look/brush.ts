@@ -16,7 +16,7 @@ export function brushStrokeArea(layer: Layer, path: PathData, weight: number): P
 }
 
 /**
- * Places the artwork of a brush along a path. `own` returns the brush settings of the stroke, which have priority over
+ * Places the artwork of a brush along a path. `strokeSetting` returns the brush settings of the stroke, which have priority over
  * those of the brush.
  */
 export function placeBrushAlong(
@@ -71,7 +71,7 @@ export function stretchArtworkAlong(
 }
 
 /**
- * Adds a contour to `pen` after moving its points with `bend`. `perUnit` is the length on the path that corresponds to
+ * Adds a contour to `pen` after moving its points with `bendPoint`. `lengthPerUnit` is the length on the path that corresponds to
  * one unit of the contour.
  */
 export function bendContour(

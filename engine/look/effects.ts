@@ -21,7 +21,7 @@ export const shadowColor = (c: Color | undefined): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? 0.25)
 
 /**
- * Creates the filter that blurs a layer, or what is behind it (`backdrop`). The strength of a progressive blur changes
+ * Creates the filter that blurs a layer, or what is behind it (`isBackdropBlur`). The strength of a progressive blur changes
  * from one point of the layer's box to another.
  */
 export function blurFilter(
@@ -113,7 +113,7 @@ export function noiseDisplacementFilter(scratch: Scratch, e: Effect, scale: numb
 
 /**
  * Creates a filter that adds inner and drop shadows to anything a layer draws, including text and open strokes. The
- * shadows are made from the drawn image. If `withPicture` is false, the result contains only the shadows.
+ * shadows are made from the drawn image. If `includesSource` is false, the result contains only the shadows.
  */
 export function shadowFilter(
   scratch: Scratch,

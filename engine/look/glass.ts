@@ -72,7 +72,7 @@ const RIM = 4
 const effects = new Map<string, RuntimeEffect | null>()
 
 /**
- * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `zone` is the distance from the edge
+ * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `edgeDistance` is the distance from the edge
  * up to which that must be precise.
  */
 function createEdgeShader(
@@ -132,7 +132,7 @@ function cornerRadiusOfBox(layer: Layer): number | null {
 
 /**
  * Creates the filter that shows the background through a layer of glass: blurred, refracted towards the edges, and with
- * its colours separated. `overNothing`: whether the background may be transparent.
+ * its colours separated. `mayBackdropBeTransparent`: whether the background may be transparent.
  */
 export function glassFilter(
   scratch: Scratch,

@@ -63,8 +63,8 @@ export function countImageCopies(): number {
 }
 
 /**
- * Returns the copy of an image to draw on a surface in memory (`raster`) or on the graphics card. `side` is the length
- * in device pixels at which the whole image's longer side is drawn. If `exact` is false, the copy can be smaller when
+ * Returns the copy of an image to draw on a surface in memory (`inMemory`) or on the graphics card. `drawnSide` is the length
+ * in device pixels at which the whole image's longer side is drawn. If `needsFullSize` is false, the copy can be smaller when
  * memory is short.
  */
 export function nativeImageFor(
@@ -123,7 +123,7 @@ function freeCopy({ rasters }: NativeCopies, key: number | string): number {
 }
 
 /**
- * Returns a copy of an image in memory with adjusted colours. `look` is a text that identifies the adjustments. Returns
+ * Returns a copy of an image in memory with adjusted colours. `adjustmentKey` is a text that identifies the adjustments. Returns
  * null if `copy` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
  * new copy replaces the layer's last one.
  */
@@ -194,7 +194,7 @@ export function registerWorkerCopies(picture: DecodedImage, workerCopies: readon
 }
 
 /**
- * Transfers an image's registered copies to the drawing module, until the time `until`. Returns whether all have been
+ * Transfers an image's registered copies to the drawing module, until the time `deadline`. Returns whether all have been
  * transferred.
  */
 export function transferCopies(picture: DecodedImage, deadline: number): boolean {

@@ -165,7 +165,7 @@ function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: numb
 }
 
 /**
- * Whether an image must be requested if it is drawn `drawn` pixels long. Each size is requested only once, not with
+ * Whether an image must be requested if it is drawn `drawnSide` pixels long. Each size is requested only once, not with
  * every frame.
  */
 function mustRequestImage(use: ImageUse, drawnSide: number, tolerance = TOLERANCE): boolean {

@@ -85,7 +85,7 @@ function imageFromBitmap(source: ImageBitmap, flags: number): DecodedImage {
 }
 
 /**
- * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it. `made`:
+ * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it. `scaledCopies`:
  * smaller copies for drawing that were created together with the bitmap.
  */
 export function addImageBitmap(
@@ -101,7 +101,7 @@ export function addImageBitmap(
 }
 
 /**
- * Admits up to `most` of the waiting large images, so that they can be drawn. Stops at the time `until`, as
+ * Admits up to `maxCount` of the waiting large images, so that they can be drawn. Stops at the time `deadline`, as
  * transferring their copies takes long. Returns whether any are left.
  */
 export function admitLargeImages(

@@ -53,7 +53,7 @@ export function effectMargins(e: Effect): [number, number, number, number] {
 
 /**
  * Returns how far around a layer the background can influence the layer, because of effects such as a background blur.
- * `side` is the length of the layer's shorter side.
+ * `shorterSide` is the length of the layer's shorter side.
  */
 export function backdropReachOfEffects(effects: readonly Effect[], shorterSide = 0): number {
   let reach = 0
@@ -233,7 +233,7 @@ export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer
 }
 
 /**
- * Returns the box around everything that a layer and its children show, in the layer's coordinates. `lines`: for
+ * Returns the box around everything that a layer and its children show, in the layer's coordinates. `isOutlineMode`: for
  * outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
  * effects.
  */

@@ -143,7 +143,7 @@ let joined = 0
 export const countSeamlessCopies = (): number => joined
 
 /**
- * Paints with a pattern by drawing its copies one by one, if its tiles are too large for a shader. `draw` fills the
+ * Paints with a pattern by drawing its copies one by one, if its tiles are too large for a shader. `drawMask` fills the
  * area that the pattern has to cover. Returns false if a shader must be used.
  */
 export function paintPatternIfLarge(

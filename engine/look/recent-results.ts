@@ -13,7 +13,7 @@ export class RecentResults<Thing extends object, Result> {
   #made = new WeakMap<Thing, Made<Result>[]>()
 
   /**
-   * Returns the result for `thing`, and computes it with `make` if it isn't cached. `from` lists everything else that
+   * Returns the result for `key`, and computes it with `compute` if it isn't cached. `from` lists everything else that
    * the result depends on.
    */
   get(key: Thing, dependencies: readonly unknown[], compute: () => Result): Result {

@@ -33,7 +33,7 @@ function compileShaderPreset(preset: ShaderPreset, hasContent: boolean): Runtime
 }
 
 /**
- * Creates the shader of a paint, or of an effect on the layer's recorded drawing (`content`). Null if the shader is
+ * Creates the shader of a paint, or of an effect on the layer's recorded drawing (`contentShader`). Null if the shader is
  * unknown.
  */
 export function createCustomShader(

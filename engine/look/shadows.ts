@@ -50,7 +50,7 @@ export function shadowTraitsOf(layer: Layer): ShadowShape {
   }
 }
 
-/** Returns a box or ellipse that is enlarged by `by` on each side. Null for other shapes. */
+/** Returns a box or ellipse that is enlarged by `growth` on each side. Null for other shapes. */
 function expandToRoundBox(shape: Outline, layer: Layer, growth: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
   const out = growth.map((v) => -v) as unknown as Sides
@@ -76,7 +76,7 @@ const blurs = new Map<number, MaskFilter>()
 const MOST_BLURS = 100
 
 /**
- * Returns the filter for a blur with the standard deviation `s`. Null for a sharp shadow, and for an infinite radius,
+ * Returns the filter for a blur with the standard deviation `sigma`. Null for a sharp shadow, and for an infinite radius,
  * which the drawing library refuses.
  */
 function blurFilterFor(sigma: number): MaskFilter | null {

@@ -32,7 +32,7 @@ const paths = new WeakMap<TextLayout, readonly StylePath[]>()
 const wholes = new WeakMap<TextLayout, PathData>()
 
 /**
- * Returns a text's characters and underlines as outlines, in paint order, with one entry per style. `without`:
+ * Returns a text's characters and underlines as outlines, in paint order, with one entry per style. `excludedGlyphs`:
  * characters to leave out.
  */
 export function textOutlinesByStyle(
@@ -67,7 +67,7 @@ export function countTextDrawingOperations(layer: Layer): number {
 
 /**
  * Paints a text. Characters are drawn as glyphs, which the drawing module caches in the sizes that are shown.
- * Underlines and strikethroughs are drawn as shapes. `withPaints` runs a function with each of a style's paints.
+ * Underlines and strikethroughs are drawn as shapes. `forEachPaint` runs a function with each of a style's paints.
  */
 export function drawText(
   canvas: Canvas,

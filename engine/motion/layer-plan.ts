@@ -89,7 +89,7 @@ export function transformOriginOf({ rec }: DocNode): Vector {
 }
 
 /**
- * Collects a layer's animations, null if there are none. `scale` is the factor by which the instance that shows the
+ * Collects a layer's animations, null if there are none. `instanceScale` is the factor by which the instance that shows the
  * layer was scaled as a whole.
  */
 export function animationPlanOf(node: DocNode, instanceScale = 1): AnimationPlan | null {

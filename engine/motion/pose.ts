@@ -139,7 +139,7 @@ export class Pose implements AnimationView {
   }
 
   /**
-   * Updates layers to the playhead's time, or removes the animation from them. `changed`: whether the document has
+   * Updates layers to the playhead's time, or removes the animation from them. `hasDocumentChanged`: whether the document has
    * changed, so that values without animation may be different.
    */
   follow(hasDocumentChanged: boolean) {

@@ -168,7 +168,7 @@ class UserChange {
   }
 
   /**
-   * Moves, scales and rotates the layer so that it appears with the matrix `wanted`, which is relative to its parent.
+   * Moves, scales and rotates the layer so that it appears with the matrix `targetTransform`, which is relative to its parent.
    * Sets keyframes where needed, and returns the fields to write to the design.
    */
   place(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {

@@ -32,7 +32,7 @@ export function intersectionOfBoxes(a: Box, b: Box): Box | null {
 }
 
 /**
- * Returns the bounding box of everything that a layer visibly paints, after the transform `m`. Null if it paints
+ * Returns the bounding box of everything that a layer visibly paints, after the transform `matrix`. Null if it paints
  * nothing.
  */
 export function measurePaintedBounds(layer: Layer, matrix: Matrix): Box | null {

@@ -62,7 +62,7 @@ export class PdfDocument {
   }
 
   /**
-   * Returns the name by which page content refers to a resource. The resource is created by `make`, unless one with the
+   * Returns the name by which page content refers to a resource. The resource is created by `createValue`, unless one with the
    * same `key` exists.
    */
   resource(kind: string, prefix: string, key: string, createValue: () => string): string {

@@ -14,7 +14,7 @@ import { glyphOutlineOf } from '../text/texts.ts'
 import { formatNumber, type PdfDocument, toUtf16Hex } from './pdf-document.ts'
 
 /**
- * Converts a path to PDF drawing operators. `sx` and `sy` scale its points. For glyphs `sy` is negative, since their y
+ * Converts a path to PDF drawing operators. `scaleX` and `scaleY` scale its points. For glyphs `scaleY` is negative, since their y
  * axis points up.
  */
 export function pathOperators(path: PathData, scaleX = 1, scaleY = 1): string {

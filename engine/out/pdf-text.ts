@@ -26,7 +26,7 @@ function singleSolidPaint(layer: Layer, style: number): Paint | null {
 
 /**
  * Writes a layer's text to a PDF. Returns false if PDF text can't reproduce its appearance. The text is then invisible,
- * for searching and copying, and the caller must draw the characters as shapes. If `state` is null, the text is always
+ * for searching and copying, and the caller must draw the characters as shapes. If `getGraphicsState` is null, the text is always
  * invisible.
  */
 export function writePdfText(

@@ -9,7 +9,7 @@ export const VIDEO_BACKGROUND = { r: 1, g: 1, b: 1, a: 1 }
 
 /**
  * Records the drawing library's commands instead of executing them. Painting the recording gives the same pixels as
- * `drawPixels`.
+ * `renderPixels`.
  */
 export function recordDrawingCommands(
   box: Box,

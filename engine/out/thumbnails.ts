@@ -63,7 +63,7 @@ export function paintPageContent(canvas: Canvas, instance: EngineInstance, page:
   paintWithMasks(canvas, page.children, imagePaintSettings(instance, scale))
 }
 
-/** Draws a whole page, at most `maxSize` wide and `maxHeight` high. Null if the page has no visible content. */
+/** Draws a whole page, at most `maxWidth` wide and `maxHeight` high. Null if the page has no visible content. */
 export function drawPageThumbnail(
   instance: EngineInstance,
   pageId: string | undefined,

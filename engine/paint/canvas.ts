@@ -250,7 +250,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /**
-   * Draws a frame. `imagesOnly` is set when the frame only follows up on images that have just arrived: then only their
+   * Draws a frame. `onlyNewImages` is set when the frame only follows up on images that have just arrived: then only their
    * layers are repainted.
    */
   render(onlyNewImages = false) {

@@ -20,7 +20,7 @@ export class MediaFrames {
   }
 
   /**
-   * Copies the current frame of a video or animation. `cardSurface` is the graphics card's surface, or null if the
+   * Copies the current frame of a video or animation. `gpuSurface` is the graphics card's surface, or null if the
    * processor paints.
    */
   take(layer: Layer, element: MediaElement, gpuSurface: Surface | null): boolean {

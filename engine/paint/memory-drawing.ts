@@ -175,7 +175,7 @@ function cornerInset(radii: Float64Array, corner: number, distanceOutside: numbe
 }
 
 /**
- * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `step`. `halfLineWidth` is
+ * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `lineSpacing`. `halfLineWidth` is
  * half of a line's width, measured horizontally.
  */
 export function hatchBox(
@@ -255,7 +255,7 @@ export type VisiblePixels = Int32Array
 
 let found = new Int32Array(4096)
 
-/** Returns the visible pixels in the upper left part of an image whose rows have `row` pixels. */
+/** Returns the visible pixels in the upper left part of an image whose rows have `rowLength` pixels. */
 export function visiblePixelsOf(
   pixels: Int32Array,
   rowLength: number,

@@ -309,7 +309,7 @@ export class TileCache {
 
   /**
    * Draws the cached tiles on the canvas. Missing tiles are replaced by enlarged or reduced ones of other scales. If
-   * there are none, `sketch` draws a rough version of that part, starting at the given layer index.
+   * there are none, `drawPlaceholder` draws a rough version of that part, starting at the given layer index.
    */
   draw(
     canvas: Canvas,

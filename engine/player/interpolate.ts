@@ -127,7 +127,7 @@ function canInterpolatePaints(a: readonly Paint[] = [], b: readonly Paint[] = []
 }
 
 /**
- * Returns the appearance between two states. `isAlone` says that the layer has no children, whose shadows would
+ * Returns the appearance between two states. `hasNoChildren` says that the layer has no children, whose shadows would
  * otherwise have to be considered.
  */
 export function interpolateFields(

@@ -231,7 +231,7 @@ function historyWithoutOverlay(
 }
 
 /**
- * Closes the overlay that contains `source`, or the topmost one. Without `move`, the transition that opened it is
+ * Closes the overlay that contains `layerInOverlay`, or the topmost one. Without `move`, the transition that opened it is
  * played backwards.
  */
 export function closeOverlay(

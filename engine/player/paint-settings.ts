@@ -25,7 +25,7 @@ const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer
 
 /**
  * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
- * position, and skip layers outside of `room`.
+ * position, and skip layers outside of `paintArea`.
  */
 export function createPaintSettings(
   run: PrototypeRun,

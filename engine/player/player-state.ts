@@ -65,7 +65,7 @@ const RESTING = {
   field: null,
 } satisfies Partial<PresentState>
 
-/** Returns the player's state for the web page. `peek` leaves the pending events for the next call. */
+/** Returns the player's state for the web page. `keepEvents` leaves the pending events for the next call. */
 export function takePlayerState({ options, run }: Player, keepEvents: boolean): PresentState {
   const { responsive, deviceFrame, hints, shortcuts, websiteBehaviours } = options
   const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }

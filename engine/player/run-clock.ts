@@ -20,7 +20,7 @@ export class RunClock {
   hasNewTimer = false
 
   /**
-   * Advances the time to a new frame. `moving` says that frames should follow each other directly, because something is
+   * Advances the time to a new frame. `isAnimating` says that frames should follow each other directly, because something is
    * animated.
    */
   advance(now: number, isAnimating: boolean) {

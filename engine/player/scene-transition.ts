@@ -90,7 +90,7 @@ export class SceneTransition {
     it.redraw()
   }
 
-  /** Continues a released transition to its start or end, then calls `done`. */
+  /** Continues a released transition to its start or end, then calls `onSettled`. */
   settleAfterDrag(targetProgress: 0 | 1, onSettled: () => void) {
     const { transition, dragProgress: from, run } = this
     const { clock, layerAnimations } = run

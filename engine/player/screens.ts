@@ -16,7 +16,7 @@ const isVisibleDesign = ({ rec, guid }: DocNode) =>
 
 /**
  * Returns a page's screens in reading order, with the screens of a section together. "First", "next" and "previous" use
- * this order. The screen `onShow` is included even if it is hidden.
+ * this order. The screen `currentScreen` is included even if it is hidden.
  */
 export function screensOf(page: DocNode, currentScreen?: DocNode | null): DocNode[] {
   const way = new Set(currentScreen ? withAncestors(currentScreen) : [])

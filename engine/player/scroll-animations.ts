@@ -88,7 +88,7 @@ export function scrollLayerTo(
 }
 
 /**
- * Scrolls everything around a layer so that the layer is at the upper left corner, as far as possible. `extra` is an
+ * Scrolls everything around a layer so that the layer is at the upper left corner, as far as possible. `offset` is an
  * offset from there; without one, the layer stops below bars that stay at the top.
  */
 export function scrollIntoView(

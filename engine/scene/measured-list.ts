@@ -49,7 +49,7 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /**
-   * Whether the bounding box of the layer at index `i`, extended by `reach` on each side, overlaps an area of the page.
+   * Whether the bounding box of the layer at index `i`, extended by `margin` on each side, overlaps an area of the page.
    */
   overlapsArea(index: number, { x, y, width, height }: Box, margin = 0): boolean {
     this.ensureMeasured(index)

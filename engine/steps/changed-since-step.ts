@@ -99,7 +99,7 @@ export function isChangedOnlyByLayout(
 export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaledSince(rec, after)
 
-/** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
+/** Whether a layer was rotated, scaled or skewed since it had the transform `oldTransform`. */
 function isRotatedOrScaledSince(
   { transform: now = IDENTITY_MATRIX }: Rec,
   oldTransform: Matrix = IDENTITY_MATRIX,

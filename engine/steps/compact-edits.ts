@@ -172,7 +172,7 @@ export class CompactEdits {
 
   /**
    * If a row stores its values as plain numbers, encodes the new position or size. Returns false for other rows.
-   * `field` is the field's number in the schema.
+   * `fieldId` is the field's number in the schema.
    */
   tryEncodeBox(buffer: ByteBuffer, row: number, fieldId: number): boolean {
     const { rows, numbers } = this

@@ -439,8 +439,8 @@ export class Steps {
   }
 
   /**
-   * Begins a write that can continue a series of steps with the same label, such as typing. `join`: it is merged with
-   * the last step. `goesOn` without `join`: it becomes a separate step that is undone together with the last one.
+   * Begins a write that can continue a series of steps with the same label, such as typing. `mergeIntoLast`: it is merged with
+   * the last step. `goesOn` without `mergeIntoLast`: it becomes a separate step that is undone together with the last one.
    */
   txnBeginRun(label: string, mergeIntoLast: boolean, undoWithLast = mergeIntoLast): Status {
     if (this.#open) return E_BUSY
@@ -521,7 +521,7 @@ export class Steps {
   }
 
   /**
-   * Reverts the newest step of a history, or with `redo` repeats the last one that was undone. If other users have
+   * Reverts the newest step of a history, or with `isRedo` repeats the last one that was undone. If other users have
    * overwritten everything that the step changed, it is only removed from the history. The step before isn't undone in
    * its place: it may concern another part of the file, and the user wouldn't notice the loss.
    */
@@ -649,7 +649,7 @@ export class Steps {
   }
 
   /**
-   * Returns whether undo and redo are possible, and the labels of their steps. With `fields`, a step counts only if it
+   * Returns whether undo and redo are possible, and the labels of their steps. With `allowedFields`, a step counts only if it
    * wrote no other fields.
    */
   undoState(allowedFields: ReadonlySet<string> | null = null): UndoState {
@@ -730,7 +730,7 @@ export class Steps {
     this.#layersDeletedWithParent.clear()
   }
 
-  /** Returns the user's undo steps, or with `redo` the undone ones. The newest is last. */
+  /** Returns the user's undo steps, or with `isRedo` the undone ones. The newest is last. */
   history(isRedo = false): readonly Step[] {
     return (isRedo ? this.#redoHistories : this.#undoHistories).get(0) ?? []
   }

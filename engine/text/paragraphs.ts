@@ -241,7 +241,7 @@ const LIST_INDENT = 1.5
 const BULLETS = ['•', '◦', '▪']
 
 /**
- * Returns a list item's bullet or number and updates `numbers`, the last number of each level. Numbers continue until a
+ * Returns a list item's bullet or number and updates `itemNumbers`, the last number of each level. Numbers continue until a
  * plain paragraph or an item that starts a new list.
  */
 function nextListMarker(line: TextLineData, list: LineType, level: number, itemNumbers: number[]): string {

@@ -158,7 +158,7 @@ function detachedStyleFields(fields: Partial<NodeChange>): string[] {
 
 /**
  * Returns the text data after applying a layer's fields to all of its runs, or undefined if no run has its own value
- * for them. Of a font, runs only take the family or style, as given by `part`: a bold word stays bold in another
+ * for them. Of a font, runs only take the family or style, as given by `fontPart`: a bold word stays bold in another
  * family.
  */
 export function applyFieldsToAllRuns(

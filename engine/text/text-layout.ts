@@ -24,7 +24,7 @@ export interface LinePiece {
 }
 
 /**
- * Computes the lines and glyph positions of a text in its box. With `ignoresLimits`, lines that would be truncated are
+ * Computes the lines and glyph positions of a text in its box. With `ignoreTruncation`, lines that would be truncated are
  * included.
  */
 export function layOutText(

@@ -173,7 +173,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   // ---------------------------------------------------------------- updates
 
   /**
-   * Updates the registry after a node was changed, created or removed. `fields` are the changed fields, or null if it
+   * Updates the registry after a node was changed, created or removed. `changedFields` are the changed fields, or null if it
    * was created or removed.
    */
   follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {

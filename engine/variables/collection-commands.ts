@@ -65,7 +65,7 @@ function setAndPropagateModes(it: EngineInstance, collectionNode: DocNode, modes
     updateInheritedModes(it, extension, collectionNode)
 }
 
-/** Adds a mode that copies the values of the mode `from`, or of the first mode. */
+/** Adds a mode that copies the values of the mode `sourceModeId`, or of the first mode. */
 function addMode(
   it: EngineInstance,
   collectionId: string,

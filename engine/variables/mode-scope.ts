@@ -66,7 +66,7 @@ export class ModeScope {
   }
 
   /**
-   * Returns a variable's value, following references to other variables. With `mode`, returns the value as if that mode
+   * Returns a variable's value, following references to other variables. With `modeId`, returns the value as if that mode
    * of the collection were chosen here.
    */
   value(variableId: string, modeId?: string, collectionId?: string): Literal | null {
@@ -146,7 +146,7 @@ export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
   return top
 }
 
-/** Returns the scope for a layer inside an instance, which has chosen the modes in `map`. */
+/** Returns the scope for a layer inside an instance, which has chosen the modes in `chosenModeMap`. */
 export function nestedModeScope(
   parentScope: ModeScope,
   chosenModeMap: VariableModeBySetMap | undefined,

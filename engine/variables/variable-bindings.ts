@@ -234,7 +234,7 @@ const TARGET = {
   target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
 }
 
-/** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
+/** Runs the commands that bind a variable to layers. Removes the binding if `variableId` is null. */
 function setBindingOnLayers(
   it: EngineInstance,
   targetPath: string,

@@ -84,7 +84,7 @@ function requireUniqueName(it: EngineInstance, name: string, siblings: readonly 
   return clean
 }
 
-/** Like `requireFreeName`, but for several new variables, whose names must also differ from each other. */
+/** Like `requireUniqueName`, but for several new variables, whose names must also differ from each other. */
 function requireUniqueNames(
   it: EngineInstance,
   names: readonly string[],

@@ -16,7 +16,7 @@ export class VariableOrder {
   readonly #lists = new Map<string, DocNode[]>()
 
   /**
-   * Returns a collection's variables in order. `users` returns the nodes that refer to the collection, and is only
+   * Returns a collection's variables in order. `getCollectionUsers` returns the nodes that refer to the collection, and is only
    * called if the list isn't cached.
    */
   variablesInOrder(collectionId: string, getCollectionUsers: () => readonly DocNode[]): readonly DocNode[] {
@@ -31,7 +31,7 @@ export class VariableOrder {
   }
 
   /**
-   * Updates the cache after a variable was changed, created or removed. `fields` are the changed fields, or null if it
+   * Updates the cache after a variable was changed, created or removed. `changedFields` are the changed fields, or null if it
    * was created or removed.
    */
   follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {

@@ -52,7 +52,7 @@ import { resolveTargetLayers } from './target-layers.ts'
 
 type Args = Record<string, unknown>
 
-/** Returns the numeric settings of `given`, limited to their ranges. Missing and invalid ones are left out. */
+/** Returns the numeric settings of `values`, limited to their ranges. Missing and invalid ones are left out. */
 function readClampedNumbers<K extends string>(
   values: unknown,
   ranges: Readonly<Record<K, readonly [number, number]>>,

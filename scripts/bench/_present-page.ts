@@ -28,7 +28,7 @@ export interface FrameStats {
   layouts: number
 }
 
-/** Draws frames and measures their time. `step` changes something before each frame, such as the view. */
+/** Draws frames and measures their time. `beforeFrame` changes something before each frame, such as the view. */
 async function measureFrames(
   engine: Engine,
   count: number,

@@ -46,7 +46,7 @@ async function describeOpenPages(driver: Browser): Promise<string> {
   return (await Promise.all(lines)).join('\n') || 'no page'
 }
 
-/** Starts a program, and returns the time until the page is visible whose URL contains `part`, in ms. */
+/** Starts a program, and returns the time until the page is visible whose URL contains `urlPart`, in ms. */
 async function measureTimeUntilPainted(
   profileFolder: string,
   urlPart: string,

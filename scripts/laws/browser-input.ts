@@ -24,7 +24,7 @@ const KEY_CODES: Record<string, number> = {
 const isTypeable = (letter: string) => /^[\x20-\x7e]$/.test(letter)
 
 /**
- * Returns the fields that the browser's protocol needs for a key. `name` is a character, "Digit7" or a name like
+ * Returns the fields that the browser's protocol needs for a key. `keyName` is a character, "Digit7" or a name like
  * "ArrowLeft".
  */
 function keyEventFields(keyName: string) {

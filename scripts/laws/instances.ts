@@ -106,7 +106,7 @@ export function layerAtPath({ it }: TestEngine, { at }: { at: string }): Layer |
   return found
 }
 
-/** Describes the visible leaf layers of a layer: name, text, colours and, with `withBoxes`, position and size. */
+/** Describes the visible leaf layers of a layer: name, text, colours and, with `includeBounds`, position and size. */
 export function describeVisibleLeafLayers({ it }: TestEngine, ref: string, includeBounds: boolean): string[] {
   it.updateDerivedState()
   const lines: string[] = []

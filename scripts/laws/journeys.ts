@@ -231,7 +231,7 @@ const createSwitchComponent = () => [
   ),
 ]
 
-/** Converts an action of the model to the form that `openPrototype` takes. */
+/** Converts an action of the model to the form that `createPrototypeDocument` takes. */
 function toDocumentAction(linkAction: LinkAction): Action {
   const more = (ms: number): PrototypeAction =>
     ms

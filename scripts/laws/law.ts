@@ -45,7 +45,7 @@ export const kindOf = (what: string): string =>
 
 /**
  * Runs the case of a seed. If it fails, removes steps, layers and fields as long as the same fault remains. Faults
- * whose kind is in `known` are ignored.
+ * whose kind is in `ignoredKinds` are ignored.
  */
 export async function findSmallestFailure<Case extends object>(
   property: PropertyTest<Case>,

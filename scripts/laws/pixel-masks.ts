@@ -17,7 +17,7 @@ export interface View {
 export type Mask = Uint8Array
 
 /**
- * Returns a view of the whole page with a margin, or null if the page is empty. `margin` is the margin as a fraction of
+ * Returns a view of the whole page with a margin, or null if the page is empty. `marginFraction` is the margin as a fraction of
  * the page's size.
  */
 export function viewOfWholePage({ doc }: EngineInstance, marginFraction = 0.05): View | null {
@@ -53,7 +53,7 @@ export const differingPixels = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mas
     Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
   )
 
-/** Returns the pixels that are at least `rim` pixels away from the edge of the set. */
+/** Returns the pixels that are at least `radius` pixels away from the edge of the set. */
 function erodeMask(mask: Mask, { width, height }: View, radius: number): Mask {
   const left = new Uint8Array(mask.length)
   for (let y = radius; y < height - radius; y++)

@@ -126,7 +126,7 @@ function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeCha
   }
 }
 
-/** Returns one screen or overlay. Its layers get the session part of `ref` in their ids. */
+/** Returns one screen or overlay. Its layers get the session part of `screenId` in their ids. */
 function randomScreen(
   d: RandomSource,
   screenId: string,

@@ -147,7 +147,7 @@ export class SimulatedDevice {
   }
 
   /**
-   * Starts the application with a folder. `isMoved`: the folder was restored from a backup, so it gets the id of a new
+   * Starts the application with a folder. `isRestoredBackup`: the folder was restored from a backup, so it gets the id of a new
    * copy.
    */
   open({ journal, record }: DeviceFolder, isRestoredBackup = false) {

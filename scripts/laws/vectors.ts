@@ -62,7 +62,7 @@ export const vectors: PropertyTest<Case> = {
 const allLayerIds = ({ doc }: EngineInstance) => doc.pages[0]!.nodes.map(({ key }) => key)
 const documentAsJson = (engine: EngineInstance) => JSON.stringify([...recordsAsJson(engine.encode())].sort())
 
-/** Runs a command, lets `look` check the result, and checks that one undo restores the document. */
+/** Runs a command, lets `checkResult` check the result, and checks that one undo restores the document. */
 function runAndUndo(
   engine: EngineInstance,
   commandName: CommandName,

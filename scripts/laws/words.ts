@@ -271,7 +271,7 @@ const normalizeBrowserText = (text: string) =>
     .replace(/\s+/g, ' ')
     .trim()
 
-/** Like `compareWithPdftotext`, but for a browser's PDF reader and including spaces. */
+/** Like `expectPdftotextMatch`, but for a browser's PDF reader and including spaces. */
 function expectPdfiumMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPage) {
   const words = pdfPage.words.map(({ says, box }) => ({ says: normalizeBrowserText(says), box }))
   for (const [i, { says, box }] of canvasWords.entries())

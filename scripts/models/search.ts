@@ -6,7 +6,7 @@ const json = (value: unknown) => Buffer.from(JSON.stringify(value))
 const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
 
 /**
- * Returns the files of both models. The tokenizer treats each of `words` as one token and splits all other words into
+ * Returns the files of both models. The tokenizer treats each of `vocabulary` as one token and splits all other words into
  * single characters.
  */
 export function createSearchModelFiles(vocabulary: readonly string[] = []): ModelFiles {

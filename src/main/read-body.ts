@@ -1,5 +1,5 @@
 /**
- * Reads a response's whole body. Throws the error from `createError` as soon as the body is known to exceed `maxBytes`
+ * Reads a response's whole body. Throws the error from `createTooLargeError` as soon as the body is known to exceed `maxBytes`
  * bytes.
  */
 export async function readBodyWithLimit(

@@ -4,7 +4,7 @@
  */
 
 /**
- * Returns the storage that all pages share or, with `inTab`, the storage of this browser tab, which is deleted when the
+ * Returns the storage that all pages share or, with `inSessionStorage`, the storage of this browser tab, which is deleted when the
  * tab closes.
  */
 const storageFor = (inSessionStorage: boolean) => (inSessionStorage ? sessionStorage : localStorage)
@@ -41,7 +41,7 @@ export function readDeviceObject(key: string, inSessionStorage = false): Record<
 export const writeDeviceObject = (key: string, value: object): boolean =>
   writeDeviceValue(key, JSON.stringify(value))
 
-/** Calls `changed` when another page on this device changes the stored value. Returns a function that stops this. */
+/** Calls `callback` when another page on this device changes the stored value. Returns a function that stops this. */
 export function onDeviceValueChangedElsewhere(key: string, callback: () => void): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {

@@ -31,7 +31,7 @@ export interface LoadedData<T> {
 const NO_FAILURE = { error: null, gate: null }
 
 /**
- * Reads data when the component appears, when a value in `dependencies` or `version` changes, and when `load` is
+ * Reads data when the component appears, when a value in `dependencies` or `reloadTrigger` changes, and when `load` is
  * called. `dependencies` says which data it is: if reading other data fails, the old data is removed; otherwise it
  * stays.
  */

@@ -18,7 +18,7 @@ export function findChangedFields<Fields extends object>(
 
 /**
  * Applies the user's changes of a list (`before` to `after`) to the list as it is stored now. Items are matched by
- * `nameOf`, or by their whole content if they have no name.
+ * `identityOf`, or by their whole content if they have no name.
  */
 export function mergeListChanges<Item>(
   currentItems: readonly Item[],

@@ -79,7 +79,7 @@ export interface DraftRegistration {
   /**
    * Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `sourceFileKey` file.
    */
-  asDraft(fileKey: string, source?: string): Partial<FileMeta> | null
+  createDraftFields(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
 }
 
@@ -175,7 +175,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, log } = this.parts
     const { fileKey } = meta
     const added = await ws.queue.run(() =>
-      ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey, sourceFileKey) }),
+      ws.addFile({ ...meta, ...this.newFiles?.createDraftFields(fileKey, sourceFileKey) }),
     )
     this.newFiles
       ?.created(fileKey)

@@ -7,7 +7,7 @@ const IMAGE_WAIT_MS = 10_000
 
 /**
  * Prepares a file's images for copying and returns a function that reads one by its id. Images that aren't on this
- * device are downloaded first, unless `downloadsMissing` is false. The function returns null for an image that is
+ * device are downloaded first, unless `shouldDownloadMissing` is false. The function returns null for an image that is
  * missing or damaged.
  */
 export async function prepareImagesForCopy(

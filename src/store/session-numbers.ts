@@ -13,7 +13,7 @@ const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
 const RANDOM_BLOCK_SIZE = 200
 
 /**
- * Returns the highest session number `limit` a limit that a device used for a document's nodes, or 0. A copy of the
+ * Returns the highest session number `exclusiveLimit` a limit that a device used for a document's nodes, or 0. A copy of the
  * document continues after it, since new layers would otherwise get the ids of existing ones.
  */
 export function highestSessionNumber(

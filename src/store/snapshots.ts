@@ -4,7 +4,7 @@ import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
 import { invalidInputError } from './workspace/rules.ts'
 
 /**
- * Decodes and checks a whole document that an editor sends to replace the stored one, `head`. `losses` lists nodes and
+ * Decodes and checks a whole document that an editor sends to replace the stored one, `storedDocument`. `losses` lists nodes and
  * fields that the stored document has and the new one lacks. With any losses, the new document must be refused.
  */
 export function checkEngineSnapshot(

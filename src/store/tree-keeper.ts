@@ -198,7 +198,7 @@ function createMovedOutRestoration(
 }
 
 /**
- * Returns the index of the first change that the author of `places` can't have known. This matters if two editors moved
+ * Returns the index of the first change that the author of `positionChange` can't have known. This matters if two editors moved
  * layers into each other.
  */
 function findFirstUnknownChange(earlierChanges: readonly Message[], positionChange: Message): number {

@@ -171,7 +171,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
 
 /**
  * Updates the overrides of layers that were moved into a nested component. Their paths then lead through the nested
- * instance. `movedKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer
+ * instance. `movedLayerKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer
  * component's properties by bindings to those of the nested component.
  */
 export function redirectOverridesIntoComponent(

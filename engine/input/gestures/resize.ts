@@ -305,7 +305,7 @@ export class ResizeLayers implements Gesture {
 }
 
 /**
- * Returns the start and end of a side whose `length` follows from the other side. The end opposite the dragged handle
+ * Returns the start and end of a side whose `newLength` follows from the other side. The end opposite the dragged handle
  * stays in place, or the middle if `centred`.
  */
 function resizedSideRange(

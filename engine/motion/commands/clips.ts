@@ -140,7 +140,7 @@ const presetFields = (preset: string, name = findPreset(preset)?.name ?? preset)
   name,
 })
 
-/** Creates the clip (a preset animation on a layer's timeline) that `run` describes. */
+/** Creates the clip (a preset animation on a layer's timeline) that `presetArguments` describes. */
 function addPresetClip(
   it: EngineInstance,
   write: Write,

@@ -46,7 +46,7 @@ function createVariable(guid: string, position: string, type: string, values: ob
 
 /**
  * Creates a random document: two visible pages, variables with two modes, styles, and as many random layers as one of
- * the `counts`.
+ * the `layerCounts`.
  */
 export function createRandomDocument(
   d: RandomSource,

@@ -11,7 +11,7 @@ export interface Found {
 
 /**
  * Performs random actions until the canvas differs from that of a newly opened document. Returns the fault with the
- * steps that lead to it, or null after `count` steps or when the time is up.
+ * steps that lead to it, or null after `maxSteps` steps or when the time is up.
  */
 export function findRandomFault(
   seed: number,

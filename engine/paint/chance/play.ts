@@ -117,7 +117,7 @@ const VISIBLE = 48
 const LEAST_PIXELS = 12
 
 /**
- * Describes where two images differ visibly within `seen`, the part that no panel covers. Returns null if they look the
+ * Describes where two images differ visibly within `visibleArea`, the part that no panel covers. Returns null if they look the
  * same. Edges and text may be shifted by a fraction of a pixel, so a pixel only counts as different if none of the nine
  * pixels around its position in the other image matches it.
  */
@@ -214,7 +214,7 @@ function describeFieldDifferences(actual: string | undefined, expected: string):
     .join(', ')}`
 }
 
-/** Performs a whole run and returns its first fault. With `onlyLast`, compares only after the last step. */
+/** Performs a whole run and returns its first fault. With `onlyAfterLastStep`, compares only after the last step. */
 export function findFaultInPlay(play: Play, onlyAfterLastStep = false): Fault | null {
   const stage = openStage(play)
   try {

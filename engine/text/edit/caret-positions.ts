@@ -55,7 +55,7 @@ const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
 const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
 
 /**
- * Appends the graphemes of a run to `found`. With `only`, appends just the cluster at that index, which is fast for
+ * Appends the graphemes of a run to `graphemes`. With `onlyAtIndex`, appends just the cluster at that index, which is fast for
  * long left-to-right runs.
  */
 function addGraphemesOfRun(run: GlyphRun, text: string, graphemes: Grapheme[], onlyAtIndex?: number) {
@@ -113,7 +113,7 @@ export interface CaretPosition {
 
 /**
  * Returns the line on which the caret is. Where a line wraps, the same index is at the end of one line and the start of
- * the next; `before` chooses the upper one.
+ * the next; `atLineEnd` chooses the upper one.
  */
 export function lineIndexOfCaret(layout: TextLayout, index: number, atLineEnd = false): number {
   const { lines } = layout

@@ -34,7 +34,7 @@ export function caretAfterRemoteEdit(
   return from >= ownRun.from && first <= ownRun.from ? caretIndex + added : place
 }
 
-/** Returns the end of the occurrence of `words` that is nearest to a position, or null if there is none. */
+/** Returns the end of the occurrence of `searchText` that is nearest to a position, or null if there is none. */
 function nearestOccurrenceEnd(text: string, searchText: string, index: number): number | null {
   let best: number | null = null
   for (let at = text.indexOf(searchText); at >= 0; at = text.indexOf(searchText, at + 1)) {

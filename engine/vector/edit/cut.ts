@@ -88,7 +88,7 @@ export class CutDrag implements Drag {
 }
 
 /**
- * Cuts a path along the line from `a` to `b`. Areas that the line crosses completely become separate closed parts. If
+ * Cuts a path along the line from `lineStart` to `lineEnd`. Areas that the line crosses completely become separate closed parts. If
  * the line ends inside a filled area, this area stays whole, because opening its border would remove the fill. All
  * other segments are opened where the line crosses them.
  */

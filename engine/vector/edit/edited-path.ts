@@ -160,8 +160,8 @@ export class EditedPath {
   }
 
   /**
-   * Writes the path to the layer. Pass `fitBox` = false during a drag: the layer's box then stays unchanged, or the
-   * path would move away from the pointer. With `fitBox` = true the box is fitted to the path, which keeps its position
+   * Writes the path to the layer. Pass `shouldFitBounds` = false during a drag: the layer's box then stays unchanged, or the
+   * path would move away from the pointer. With `shouldFitBounds` = true the box is fitted to the path, which keeps its position
    * on the page.
    */
   store(write: Write, shouldFitBounds: boolean): void {
@@ -210,7 +210,7 @@ export class EditedPath {
   }
 
   /**
-   * Moves a handle, and the opposite one according to the vertex's mirroring. With `keepsOpposite` the opposite one
+   * Moves a handle, and the opposite one according to the vertex's mirroring. With `ignoresMirroring` the opposite one
    * stays.
    */
   moveHandle(segment: number, atEnd: boolean, x: number, y: number, ignoresMirroring: boolean): void {

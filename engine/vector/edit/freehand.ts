@@ -38,7 +38,7 @@ export function setDrawSettings(it: EngineInstance, given: Record<string, unknow
   settings.set(it, { ...settings.get(it), ...given })
 }
 
-/** Returns the stroke fields for a new drawing. `ink` is the colour to use if the user hasn't chosen one. */
+/** Returns the stroke fields for a new drawing. `defaultColor` is the colour to use if the user hasn't chosen one. */
 function newStrokeFields(it: EngineInstance, tool: DrawTool, defaultColor: Color): Partial<NodeChange> {
   const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE

@@ -9,7 +9,7 @@ const MEMORY = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 32 }
 
 /**
  * Converts the first page of a PDF to SVG in a worker thread, so that a slow or malicious file can't block the windows.
- * `threadScript` is the path of the thread's script.
+ * `workerScript` is the path of the thread's script.
  */
 export function convertPdfInWorker(
   workerScript: string,

@@ -1,4 +1,4 @@
-/** The script of the worker thread that `convertPdf` starts for each PDF. */
+/** The script of the worker thread that `convertPdfInWorker` starts for each PDF. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { createLimitedInflate } from './inflate.ts'
 import { pdfToSvg } from './pdf/page.ts'

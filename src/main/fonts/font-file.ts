@@ -71,7 +71,7 @@ const toBytes = (view: DataView) =>
 const alignToFour = (n: number) => (n + 3) & ~3
 
 /**
- * Extracts one font from a collection. The result is a collection too, in which every index up to `index` refers to
+ * Extracts one font from a collection. The result is a collection too, in which every index up to `faceIndex` refers to
  * that font. Callers can therefore use the index from the original file.
  */
 async function extractFaceAsCollection(

@@ -52,7 +52,7 @@ export function systemFontFolders(
 
 /**
  * Lists the font files in a folder and in up to eight levels of subfolders. All folders that were read are added to
- * `folders`.
+ * `visitedFolders`.
  */
 export async function listFontFiles(
   folder: string,

@@ -36,10 +36,10 @@ function openWindow() {
     blank: { take: () => '' },
     documents: { windowHtml: (_nonce: string, given: HostStart) => (documents.start = given) },
     address: (name: string) => `http://${name}/`,
-    freeHostName: () => (views.has('e1') ? 'e2' : 'e1'),
+    findFreeHostName: () => (views.has('e1') ? 'e2' : 'e1'),
     number: () => ++numbers,
     token: () => 'token',
-    focusChanged() {},
+    updateActiveState() {},
   } as unknown as PlatformCore
   const window = new BrowserWindow(layer, '1', { bounds: { width: 800, height: 600 }, background: '#fff' })
   const open = (query: string) =>

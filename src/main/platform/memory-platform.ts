@@ -215,7 +215,7 @@ export function createFakePlatform(
     setBar(items: MenuItem[]) {
       bar = items
     },
-    patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
+    updateItem(id: string, to: { enabled?: boolean; checked?: boolean }) {
       Object.assign(all(bar).find((one) => one.id === id) ?? {}, to)
     },
     bar: () => bar,
@@ -255,7 +255,7 @@ export function createFakePlatform(
       memoryMb: 16_384,
       openExternal() {},
       openPath() {},
-      becomeHandler: async () => {},
+      registerAsDefaultHandler: async () => {},
     }),
     debug: {
       processes: async () => [],

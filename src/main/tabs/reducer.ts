@@ -53,7 +53,7 @@ export type TabAction =
   | { type: 'unsplit'; id: string }
 
 /**
- * Applies an action and returns the next state, in the order that `arrangeTabs` defines. Returns the same object if
+ * Applies an action and returns the next state, in the order that `normalizeTabs` defines. Returns the same object if
  * nothing changes.
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {

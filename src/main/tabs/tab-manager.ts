@@ -86,7 +86,7 @@ export class TabManager {
   #openRecords: OpenRecord[] = []
   /**
    * The file that is being opened, and when the user requested it. The tab created next takes over the time, which
-   * `debug` reports.
+   * `getDebugState` reports.
    */
   openRequest: { at: number; fileKey: string } | null = null
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */

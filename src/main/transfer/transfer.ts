@@ -204,7 +204,7 @@ const announcedFiles = new WeakMap<View, Map<string, number>>()
 
 /**
  * Lets the user choose a folder, and returns an unused path in it for each file. The page then sends the files one at a
- * time to `writeAnnouncedFile`, because all of them together could take gigabytes of memory.
+ * time to `writePlannedExport`, because all of them together could take gigabytes of memory.
  */
 export async function chooseExportPaths(
   services: TransferServices,

@@ -3,7 +3,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import { showAccessRuleDialog } from './access-rule-dialogs.tsx'
 import { retryAfterMeetingRule } from './retry-after-rule.ts'
 
-vi.mock('./access-rule-dialogs.tsx', () => ({ letUserMeetRule: vi.fn() }))
+vi.mock('./access-rule-dialogs.tsx', () => ({ showAccessRuleDialog: vi.fn() }))
 
 const refused = (gate: object) => new StoreError('forbidden', 'Not yet', { gate })
 const twoFactor = refused({ kind: 'two_factor', orgId: 'o1' })

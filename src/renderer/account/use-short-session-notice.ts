@@ -5,7 +5,7 @@ import { accountBridge } from './account-bridge.ts'
 
 /**
  * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
- * session. Set `mayFollowLogIn` on a page that may have been opened by the log-in itself.
+ * session. Set `showImmediately` on a page that may have been opened by the log-in itself.
  */
 export function useLogoutOnQuitNotice(showImmediately = false) {
   const t = useT()

@@ -121,7 +121,7 @@ const ACTIVITY_REPORT_MS = 10_000
 /** Shortest time in ms between two reports that the user is typing. */
 const TYPING_REPORT_MS = 500
 
-/** Calls `tell` when one of the events occurs, but at most once in `every` ms. */
+/** Calls `report` when one of the events occurs, but at most once in `minIntervalMs` ms. */
 function reportOnEvents(events: readonly string[], minIntervalMs: number, report: () => void): void {
   let toldAt = Number.NEGATIVE_INFINITY
   const heard = () => {

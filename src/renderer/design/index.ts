@@ -18,7 +18,7 @@
  * Overlays    Portal, useDismiss, useFocusScope, place; TooltipManager and ToastHost once per page.
  *             Use `tooltipProps` for tooltips and `showToast` for toasts
  * Display     Icon, AgentLogo, Spinner, Avatar, Badge, Banner, Divider, EmptyState, KeyCap, Kbd, CodeBlock, Skeleton
- * Theme       `useThemeRoot()` once per page; `useTheme`, `setThemePreference`
+ * Theme       `useApplyTheme()` once per page; `useTheme`, `setThemePreference`
  *
  * Controls don't store data: they show the values of their props, and report what the user does. Styles are plain CSS
  * in cascade layers, with the design tokens as custom properties (`--ds-…`, `--vuzir-color-…`). Rules in `@layer app`

@@ -1,5 +1,5 @@
 /**
- * Shows a notification of the operating system. `onClosed` is called with "notice" if the user clicks it. It is called
+ * Shows a notification of the operating system. `onClickOrClose` is called with "notice" if the user clicks it. It is called
  * with null if the notification is closed or can't be shown.
  */
 export function showNotification(title: string, body: string, onClickOrClose: (pick: string | null) => void) {

@@ -81,7 +81,7 @@ export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
     .slice(0, TOP_TEAM_COUNT)
 
 /**
- * Returns the usage figures of a component set's variants. `text` is the CSV table of all components of the library.
+ * Returns the usage figures of a component set's variants. `csv` is the CSV table of all components of the library.
  */
 export function variantsFromCsv(csv: string, set: string): LibraryAssetFigures[] {
   return parseCsv(csv).flatMap((row): LibraryAssetFigures[] => {

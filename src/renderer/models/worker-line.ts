@@ -142,7 +142,7 @@ export interface Work {
 }
 
 /**
- * Handles the requests of a `WorkerLine` inside the worker. `run` returns the output, and in `transfer` the objects to
+ * Handles the requests of a `WorkerClient` inside the worker. `run` returns the output, and in `transfer` the objects to
  * move instead of copying them.
  */
 export function handleWorkerRequests<Ask, Answer>(

@@ -19,7 +19,7 @@ const SYSTEMS: [RegExp, string][] = [
 ]
 
 /**
- * Returns a readable name for the device of a session, such as "Chrome, Windows". `client` is the user agent that it
+ * Returns a readable name for the device of a session, such as "Chrome, Windows". `userAgent` is the user agent that it
  * sent.
  */
 export function deviceName(userAgent: string): string {

@@ -15,7 +15,7 @@ const DOCUMENT = encodeMessage({
 })
 
 /**
- * Connects a real `StoreClient` through `openFileAhead` to a simulated store. The store has every file, but refuses the
+ * Connects a real `StoreClient` through `preloadFile` to a simulated store. The store has every file, but refuses the
  * first `refusals` requests to open one.
  */
 function connectClient({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refusals = 0 } = {}) {

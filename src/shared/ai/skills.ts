@@ -120,7 +120,7 @@ export function findInvokedSkill<S extends { name: string; enabled: boolean }>(
 const defaultSkillId = (name: string): string => `default:${name}`
 
 /**
- * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `off` contains the names of
+ * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `disabledNames` contains the names of
  * those that are turned off.
  */
 export function addDefaultSkills(

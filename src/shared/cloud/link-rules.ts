@@ -23,7 +23,7 @@ export function linkRuleViolation(
 const LETTERS = 16
 
 /**
- * Generates a password for a public link. `random` must return the requested number of random letters and
+ * Generates a password for a public link. `generateRandomText` must return the requested number of random letters and
  * digits.
  */
 export function generateLinkPassword(generateRandomText: (length: number) => string): string {

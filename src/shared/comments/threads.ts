@@ -9,7 +9,7 @@ export interface CommentRow
 const NOWHERE = { pageId: '', x: 0, y: 0, nodeId: null, offset: null }
 
 /**
- * Groups the comments of a file into threads, sorted by number. `reads` has the time at which the user last
+ * Groups the comments of a file into threads, sorted by number. `readTimes` has the time at which the user last
  * read each thread.
  */
 export function buildThreads(

@@ -70,7 +70,7 @@ export function hexToRgba(text: string): Rgba | null {
   return hex ? hexDigitsToRgba(hex.slice(1)) : null
 }
 
-/** Adds `delta` to the given channels of a hex colour, whose values range from 0 to 255. */
+/** Adds `byteDelta` to the given channels of a hex colour, whose values range from 0 to 255. */
 export function changeHexChannels(hex: string, channels: ReadonlySet<Channel>, byteDelta: number): string {
   const color = hexToRgba(normalizeHex(hex) ?? '#000000') as Rgba
   const stepped = { ...color }

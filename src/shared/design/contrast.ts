@@ -82,7 +82,7 @@ const TOLERANCE = 0.0002
 const MOST_STEPS = 150
 
 /**
- * Finds the value (or else the saturation) for which a colour has the `target` luminance on its background. Returns
+ * Finds the value (or else the saturation) for which a colour has the `targetLuminance` luminance on its background. Returns
  * null if there is none.
  */
 function solveForLuminance(
@@ -114,7 +114,7 @@ function solveForLuminance(
 const SAMPLE = 0.02
 
 /**
- * Returns the points on the colour picker's square with the `target` luminance, as a line. `h` is the hue of the
+ * Returns the points on the colour picker's square with the `targetLuminance` luminance, as a line. `h` is the hue of the
  * square.
  */
 function isoLuminanceLine(h: number, a: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {

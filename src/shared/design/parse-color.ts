@@ -33,7 +33,7 @@ export function hexWithOpacity(hex: string, percent: number): string {
 
 /**
  * Parses the arguments of a CSS function such as `rgb(1 2 3 / 50%)`. Alpha follows a slash or, in the older notation,
- * is an additional argument after `count` others.
+ * is an additional argument after `channelCount` others.
  */
 export function parseCssFunction(
   text: string,
@@ -54,7 +54,7 @@ export function parseCssFunction(
 }
 
 /**
- * Parses a CSS number, which can also be a percentage of `reference`, an angle or `none`. Angles are converted to
+ * Parses a CSS number, which can also be a percentage of `percentBase`, an angle or `none`. Angles are converted to
  * degrees. Returns NaN for any other text.
  */
 function parseCssNumber(text: string, percentBase = 1): number {

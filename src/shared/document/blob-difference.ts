@@ -21,7 +21,7 @@ export interface BlobDifference {
 const WORD_BYTES = 4
 
 /**
- * Returns how `bytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than
+ * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than
  * half in common.
  */
 export function computeSmallDifference(

@@ -27,7 +27,7 @@ it('keeps temporary blobs while they are referenced, and those of undo steps onl
   pool.dropOrCompressUnused(new Set([one]), new Map())
   expect([one, two, four].map((state) => text(pool.get(state)))).toEqual([line('one'), undefined, undefined])
 
-  // A blob that is also added as a permanent one stays, although `dropUnused` isn't told of it.
+  // A blob that is also added as a permanent one stays, although `dropOrCompressUnused` isn't told of it.
   const again = pool.add(bytes(line('one')))
   pool.dropOrCompressUnused(new Set(), new Map())
   expect([again, text(pool.get(again))]).toEqual([one, line('one')])

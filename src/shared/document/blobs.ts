@@ -18,12 +18,12 @@ export class BlobPool {
   private hashedCount = 0
   /** The same object in all pools that were cloned from each other, see `isRelated`. */
   private family = {}
-  /** The indices of temporary blobs, which `dropUnused` drops when nothing refers to them any more. */
+  /** The indices of temporary blobs, which `dropOrCompressUnused` drops when nothing refers to them any more. */
   private readonly temporary = new Set<number>()
   // Blobs that are stored as their difference from another one, by index.
   private readonly differences = new Map<number, BlobDifference>()
   /**
-   * The total size of the temporary blobs that came since the last call of `dropUnused`, in bytes. It tells when the
+   * The total size of the temporary blobs that came since the last call of `dropOrCompressUnused`, in bytes. It tells when the
    * next call is worthwhile.
    */
   newTemporaryBytes = 0
@@ -63,7 +63,7 @@ export class BlobPool {
 
   /**
    * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`isTemporary`), such
-   * as each state of a path that is being drawn, are dropped by `dropUnused` when nothing refers to them any more.
+   * as each state of a path that is being drawn, are dropped by `dropOrCompressUnused` when nothing refers to them any more.
    */
   add(bytes: Uint8Array, isTemporary = false): number {
     for (; this.hashedCount < this.items.length; this.hashedCount++) this.addToHashes(this.hashedCount)
@@ -80,7 +80,7 @@ export class BlobPool {
     return index
   }
 
-  /** Marks a blob that was just added as temporary, so that `dropUnused` may drop it. */
+  /** Marks a blob that was just added as temporary, so that `dropOrCompressUnused` may drop it. */
   markTemporary(index: number) {
     const { length } = this.items[index]
     if (length === 0 || this.temporary.has(index)) return

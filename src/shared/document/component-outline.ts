@@ -67,7 +67,7 @@ export function affectedComponentsIn({ nodeChanges = [] }: Message): {
 
 /**
  * Returns the message that must follow a document's last message so that the instances of certain components
- * (`components`) keep showing them, for example after one was deleted. Null if nothing needs to be done.
+ * (`componentIds`) keep showing them, for example after one was deleted. Null if nothing needs to be done.
  */
 export function createComponentRestoreMessage(
   messages: readonly Message[],
@@ -83,7 +83,7 @@ export function createComponentRestoreMessage(
 }
 
 /**
- * Returns the document before the last of these changes and the nodes that were removed. `start` is the document before
+ * Returns the document before the last of these changes and the nodes that were removed. `initialDocument` is the document before
  * all of them.
  */
 export function collectRemovedNodes(initialDocument: Message, changes: readonly Message[]): RemovedHistory {
@@ -124,7 +124,7 @@ export class Outline {
   /**
    * Whether the next change may conflict with a deletion that its author, or another person, didn't know of. Either it
    * moves a layer which another user deleted together with its parent, or it deletes a layer together with its parent
-   * after another user had moved the layer out. `isLate`: whether the author lacked any changes.
+   * after another user had moved the layer out. `isAuthorBehind`: whether the author lacked any changes.
    */
   mayConflictWithDeletion({ nodeChanges = [] }: Message, isAuthorBehind: boolean): boolean {
     const removed = new Set<GuidText>()

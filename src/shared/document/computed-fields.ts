@@ -60,7 +60,7 @@ export const createSharedComputedFieldsEntry = (
 
 const isField = (key: string) => !key.includes(':')
 
-/** Returns an entry of `sharedComputedFieldsEntry` that is limited to some of its layers. */
+/** Returns an entry of `createSharedComputedFieldsEntry` that is limited to some of its layers. */
 export const limitEntryToLayers = (
   entry: ItemChange,
   layers: ReadonlySet<GuidText | undefined>,

@@ -58,7 +58,7 @@ export function decodeForeignMessage(
 }
 
 /**
- * Decodes a change, a journal entry or a snapshot that an older build wrote. Unlike in `decodeAnySchema`, nodes aren't
+ * Decodes a change, a journal entry or a snapshot that an older build wrote. Unlike in `decodeForeignMessage`, nodes aren't
  * repaired, since a change may refer to nodes that it doesn't contain. `clearedFields` contains numeric field ids of
  * the older schema, which are converted to the current ones.
  */

@@ -12,8 +12,8 @@ export function writeField(record: object, field: string, value: unknown) {
 }
 
 /**
- * Returns a record with the fields of both, where those of `many` take precedence. It copies the larger record first,
- * which is ten times faster than `{ ...few, ...many }`: that would add the many fields one by one.
+ * Returns a record with the fields of both, where those of `fields` take precedence. It copies the larger record first,
+ * which is ten times faster than `{ ...fallbacks, ...fields }`: that would add the many fields one by one.
  */
 export function withMissingFields<T extends object>(fields: T, fallbacks: object): T {
   const record = { ...fields }

@@ -182,7 +182,7 @@ export class PositionView {
 }
 
 /**
- * Returns the transform that gives a layer the same position in `now` as in `seen`, although its parent may be another
+ * Returns the transform that gives a layer the same position in `newPositions` as in `oldPositions`, although its parent may be another
  * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
  */
 export function transformKeepingPosition(
@@ -205,7 +205,7 @@ export function transformKeepingPosition(
 
 /**
  * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
- * relative to the same point for everybody. `inside` are the layers in groups whose origin moved.
+ * relative to the same point for everybody. `layersInGroups` are the layers in groups whose origin moved.
  */
 export function withoutOriginShifts(
   documentPositions: LayerPositions,

@@ -50,7 +50,7 @@ export const hasChangedParts = (item: string, keys: readonly string[]): boolean 
   keys.some((key) => key.startsWith(`${item}#`))
 
 /**
- * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and `keys` are
+ * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and `changedKeys` are
  * the changed items.
  */
 export function previousTexts(field: string, before: unknown, changedKeys: readonly string[]): TextBase[] {
@@ -130,8 +130,8 @@ function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
 }
 
 /**
- * Returns a field's value `now`, in which the items with these `keys` have the state that they have in `incoming`. With
- * `exceptKeys`, all items except these are taken from `incoming`. If `texts` contains the common earlier version of a
+ * Returns a field's value `current`, in which the items with these `keys` have the state that they have in `incoming`. With
+ * `exceptKeys`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier version of a
  * text, the characters of both texts are merged.
  */
 export function mergeItems(

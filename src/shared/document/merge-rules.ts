@@ -76,7 +76,7 @@ function createListShape(keyOf: KeyOf, itemShapeOf: MergeShape['inner'] = () => 
 const typeOfField = (of: SchemaValueType, field: string, model: SchemaModel): SchemaValueType =>
   (of.type && model.definition(of.type).byName.get(field)) || { isArray: false }
 
-/** Returns the shape of a record whose only content is a list, in `field`. */
+/** Returns the shape of a record whose only content is a list, in `listField`. */
 function createWrappedListShape(
   keyOf: KeyOf,
   itemShapeOf?: MergeShape['inner'],
@@ -142,7 +142,7 @@ const overrides: MergeShape = {
 const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map(idText).join(';') ?? ''
 
 /**
- * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
+ * Returns the shape of a component property, or of an instance's value for it. A text in `valueField` is merged by
  * characters, and everything else is one item.
  */
 const createPropertyShape = (valueField: 'value' | 'initialValue'): MergeShape => ({
@@ -192,7 +192,7 @@ const jsonObjectShape: MergeShape = {
 const WHOLE_VALUE_KEY = ''
 
 /**
- * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
+ * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `contentShape`. If `isKnownFormat` doesn't
  * accept the parsed value, the data is one item.
  */
 function createJsonDataShape(

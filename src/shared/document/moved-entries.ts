@@ -26,7 +26,7 @@ export function findNewEntryIndices(before: readonly object[], after: readonly o
 }
 
 /**
- * Returns the new index of each entry, as `findMovedEntries` does, for entries that are represented by one comparable
+ * Returns the new index of each entry, as `findNewEntryIndices` does, for entries that are represented by one comparable
  * value each.
  */
 export function findNewValueIndices(

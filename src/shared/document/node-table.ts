@@ -272,7 +272,7 @@ export const toCreation = (node: NodeChange): NodeChange => ({ guid: node.guid, 
 
 /**
  * Restores a node's previous value of each field that refers to a missing blob. `change` contains the message's blob
- * indices, and `rebased` those of the document.
+ * indices, and `convertedChange` those of the document.
  */
 export function restoreFieldsWithMissingBlobs(
   change: NodeChange,

@@ -102,7 +102,7 @@ export function deletedLayersIn({ nodeChanges = [] }: Message): Set<GuidText> {
 
 /**
  * Adds to another person's change what this client's unacknowledged changes overwrite in it. `theirs` is the whole
- * change, and `remaining` the part that still applies. `getFirstValues` returns the overwriting values. `rehoused` are
+ * change, and `remainingChange` the part that still applies. `getFirstValues` returns the overwriting values. `reparentedLayers` are
  * new layers that merging has put into another parent than `theirs` says.
  */
 export function addOverwrittenValues(

@@ -71,7 +71,7 @@ interface TextChange {
 const locationKey = ({ guid, field, key }: TextLocation) => `${guidKey(guid)}/${field}#${key}`
 
 /**
- * The results of `typedTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined for each
+ * The results of `mergeableTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined for each
  * incoming message.
  */
 const typedTextsCache = new WeakMap<Message, [key: string, place: TextLocation][]>()
@@ -130,7 +130,7 @@ const MAX_SEPARATE_CHANGES = 16
 export class PendingTexts {
   readonly #texts = new Map<string, ServiceText>()
   /**
-   * Texts for which `collect` has collected changes that `takeMergedTexts` hasn't returned yet. `named` contains the
+   * Texts for which `collectIncomingText` has collected changes that `takeMergedTexts` hasn't returned yet. `named` contains the
    * last new name of the text's layer.
    */
   readonly #collected = new Map<
@@ -171,7 +171,7 @@ export class PendingTexts {
     return Object.fromEntries(texts)
   }
 
-  /** Restores texts that were stored with `toStored` while the changes `waiting` were unacknowledged. */
+  /** Restores texts that were stored with `toStored` while the changes `pendingMessages` were unacknowledged. */
   read(storedTexts: StoredTexts, pendingMessages: readonly Message[] = []): void {
     try {
       for (const [key, written] of Object.entries(storedTexts)) {
@@ -188,7 +188,7 @@ export class PendingTexts {
   }
 
   /**
-   * Returns the texts that both the incoming change and unacknowledged changes (`waiting`) write to, and whose state at
+   * Returns the texts that both the incoming change and unacknowledged changes (`pendingMessages`) write to, and whose state at
    * the service isn't known yet.
    */
   findUnknownTexts(incoming: Message, pendingMessages: readonly Message[]): TextLocation[] {
@@ -204,7 +204,7 @@ export class PendingTexts {
 
   /**
    * Returns messages that set the known texts to their state at the service. They are needed after reading a document
-   * from the journal without the `waiting` changes, since the journal only contains other people's typing merged with
+   * from the journal without the `pendingMessages` changes, since the journal only contains other people's typing merged with
    * these changes.
    */
   createServiceTextMessages(pendingMessages: readonly Message[]): Message[] {
@@ -235,7 +235,7 @@ export class PendingTexts {
 
   /**
    * Applies a change to the known texts as soon as its position among everybody's changes is final. A change with a
-   * number (`seq`) is applied only once.
+   * number (`sequenceNumber`) is applied only once.
    */
   follow(message: Message, sequenceNumber?: number): void {
     for (const [key, known] of this.#texts) {
@@ -466,7 +466,7 @@ const changesItem = ({ itemChanges }: Message, { guid, field }: TextLocation, ke
 }
 
 /**
- * Sets a text in a message, and its layer's name if there is one. `from` is a value of the field that contains the
+ * Sets a text in a message, and its layer's name if there is one. `fieldValue` is a value of the field that contains the
  * text. It is needed if the message removed the override to which the text belongs.
  */
 function setTextInMessage(

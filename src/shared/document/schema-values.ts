@@ -21,7 +21,7 @@ const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
 export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
 
 /**
- * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
+ * Replaces every nested value of the `targetTypes` types by the result of `replaceValue`, innermost first. Returns the same object
  * if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of being copied.
  */
 export function mapNestedValues(
@@ -98,7 +98,7 @@ function mapList(
   return copy ?? list
 }
 
-/** Calls `visit` for every nested value of the `targets` types, outermost first. */
+/** Calls `visit` for every nested value of the `targetTypes` types, outermost first. */
 export function visitNestedValues(
   model: SchemaModel,
   typeName: string,
@@ -219,7 +219,7 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
 }
 
 /**
- * Returns a node in which every blob index is replaced by the result of `map`. If nothing changed, the same object is
+ * Returns a node in which every blob index is replaced by the result of `newIndexOf`. If nothing changed, the same object is
  * returned. With `canModify`, the node belongs to the caller and is modified itself.
  */
 export function mapBlobIndices(

@@ -26,7 +26,7 @@ const MOST_STEPS = 10_000
 const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
   parentIndex ? { guid: parentIndex.guid, position: parentIndex.position ?? '' } : null
 
-/** Applies the moves, creations and deletions of a message to `structure`, and returns it. */
+/** Applies the moves, creations and deletions of a message to `tree`, and returns it. */
 export function applyMessageToTree(tree: LayerTree, message: Message): LayerTree {
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid || destroysDocumentRoot(change)) continue

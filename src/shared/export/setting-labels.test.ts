@@ -31,7 +31,7 @@ test.each<[Setting, string, string, string]>([
   expect(describeSetting(setting)).toBe(words)
   expect(exportFileName('icons/a', setting)).toBe(name)
   expect(mimeOfExport(name)).toBe(mime)
-  // `parseScale` reads the size text that is shown
+  // `parseExportSize` reads the size text that is shown
   expect(parseExportSize(exportSizeText(setting))).toEqual(setting.constraint)
 })
 

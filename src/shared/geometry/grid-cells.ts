@@ -21,7 +21,7 @@ export interface RequestedCells {
 
 /**
  * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
- * With `reflow`, each child gets the next free cells, whichever column and row it is anchored to.
+ * With `shouldReflow`, each child gets the next free cells, whichever column and row it is anchored to.
  */
 export function assignCells(
   items: readonly RequestedCells[],

@@ -73,7 +73,7 @@ export function stableTrackIds(node: EngineNodeChange, axis: GridAxis, indices: 
 }
 
 /**
- * Returns the present indices of the tracks with these names from `lastingTrackIds`. Tracks that were removed are left
+ * Returns the present indices of the tracks with these names from `stableTrackIds`. Tracks that were removed are left
  * out.
  */
 export function findTrackIndicesByIds(
@@ -162,7 +162,7 @@ function reanchorItems(
     .map(({ guid }) => ({ guid, fields: { [anchor]: newTrackId } }))
 }
 
-/** Moves tracks in front of the one that is now at the index `to`, and keeps their order. */
+/** Moves tracks in front of the one that is now at the index `toIndex`, and keeps their order. */
 export function reorderTracks(
   node: EngineNodeChange,
   axis: GridAxis,

@@ -63,7 +63,7 @@ const MAX_CROSSING_OFFSET = 0.25
 
 /**
  * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
- * With `keepsCrossed`, neither can rotated layers whose centres are almost the same.
+ * With `toleratesCenterOffset`, neither can rotated layers whose centres are almost the same.
  */
 export function canGrowTogether(spans: readonly Span[], toleratesCenterOffset: boolean): boolean {
   const near = toleratesCenterOffset ? MAX_CROSSING_OFFSET * minOf(spans.map(({ from, to }) => to - from)) : 0
@@ -85,7 +85,7 @@ const MIN_LENGTH = 1e-6
 const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
 
 /**
- * Scales layers so that together they have the length `wanted`, and keeps the position where they start. If there are
+ * Scales layers so that together they have the length `wantedLength`, and keeps the position where they start. If there are
  * rotated layers, the result may be longer.
  */
 export function resizeSpans(

@@ -121,7 +121,7 @@ function repairComponentPropRefs(nodes: NodeChange[]): NodeChange[] {
 const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
 
 /**
- * Returns a node whose references to component properties are replaced by those in `ids`, including the references in
+ * Returns a node whose references to component properties are replaced by those in `replacementIds`, including the references in
  * its overrides.
  */
 function remapPropRefs(node: NodeChange, replacementIds: IdReplacements): NodeChange {

@@ -34,7 +34,7 @@ export function boundVariableIdsOf(node: NodeChange, source: VariableSource): st
 }
 
 /**
- * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the
+ * Returns the library assets that a layer uses. With `isFullRecord`, fields that `node` lacks count as empty, because the
  * layer is new or was read completely. Otherwise only its changed fields are returned.
  */
 export function layerReferencesOf(node: NodeChange, isFullRecord: boolean): LayerReferences {

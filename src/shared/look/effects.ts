@@ -25,7 +25,7 @@ export const isProgressiveBlur = (effect: Effect) =>
   isBlurType(effect.type) && effect.blurOpType === 'PROGRESSIVE'
 
 /**
- * Returns default values for the properties that an effect of this type needs but doesn't have. With `isHorizontal`, a
+ * Returns default values for the properties that an effect of this type needs but doesn't have. With `isHorizontalBlur`, a
  * progressive blur runs from left to right, because lines have no height.
  */
 export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizontalBlur = false): Effect {
@@ -101,7 +101,7 @@ export function migrateLegacyGlassEffect(effect: Effect): Effect {
 /** Effects that a layer can have only once. It can have any number of the others. */
 const SINGLE_USE_EFFECTS: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
 
-/** Returns the types that the effect at `index` can't change to, because the layer already has such an effect. */
+/** Returns the types that the effect at `editedIndex` can't change to, because the layer already has such an effect. */
 export const unavailableEffectTypes = (
   effects: readonly Effect[],
   editedIndex: number,

@@ -42,7 +42,7 @@ export const guideVariableId = (guide: LayoutGuide, field: BindableGuideField): 
   variableIdOfBinding(guide[`${field}Var`] as never)
 
 /**
- * Binds a guide's number to a variable and sets it to `value`, the variable's current value. If `variable` is null,
+ * Binds a guide's number to a variable and sets it to `resolvedValue`, the variable's current value. If `variableId` is null,
  * removes the binding.
  */
 export function setGuideVariable(

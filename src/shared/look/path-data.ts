@@ -255,7 +255,7 @@ export function formatSvgPath(path: PathData, decimals = 3): string {
 }
 
 /**
- * Parses a path written by `formatPath`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
+ * Parses a path written by `formatSvgPath`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
  * text.
  */
 export function parseAbsoluteSvgPath(text: string): PathData | null {

@@ -113,7 +113,7 @@ export function applyClipEffect(
 }
 
 /**
- * Returns the value to store so that users see `shown` after the clips' effect. If clips make every value 0, `shown`
+ * Returns the value to store so that users see `displayedValue` after the clips' effect. If clips make every value 0, `displayedValue`
  * itself is stored.
  */
 export function removeClipEffect(

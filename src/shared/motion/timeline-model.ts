@@ -66,7 +66,7 @@ export interface TimelineModel {
   audioTracks: AudioTrack[]
 }
 
-/** Reads a clip from its record. `bindings` are the `styleIdsForAnimation` of the clip's layer. */
+/** Reads a clip from its record. `styleBindings` are the `styleIdsForAnimation` of the clip's layer. */
 export function readAnimationClip(
   record: NodeChange,
   styleBindings: readonly StyleIdForAnimation[] = [],

@@ -142,7 +142,7 @@ export interface AnimatedLayer {
   tracks: readonly TimelineTrack[]
 }
 
-/** Returns the commands that give a track the wanted keyframes. With `merge`, its other keyframes are kept. */
+/** Returns the commands that give a track the wanted keyframes. With `keepExisting`, its other keyframes are kept. */
 export function createTrackCommands(
   layer: AnimatedLayer,
   field: KeyframeField,

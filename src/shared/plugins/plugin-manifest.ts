@@ -192,7 +192,7 @@ function parseRecordList<Item>(
 }
 
 /**
- * Checks a manifest and reports all errors together. During development it needs no id, because `createDevelopmentId`
+ * Checks a manifest and reports all errors together. During development it needs no id, because `createDevelopmentPluginId`
  * creates one.
  */
 export function parseManifest(raw: unknown, { development = false } = {}): ManifestResult {

@@ -31,7 +31,7 @@ export class FieldPlaces {
   }
 
   /**
-   * Returns a field's position, or -1 if the record type doesn't have it. `last` is the position of the previous field,
+   * Returns a field's position, or -1 if the record type doesn't have it. `previousPlace` is the position of the previous field,
    * or -1 for the first one.
    */
   of(name: string, previousPlace: number): number {
@@ -96,7 +96,7 @@ export let latestSample: unknown
 const WATCHED = 16
 
 /**
- * Returns a constructor of plain objects with reserved space for the fields that `fields` sets. The function must only
+ * Returns a constructor of plain objects with reserved space for the fields that `setFields` sets. The function must only
  * set them if its argument is true.
  */
 export function plainObjects(setFields: (this: Record<string, number>, fill: boolean) => void) {

@@ -109,7 +109,7 @@ export class SchemaModel {
   }
 
   /**
-   * Whether a value of the type can contain a value of one of the target types. Results are cached per `targets`
+   * Whether a value of the type can contain a value of one of the target types. Results are cached per `targetTypes`
    * object, so callers should pass the same set again.
    */
   canContain(type: string, targetTypes: ReadonlySet<string>): boolean {

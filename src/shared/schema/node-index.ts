@@ -47,7 +47,7 @@ export interface NodeIndex {
 }
 
 /**
- * Returns a function that indexes encoded documents. `lookout` selects fields and values whose occurrence is recorded
+ * Returns a function that indexes encoded documents. `searchedBits` selects fields and values whose occurrence is recorded
  * for each node. The function returns null for bytes that it can't validate, which have to be decoded with
  * `decodeMessage` instead.
  */

@@ -47,7 +47,7 @@ const ALL: readonly ExportPreset[] = [
 ]
 export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS.flatMap(ownPresets), ...ALL]
 
-/** Id that stands for the preset chosen by `chooseExportPreset`, which depends on the post. */
+/** Id that stands for the preset chosen by `defaultExportPreset`, which depends on the post. */
 export const AUTO_PRESET = 'auto'
 
 export const exportKindOf = (preset: ExportPreset): 'still' | 'animated' =>

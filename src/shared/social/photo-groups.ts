@@ -34,7 +34,7 @@ interface PhotoCaption {
 
 const isAligned = (a: number, b: number) => Math.abs(a - b) <= LINED
 
-/** Whether `b` is directly to the right of `a` with the same height, or directly below `a` with the same width. */
+/** Whether `candidate` is directly to the right of `photo` with the same height, or directly below `photo` with the same width. */
 function isNextInGrid(photo: LayerBox, candidate: LayerBox): boolean {
   const isNext = (gap: number, least: number) => gap >= -LINED && gap <= GAP * least
   return (
@@ -104,7 +104,7 @@ export function findPhotoGroups(layers: readonly LayerBox[]): PhotoGroup[] {
     })
 }
 
-/** Returns the new position and size of a photo when its whole block moves to the position in `groupStep`. */
+/** Returns the new position and size of a photo when its whole block moves to the position in `adaptedGroup`. */
 export function placePhotoInGroup(
   group: LayerBox,
   adaptedGroup: AdaptedLayer,

@@ -50,7 +50,7 @@ export function saturate(signal: ChannelSamples, amount: number): ChannelSamples
 
 /**
  * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
- * `repeatedSamples` samples.
+ * `downsampleFactor` samples.
  */
 export function bitcrush(signal: ChannelSamples, bits: number, downsampleFactor: number): ChannelSamples {
   const steps = exp2(Math.max(1, bits) - 1)

@@ -129,7 +129,7 @@ function createVoiceContext(recipe: ResolvedRecipe): VoiceContext {
   }
 }
 
-/** Returns the tempo closest to `bpm` at which a loop of this length ends exactly at the end of a chord. */
+/** Returns the tempo closest to `preferredBpm` at which a loop of this length ends exactly at the end of a chord. */
 function tempoForLoop(preferredBpm: number, loopSeconds: number): number {
   const beats = loopSeconds < 6 ? 2 : 4
   const chords = Math.max(1, Math.round((loopSeconds * preferredBpm) / 60 / beats))

@@ -4,7 +4,7 @@ const NOTE_LENGTH = /^(\d{1,2})\/(\d{1,2})$/
 
 /**
  * Converts a time to seconds. It can be given in seconds, or as the length of a note such as "1/8" at this tempo. Any
- * other value gives `fallback`.
+ * other value gives `fallbackSeconds`.
  */
 export function parseDelaySeconds(
   secondsOrNoteLength: unknown,

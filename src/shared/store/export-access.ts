@@ -19,7 +19,7 @@ export async function requireExportAccess(store: ExportAccessStore, fileKey: str
 
 /**
  * Returns whether the user may copy, duplicate or export a file. If another person has shared the file, that person
- * decides this. `onShared` is called then, because the request takes longer, and it fails if the answer isn't
+ * decides this. `onSlowRequest` is called then, because the request takes longer, and it fails if the answer isn't
  * available.
  */
 export async function canExportFile(

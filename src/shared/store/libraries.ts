@@ -305,7 +305,7 @@ export function createRedirects(
 }
 
 /**
- * Compares the assets that a file has copied with the latest version of the library. `publishedIn` contains the version
+ * Compares the assets that a file has copied with the latest version of the library. `userFacingVersions` contains the version
  * numbers under which the copied states were published.
  */
 export function compareWithLibrary(

@@ -75,7 +75,7 @@ function withoutAtRules(text: string): string {
   }
 }
 
-/** Returns the index after the closing brace of the block whose opening brace is at `open`. */
+/** Returns the index after the closing brace of the block whose opening brace is at `openBraceIndex`. */
 function findBlockEnd(text: string, openBraceIndex: number): number {
   let depth = 0
   for (let at = openBraceIndex; at < text.length; at++) {

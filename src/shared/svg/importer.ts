@@ -286,7 +286,7 @@ export class SvgImporter {
 }
 
 /**
- * Returns the transform that scales an element's view box to a size. `sizeFor` receives the view box's own width and
+ * Returns the transform that scales an element's view box to a size. `targetSizeFor` receives the view box's own width and
  * height. Without a view box, returns `fallback`.
  */
 function fitViewBox(

@@ -36,7 +36,7 @@ export interface ShapeItem {
 }
 
 /**
- * Groups layers. A group without a name that has only one child is omitted, unless it is `always`. The child is
+ * Groups layers. A group without a name that has only one child is omitted, unless it is `forceGroup`. The child is
  * returned instead.
  */
 export function groupItems(

@@ -31,7 +31,7 @@ const PIXELS_PER = new Map(
 )
 
 /**
- * Converts a length to pixels. A percentage is relative to `reference` and invalid without it. Returns `fallback` for
+ * Converts a length to pixels. A percentage is relative to `percentageBase` and invalid without it. Returns `fallback` for
  * invalid values.
  */
 export function parseLength(text: string | undefined, fallback: number, percentageBase = Number.NaN): number {

@@ -21,7 +21,7 @@ export function createPositionMapper(oldText: string, newText: string): (at: num
 
 /**
  * Converts a position in a text to the corresponding one in a changed version: after the character that it followed. If
- * others have rewritten the text around it, the position is found by the characters before it. `typed` is the character
+ * others have rewritten the text around it, the position is found by the characters before it. `typedCharacter` is the character
  * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
  */
 export function mapPosition(
@@ -192,7 +192,7 @@ function alignCharacters(
   }
 }
 
-/** The highest cost that `alignSimilar` tries. Texts that differ more are compared by the whole table. */
+/** The highest cost that `tryAlignSimilarTexts` tries. Texts that differ more are compared by the whole table. */
 const MAX_COST = 400
 /** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
 const CELLS_PER_COST = 2 * MAX_COST + 7

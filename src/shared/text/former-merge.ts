@@ -29,7 +29,7 @@ function mergeByFormerRule<T extends StyledText>(base: T, current: T, incoming: 
   // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
   const signs = is === current.characters ? is : /\D*$/.exec(is)![0]
   if (behind) return signs.includes(behind) ? current : replaceTextRange(current, to, to, behind)
-  // if `next` only deleted the number, the other person's number stays
+  // if `incoming` only deleted the number, the other person's number stays
   return /\d/.test(own) ? mergeCharacters(base, replaceTextRange(current, from, to, was), incoming) : current
 }
 

@@ -84,7 +84,7 @@ function indicesUpTo(length: number): Int32Array {
   return sharedIndices
 }
 
-/** Returns texts in the form of `foldPrices`, but without replacing prices. */
+/** Returns texts in the form of `foldPricesToCharacters`, but without replacing prices. */
 export const toUnfoldedTexts = (texts: readonly string[]): FoldedText[] =>
   texts.map((text) => ({
     text,

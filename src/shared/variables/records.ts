@@ -224,7 +224,7 @@ export function chosenModes(node: LayerWithModes): Map<string, string> {
 }
 
 /**
- * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `base` is the collection
+ * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollection` is the collection
  * that this one extends: only the latest choice for either of them is kept.
  */
 export function withChosenMode(

@@ -107,7 +107,7 @@ export function createBranchDiskHost(parts: BranchParts): BranchHost {
         return ws.patchFile(fileKey, {
           branch: null,
           ...(isBuried && { folderId: null }),
-          ...newFiles?.asDraft(fileKey, fileKey),
+          ...newFiles?.createDraftFields(fileKey, fileKey),
         })
       })
       await newFiles?.created(fileKey)

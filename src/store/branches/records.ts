@@ -125,7 +125,7 @@ export function withMergeUndone(record: StoredBranch): StoredBranch {
 const isUnmergeable = ({ status, branchKey, preMergeVersionId }: BranchRecord) =>
   status === 'merged' && branchKey === null && Boolean(preMergeVersionId)
 
-/** Whether undoing the merge of `first` also removed this branch's later merge from the main file. */
+/** Whether undoing the merge of `undoneBranch` also removed this branch's later merge from the main file. */
 export const wasUndoneWith = (
   record: StoredBranch,
   undoneBranch: StoredBranch,

@@ -26,7 +26,7 @@ export async function readJournalTail(
 }
 
 /**
- * Returns the document without the changes that were made on this device after the journal entry `after`. Returns null
+ * Returns the document without the changes that were made on this device after the journal entry `afterSeq`. Returns null
  * if the journal doesn't reach back that far.
  */
 export async function documentWithoutOwnChanges(
@@ -72,7 +72,7 @@ function buildTable(messages: Iterable<Message>): NodeTable {
 /**
  * Replaces the document of an open file as if a colleague had changed it. `batchSeq` is the number of the last change
  * from the service that the new document contains. Changes that were made on this device after the journal entry
- * `after` are applied again on top. Returns the number of the last entry before those.
+ * `reapplyAfterSeq` are applied again on top. Returns the number of the last entry before those.
  */
 export async function replaceOpenDocument(
   journals: Journals,

@@ -362,7 +362,7 @@ export class CloudLinks {
   }
 
   /**
-   * Whether a file has changes or images that the service doesn't have yet. With `withPast`, this includes images that
+   * Whether a file has changes or images that the service doesn't have yet. With `includePastImages`, this includes images that
    * only older versions of the file use.
    */
   async hasUnsentChangesOrImages(fileKey: string, includePastImages = false): Promise<boolean> {
@@ -448,7 +448,7 @@ export class CloudLinks {
   }
 
   /**
-   * Links a local file with a shared file at the service, and connects it. `replaces` is the local copy that it takes
+   * Links a local file with a shared file at the service, and connects it. `replacedFileKey` is the local copy that it takes
    * over from, which loses its link.
    */
   async link(

@@ -25,7 +25,7 @@ export const noteUsedAddress = (address: string | undefined): void =>
   void (address && usedAddresses.add(address))
 
 /**
- * Calls `changed` when the device's network has changed. `isLost` means that open connections are dead. Returns a
+ * Calls `onChange` when the device's network has changed. `isLost` means that open connections are dead. Returns a
  * function that ends the checks.
  */
 export function watchNetwork(onChange: (isLost: boolean) => void): () => void {

@@ -109,7 +109,7 @@ function ownerQuotaMessage(kind: string, limit: number): string | undefined {
 }
 
 /**
- * Returns the message if the user's account has reached a limit. `left` is how much of it remains today. Undefined for
+ * Returns the message if the user's account has reached a limit. `remainingToday` is how much of it remains today. Undefined for
  * unknown kinds of limits.
  */
 export function quotaMessage(kind: string, limit: number, remainingToday = 0): string | undefined {

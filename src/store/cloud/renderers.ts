@@ -97,7 +97,7 @@ export class RequestEditors {
       })
   }
 
-  /** Called when a page saves a change. `saved` resolves when the change is in the file. */
+  /** Called when a page saves a change. `savePromise` resolves when the change is in the file. */
   trackRequestedChange(
     fileKey: string,
     pageConnection: object | undefined,
@@ -168,7 +168,7 @@ export class RequestEditors {
     this.host.publish(fileKey, { id: requestId, job, to, seq: record.since, name, lastModified: updatedAt })
   }
 
-  /** Sends an editor's response to the service. `given` comes from a page and is checked first. */
+  /** Sends an editor's response to the service. `rawResponse` comes from a page and is checked first. */
   async sendResponse(fileKey: string, requestId: string, rawResponse: unknown): Promise<void> {
     const answer = parseResponse(rawResponse)
     if (isObject(rawResponse) && rawResponse.isAhead === true) {

@@ -254,7 +254,7 @@ export class RoomLink {
   }
 
   /**
-   * Called for each change of this device that was just added to the journal, within the file's queue. `isOfPage` is
+   * Called for each change of this device that was just added to the journal, within the file's queue. `isFromPage` is
    * false if the store made the change itself. The change is sent when the file is connected.
    */
   queueLocalChange(seq: number, message: Uint8Array, decodedMessage?: Message, isFromPage = true): void {

@@ -55,7 +55,7 @@ export function parseComments(text: string | null): LocalComments {
 export const serializeComments = ({ reads, fields, ...list }: LocalComments): string =>
   serializeStoredList('comments', { ...list, fields: { ...fields, reads } })
 
-/** Returns the threads of a record. Comments that were written on this device are shown as comments by `me`. */
+/** Returns the threads of a record. Comments that were written on this device are shown as comments by `currentUser`. */
 export function buildLocalThreads(
   { entries, reads }: LocalComments,
   currentUser: CommentUser,

@@ -188,7 +188,7 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
 }
 
 /**
- * Reads the journal entry at an offset. Returns null if there is no intact one. `unpacksMessage`: whether to decompress
+ * Reads the journal entry at an offset. Returns null if there is no intact one. `shouldDecompress`: whether to decompress
  * its message.
  */
 export function readFrameAt(bytes: Uint8Array, offset: number, shouldDecompress = true): FrameRecord | null {

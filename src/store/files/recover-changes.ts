@@ -24,7 +24,7 @@ import {
 const SPACING = 100
 
 /**
- * Applies changes to a document although some changes are lost. `earlier` are the changes before the lost ones, `later`
+ * Applies changes to a document although some changes are lost. `changesBeforeGap` are the changes before the lost ones, `changesAfterGap`
  * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
  * place. Otherwise the text or the layers in the frame would be lost too.
  */

@@ -163,7 +163,7 @@ interface Comparison {
 
 /**
  * Returns the corrections that must follow simultaneous changes by this client and others, each with the `ackID` with
- * which it is sent. `found` are layers that need another parent because theirs is deleted or inside them.
+ * which it is sent. `structureCorrections` are layers that need another parent because theirs is deleted or inside them.
  *
  * An example, with x positions. The frame Card contains Photo, which is 180 wide and stretches with Card, and Badge.
  * Ben puts Badge into the new frame Corner, at 15 in Card, and makes Card 40 wider, so layout makes Photo 220 wide. Ada

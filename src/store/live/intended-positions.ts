@@ -135,7 +135,7 @@ const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boole
   !!put && !!said && !!now && !isNearlySameTransform(said, now) && !isNearlySameTransform(said, put)
 
 /**
- * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
+ * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `intendedPositions`. `misplaced`
  * receives what the records say instead.
  */
 export function applyIntendedPositions(

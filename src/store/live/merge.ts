@@ -206,9 +206,9 @@ export class ChangeMerger {
   readonly #createdByBoth = new Set<GuidText>()
   /** The texts that this client and others edit at the same time. */
   readonly #texts = new PendingTexts(true)
-  /** Sizes and positions in the text changes collected by `gatherText`, by layer. */
+  /** Sizes and positions in the text changes collected by `batchTextChange`, by layer. */
   readonly #layout = new Map<GuidText, NodeChange>()
-  /** The fields and layers in `#layout` that only layout changed, as `sharedComputedFieldsEntry` lists them. */
+  /** The fields and layers in `#layout` that only layout changed, as `createSharedComputedFieldsEntry` lists them. */
   readonly #laid = new Set<string>()
 
   constructor(
@@ -216,7 +216,7 @@ export class ChangeMerger {
     private readonly log: Log,
   ) {}
 
-  /** Restores what was saved before a restart: the values of `texts`, `returned` and `places`. */
+  /** Restores what was saved before a restart: the values of `texts`, `restoredLayers` and `savedPositions`. */
   restoreSaved(
     savedTexts: StoredTexts,
     restoredLayers: readonly GuidText[] = [],
@@ -426,7 +426,7 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns the texts that at least `least` of these changes edit without changing anything else, if it isn't known yet
+   * Returns the texts that at least `minEdits` of these changes edit without changing anything else, if it isn't known yet
    * how these texts are in the room.
    */
   findOftenEditedTexts(receivedChanges: readonly Message[], minEdits: number): TextLocation[] {
@@ -444,7 +444,7 @@ export class ChangeMerger {
     await this.#learn(places, readRoom)
   }
 
-  /** Merges a change for which `canCollect` returned true. `takeGathered` later returns one result for all of them. */
+  /** Merges a change for which `canCollect` returned true. `takeBatchedChanges` later returns one result for all of them. */
   batchTextChange(receivedChange: Message, serviceSeq = 0): void {
     this.#texts.collectIncomingText(receivedChange)
     for (const change of layoutOfTextChange(receivedChange)!) {
@@ -459,13 +459,13 @@ export class ChangeMerger {
     this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
   }
 
-  /** Whether `takeGathered` has to correct a text, even if `gatherText` wasn't called since. */
+  /** Whether `takeBatchedChanges` has to correct a text, even if `batchTextChange` wasn't called since. */
   get needsTextCorrection(): boolean {
     return this.#texts.needsCorrection(this.waiting.textMessages())
   }
 
   /**
-   * Returns the journal entry for all changes that `gatherText` has merged, or null if there are none. It is a single
+   * Returns the journal entry for all changes that `batchTextChange` has merged, or null if there are none. It is a single
    * entry: if a power cut left only some of several, changes that are received again could insert their characters
    * twice.
    */
@@ -600,7 +600,7 @@ export class ChangeMerger {
     const given: LayerPositions = new Map()
     const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
     // Their positions are collected separately: the layer may be deleted at the service at the moment, and
-    // `addPositions` ignores changes to deleted layers.
+    // `addPositionsFromMessage` ignores changes to deleted layers.
     const [there, here, now] = [[addPositionsFromMessage(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new PositionView(room ?? new Map(), ...sides),
     )
@@ -660,7 +660,7 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns journal entries that move layers out of a deleted parent. `stranded` are layers that other clients left
+   * Returns journal entries that move layers out of a deleted parent. `strandedLayers` are layers that other clients left
    * there. Does nothing while changes are unacknowledged.
    */
   async createRescueEntries(
@@ -949,7 +949,7 @@ const redirectToNewLayers = (
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
- * Whether one side's changes to parents or positions may need corrections because of the other side's. `theirs` is null
+ * Whether one side's changes to parents or positions may need corrections because of the other side's. `otherChanges` is null
  * if the other side's changes aren't known.
  */
 function mayConflict(

@@ -45,7 +45,7 @@ export function isHiddenByOwnChanges(
   return false
 }
 
-/** Returns the last value that messages give to a field, or to an item of a field (`field#item`). */
+/** Returns the last value that messages give to a field, or to an item of a field (`field#fieldOrItem`). */
 function lastValueOf(messages: readonly Message[], key: GuidText, fieldOrItem: string): unknown {
   const [field = ''] = fieldOrItem.split('#', 1)
   const isSet = (change: NodeChange) => guidKey(change.guid!) === key && field in change

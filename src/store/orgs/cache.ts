@@ -54,7 +54,7 @@ export function withOutdatedEntries(cache: OrgCache): OrgCache {
   return { ...cache, ...Object.fromEntries([...maps, ...records]) }
 }
 
-/** Keeps entries of `before` that the cache no longer has, as outdated ones. */
+/** Keeps entries of `previousEntries` that the cache no longer has, as outdated ones. */
 export function keepAsOutdated(cache: OrgCache, previousEntries: CacheEntries): void {
   const maps = MAPS.map((name) => {
     const lost = Object.entries(previousEntries[name]).filter(([key]) => !(key in cache[name]))

@@ -20,7 +20,7 @@ const FIRST = 1 << LOOKUP_BITS
 const SECOND = 1 << (MOST_BITS - LOOKUP_BITS)
 
 /**
- * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every
+ * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `firstValue`. After every
  * `symbolsPerWidth` symbols, the ranges are twice as long.
  */
 function createRangeEntries(count: number, firstValue: number, symbolsPerWidth: number): number[] {

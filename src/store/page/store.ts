@@ -267,7 +267,7 @@ export class StoreInPage implements ServedStore {
       if (input[field]) Object.assign(meta, { [field]: input[field] })
     }
     const isNew = !input.isReceived && !input.space && !input.branch && !input.cloud
-    if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey, input.source))
+    if (isNew) Object.assign(meta, this.newFiles?.createDraftFields(fileKey, input.source))
     const added = await this.changeRecords(() => this.ws.addFile(meta))
     if (isNew)
       this.newFiles

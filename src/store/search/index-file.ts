@@ -30,7 +30,7 @@ const vectorsStart = (headerLength: number) => Math.ceil((HEADER_START + headerL
 
 /**
  * Encodes an index. Also returns the new position of each thumbnail. Thumbnails that are already saved are copied from
- * `old`, the current file.
+ * `oldIndex`, the current file.
  */
 export async function encodeIndex(
   fileKey: string,

@@ -111,7 +111,7 @@ export class Sessions {
     this.#chats.delete(token)
   }
 
-  /** Opens a session. `file` is the key of the file that the client worked on before. */
+  /** Opens a session. `initialFileKey` is the key of the file that the client worked on before. */
   open(owner: TokenOwner, now: number, initialFileKey: string | null = null): Session {
     const chat = typeof owner === 'string' ? null : owner
     const { client = 'MCP client', fileKey = initialFileKey } = chat ?? {}

@@ -103,7 +103,7 @@ const changeTimeSince = async (path: string, since: number): Promise<number | nu
 }
 
 /**
- * Returns the images in a folder that have changed since a time, the newest first. `depth` is the number of levels of
+ * Returns the images in a folder that have changed since a time, the newest first. `maxDepth` is the number of levels of
  * subfolders to search.
  */
 export async function findNewImages(

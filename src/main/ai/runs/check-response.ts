@@ -159,7 +159,7 @@ export interface CheckedResponse {
 }
 
 /**
- * Finds the JSON object in a model's response and checks it. `structured` is an object that the provider has returned
+ * Finds the JSON object in a model's response and checks it. `structuredOutput` is an object that the provider has returned
  * separately from the text.
  */
 export function checkResponse(text: string, schema?: object, structuredOutput?: unknown): CheckedResponse {

@@ -124,7 +124,7 @@ const indexedSpace = (base: PdfColorSpace, last: number, table: Uint8Array): Pdf
 })
 
 /**
- * Creates a colour space of named inks (spot colours). `recipe` is the PDF function that converts their amounts to a
+ * Creates a colour space of named inks (spot colours). `tintTransform` is the PDF function that converts their amounts to a
  * colour in the `alternate` space.
  */
 function createSpotColorSpace(

@@ -82,7 +82,7 @@ export class Lexer {
   }
 
   /**
-   * Returns the next value, or undefined at the end of the data. With `refs`, "12 0 R" is read as a reference to object
+   * Returns the next value, or undefined at the end of the data. With `allowReferences`, "12 0 R" is read as a reference to object
    * 12, otherwise as two numbers and an operator.
    */
   nextValue(allowReferences = true): PdfValue | undefined {

@@ -119,7 +119,7 @@ export function applyMask(paint: { rgb: ColorTriple } | Gradient, greys: Gradien
 }
 
 /**
- * Returns a gradient's colour at an offset. Where the colour changes abruptly, `after` selects the colour behind the
+ * Returns a gradient's colour at an offset. Where the colour changes abruptly, `isAfterEdge` selects the colour behind the
  * edge.
  */
 function colorAt(stops: readonly Stop[], offset: number, isAfterEdge: boolean): ColorTriple {

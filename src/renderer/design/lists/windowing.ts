@@ -69,7 +69,7 @@ export class RowKeys {
   #nextKey = 0
 
   /**
-   * Returns the keys of the rows from `first` up to, but not including, `last`. New rows get freed keys in order, so
+   * Returns the keys of the rows from `first` up to, but not including, `end`. New rows get freed keys in order, so
    * that React needn't move elements after a jump.
    */
   assignKeys(first: number, end: number, idOf: (index: number) => string | number): number[] {

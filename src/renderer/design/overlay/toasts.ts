@@ -108,7 +108,7 @@ export function subscribeToToasts(listener: () => void): () => void {
 }
 
 /**
- * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queued` includes the toast
+ * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queuedCount` includes the toast
  * itself.
  */
 export function toastDuration(toast: ToastOptions, queuedCount = 1): number {

@@ -336,7 +336,7 @@ export class AgentsService {
 
   async #isAiOff(): Promise<boolean> {
     const actions = getAi()?.of(this.ed)
-    await actions?.refresh()
+    await actions?.refreshAvailability()
     return !!actions?.get().unavailable
   }
 

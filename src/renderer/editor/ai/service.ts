@@ -37,7 +37,7 @@ export interface AiActions {
   get(): AiState
   subscribe(listener: () => void): () => void
   /** Called when the menu opens. Reads the settings, the organisation's rules and the remaining credits again. */
-  refresh(): Promise<void>
+  refreshAvailability(): Promise<void>
   handlePanelClosed(): void
   openForm(form: AiForm | null): void
   stop(): void
@@ -54,7 +54,7 @@ export interface ImageAction {
   run(ed: EditorController): void
 }
 
-/** Connects the AI features to the editor's menus, which show none of them until `provideAi` is called. */
+/** Connects the AI features to the editor's menus, which show none of them until `registerAi` is called. */
 export interface Ai {
   of(ed: EditorController): AiActions | null
   /** Shown in the Actions menu while a form is open, or while an action runs that was started there. */

@@ -11,7 +11,7 @@ import type { PasteMode } from './clipboard-state.ts'
 
 /**
  * Adds pasted layers to the document, selects them and returns their number, not counting layers inside others.
- * `isPicture` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes that
+ * `fitReplacedLayer` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes that
  * layer's size.
  */
 export function pasteLayers(
@@ -72,8 +72,8 @@ const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, point)), { inPlace: true })
 
 /**
- * Pastes a copy at a point of the page, in front of the layer `ref` or in its place. Returns an empty list if the
- * parent of `ref` can't contain the copy.
+ * Pastes a copy at a point of the page, in front of the layer `layerId` or in its place. Returns an empty list if the
+ * parent of `layerId` can't contain the copy.
  */
 function pasteNextToLayer(
   ed: EditorController,

@@ -110,7 +110,7 @@ export function findShortcutConflicts(combo: KeyCombo, commandId: string, bindin
 
 /**
  * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With
- * `takeFromOthers`, other commands lose the shortcut. Throws with a message for the user if the shortcut can't be
+ * `removeConflicts`, other commands lose the shortcut. Throws with a message for the user if the shortcut can't be
  * changed.
  */
 export function changeShortcut(

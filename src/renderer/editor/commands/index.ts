@@ -1,7 +1,7 @@
 /**
  * The editor's commands: everything that the user can do with a shortcut, a menu, a button or the menu bar.
  *
- * - Run a command with `runEditorCommand(ed, id)`. `createCommandItem(ed, id)` returns its menu item, and
+ * - Run a command with `runEditorCommand(ed, id)`. `createCommandMenuItem(ed, id)` returns its menu item, and
  *   `shortcutOf(requireCommand(id))` the shortcut for a tooltip.
  * - Add commands as `commands` of a feature (`registry.ts` of the editor). `createEngineCommand(…)` creates one from an
  *   engine command.

@@ -58,7 +58,7 @@ const typesCharacter = (event: KeyboardEvent): boolean =>
 /** Parts of the page in which Tab moves to the next control. Elsewhere, it selects the next layer. */
 const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 
-/** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
+/** Returns the command whose shortcut was pressed. `canvasEditMode` is the edit mode on the canvas, if any. */
 export function findCommandForKey(event: KeyboardEvent, canvasEditMode?: string): EditorCommand | null {
   const code = toBindingCode(event.code)
   const press = code && comboOfKeyPress(event, code)

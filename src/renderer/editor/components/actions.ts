@@ -168,7 +168,7 @@ export function attachReturnToInstanceToast(ed: EditorController): () => void {
 // ---------------------------------------------------------------- inserting instances and filling slots
 
 /**
- * Inserts an instance of a component and returns its id, or null if that isn't possible. `at` is in canvas pixels;
+ * Inserts an instance of a component and returns its id, or null if that isn't possible. `canvasPoint` is in canvas pixels;
  * without it the instance is placed in the middle of the view.
  */
 export function insertInstance(

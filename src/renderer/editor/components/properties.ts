@@ -50,7 +50,7 @@ export const setInstanceVariantProperty = (
 ): boolean => runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
 
 /**
- * Replaces the component of instances. If `component` is a component set, each instance gets the variant that is most
+ * Replaces the component of instances. If `componentId` is a component set, each instance gets the variant that is most
  * similar to its present one.
  */
 export function swapInstances(
@@ -174,7 +174,7 @@ export const deleteProperty = (ed: EditorController, owner: string, def: Propert
   runCommandOrShowError(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /**
- * Moves a component property in front of `before`, or to the end if that is null. Variant properties are always listed
+ * Moves a component property in front of `insertBefore`, or to the end if that is null. Variant properties are always listed
  * separately from all others, so a property stays in its own group.
  */
 export function reorderProperty(

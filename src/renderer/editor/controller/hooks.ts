@@ -60,7 +60,7 @@ export interface ExternalSource<T> {
 
 /**
  * Context for panels that follow the selection a little later than the canvas. While `isPast()` is true, a panel still
- * shows the previous selection, and `useExternal` keeps returning old values to it. Otherwise the panel would be
+ * shows the previous selection, and `useExternalSource` keeps returning old values to it. Otherwise the panel would be
  * rendered with old layers and new values, and then again.
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
@@ -251,7 +251,7 @@ const VISIBLE_COLOR_GROUPS = COLOR_GROUPS | DETAIL_GROUPS
 
 /**
  * Returns a number that increases whenever the visible colours of the document may have changed. It stays 0 unless
- * `follow` is true.
+ * `enabled` is true.
  */
 export function useVisibleColorsVersion(enabled: boolean): number {
   const ed = useEditor()

@@ -136,7 +136,7 @@ export class RowDetails {
   }
 
   /**
-   * Returns the names of layers without reading their other details. Reads at most `limit` of them now, and returns
+   * Returns the names of layers without reading their other details. Reads at most `maxReads` of them now, and returns
    * null for those that have to wait.
    */
   names(ids: readonly string[], maxReads = Number.POSITIVE_INFINITY): (string | null)[] {

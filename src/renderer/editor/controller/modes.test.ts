@@ -15,7 +15,7 @@ const editor = (ui: Partial<EditorUiState>, editorType: 'design' | 'buzz' = 'des
     ui: new Store<EditorUiState>({ ...initialUiState(''), ...ui }),
     source: { editorType },
     engine: { ...calls, destroyed: false, on: () => () => {} },
-    store: { refreshNodes: vi.fn() },
+    store: { invalidateAllNodes: vi.fn() },
     focusCanvas: vi.fn(),
   } as unknown as EditorController
   return { ed, ...calls }

@@ -16,7 +16,7 @@ export const isEditingContent = ({ engine }: Pick<EditorController, 'engine'>): 
 
 /**
  * Selects layers and switches to their page if it isn't the current one. Layers that no longer exist are ignored.
- * `zoom` also moves the view to them.
+ * `zoomToSelection` also moves the view to them.
  */
 export function selectOnTheirPage(
   ed: EditorController,

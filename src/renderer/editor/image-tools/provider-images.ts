@@ -93,7 +93,7 @@ const withSupportedRatios = (route: AiRoute) => ({
 const FREE_ERRORS: readonly string[] = ['cancelled', 'over-limit', 'disabled']
 
 /**
- * Requests an image from a provider, and has `readResult` read it. The cost is recorded exactly once, even if the image
+ * Requests an image from a provider, and has `readImage` read it. The cost is recorded exactly once, even if the image
  * turns out to be unreadable.
  */
 export async function requestProviderImage<Result>(

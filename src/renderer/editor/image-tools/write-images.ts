@@ -222,7 +222,7 @@ export function insertImageAtViewCenter(ed: EditorController, picture: ImportedI
   })
 }
 
-/** Adds an image directly in front of a layer. `rect` is its position and size, in this layer's units. */
+/** Adds an image directly in front of a layer. `rectInLayer` is its position and size, in this layer's units. */
 export function insertImageAbove(
   ed: EditorController,
   layerId: string,

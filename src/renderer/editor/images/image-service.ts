@@ -100,7 +100,7 @@ export class ImageService {
    * drawn, the thumbnail is incomplete.
    */
   storeReads = 0
-  /** Goes up when `urlOf` may return a new URL, so that components render again. */
+  /** Goes up when `getOrLoadUrl` may return a new URL, so that components render again. */
   version = 0
 
   readonly #states = new Map<string, ImageState>()
@@ -183,7 +183,7 @@ export class ImageService {
   }
 
   /**
-   * Returns an object URL of an image for panels, or null until the image has been read. `small` is the hash of its
+   * Returns an object URL of an image for panels, or null until the image has been read. `smallVersionHash` is the hash of its
    * small version, which is used if the store has it: a browser would decode a whole photo just to draw a few pixels.
    */
   getOrLoadUrl(hash: string, smallVersionHash?: string | null): string | null {

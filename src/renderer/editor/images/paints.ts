@@ -113,7 +113,7 @@ export function toPickerPaint(paint: Paint): PickerPaint {
 }
 
 /**
- * Converts the picker's paint to one for the document. `base` is the paint that it replaces, from which fields unknown
+ * Converts the picker's paint to one for the document. `original` is the paint that it replaces, from which fields unknown
  * to the picker are kept.
  */
 export function applyPickerPaint(original: Paint, next: PickerPaint): Paint {

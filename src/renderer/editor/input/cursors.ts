@@ -64,7 +64,7 @@ export function cssCursorFor(kind: string, angle: number): string {
 
 const cssByCursor = new Map<string, string>()
 
-/** Returns the CSS value for a cursor image that is rotated by `turn` degrees. */
+/** Returns the CSS value for a cursor image that is rotated by `rotationDegrees` degrees. */
 export function imageCursor(name: CursorImageName, fallback: string, rotationDegrees = 0): string {
   const key = `${name} ${rotationDegrees} ${fallback}`
   let value = cssByCursor.get(key)

@@ -1,5 +1,5 @@
 /**
- * Calls `move` for each movement of a pointer that is held down, until it is released. For drags that can be cancelled,
+ * Calls `onMove` for each movement of a pointer that is held down, until it is released. For drags that can be cancelled,
  * use `trackPointer` instead.
  */
 export function trackHeldPointer(onMove: (event: PointerEvent) => void): void {

@@ -75,7 +75,7 @@ class LibraryIndex {
   #running: Promise<void> | null = null
   #again = false
   readonly #previews = new Map<string, Promise<LibraryAssetNodes>>()
-  /** The results of `previewPayloads` that are already available. */
+  /** The results of `loadPreviewNodes` that are already available. */
   readonly previews = new Map<string, LibraryAssetNodes>()
 
   /** Goes up with each change to the document that may affect libraries. */

@@ -98,7 +98,7 @@ async function createIconLayers(
     : null
 }
 
-/** Adds a button without links to the page and selects it. `at` is the position of its corner. */
+/** Adds a button without links to the page and selects it. `position` is the position of its corner. */
 async function addButton(
   ed: EditorController,
   position: Point,

@@ -29,7 +29,7 @@ export function removeCheckMark({ checked: _, ...item }: MenuItem): MenuItem {
   return item
 }
 
-/** Creates the entries of a menu from their descriptions. `prefix` makes the ids of submenus unique. */
+/** Creates the entries of a menu from their descriptions. `submenuIdPrefix` makes the ids of submenus unique. */
 export function buildMenu(
   ed: EditorController,
   specs: readonly MenuSpec[],

@@ -9,11 +9,11 @@ import { idsKey } from '../controller/hooks.ts'
 /**
  * How the panel's fields change the selected layers. All sections use these functions:
  *
- * - `handlersForLayers(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several
+ * - `createNumberFieldHandlers(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several
  *   layers. A typed value is written to every layer. Arrow keys, calculations such as "*2" and scrubbing start from
  *   each layer's own value, so they also work in a field that shows "Mixed".
  *
- *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...handlersForLayers(…)} />
+ *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...createNumberFieldHandlers(…)} />
  *
  * - `editLayers(ed, label, info, refs, write)` writes one value of a gesture. `write(layer)` returns the fields that
  *   change.
@@ -41,7 +41,7 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
   ed.store.readNodes(refs).filter((node) => node !== null)
 
 /**
- * Calls `write` for each layer and writes the fields that it returns. Layers with the same values are written together.
+ * Calls `fieldsFor` for each layer and writes the fields that it returns. Layers with the same values are written together.
  */
 export function writeLayerFields(
   ed: EditorController,
@@ -156,7 +156,7 @@ export const exitToCanvas =
   }
 
 /**
- * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `write`
+ * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `fieldsFor`
  * applies `next` to each number, as it was when the gesture began.
  */
 export const createMultiNumberHandlers = (

@@ -32,7 +32,7 @@ export const childIds = (ed: EditorController, ref: string): string[] =>
 
 const MAX_GROUP_DEPTH = 64
 
-/** Replaces groups with the layers inside them. `opens` decides which layers are treated as groups. */
+/** Replaces groups with the layers inside them. `shouldReplace` decides which layers are treated as groups. */
 function replaceGroupsWithChildren(
   ed: EditorController,
   nodes: readonly NodeRecord[],

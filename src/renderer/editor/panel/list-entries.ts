@@ -56,7 +56,7 @@ interface Entry {
 }
 
 /**
- * Returns the current position of an entry that was at index `place` when `asked` was created. Null if the entry was
+ * Returns the current position of an entry that was at index `initialIndex` when `asked` was created. Null if the entry was
  * removed.
  */
 export function useTrackedEntry(

@@ -11,7 +11,7 @@ import type { ShownFields } from './shown-fields.ts'
  * that has nothing to show returns null.
  *
  * A section is a `PanelSection` that contains a `PropertyGrid labels={usePropertyLabels()}` with `PropertyRow`s. It
- * reads values with `mixed` (`mixed.ts`), writes them with `handlersForLayers` and `editLayers` (`handlers.ts`), and
+ * reads values with `mixed` (`mixed.ts`), writes them with `createNumberFieldHandlers` and `editLayers` (`handlers.ts`), and
  * puts a `VariableField` around each field that can be bound to a variable.
  *
  * A section renders after every change of its layers, unless it lists what it `shows` of them (`shown-fields.ts`).

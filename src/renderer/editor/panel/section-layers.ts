@@ -57,7 +57,7 @@ export class SectionLayers {
   }
 
   /**
-   * Returns the layers for a section. `shows` lists what it displays of them. Without this list, the section gets a new
+   * Returns the layers for a section. `shownFields` lists what it displays of them. Without this list, the section gets a new
    * array after every change.
    */
   layersFor(shownFields?: ShownFields): Layers {
@@ -125,7 +125,7 @@ export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers 
 
 /**
  * Returns in which of the frequently changing fields two lists of layers differ. Returns null if anything else has
- * changed or may have. `maybe` lists the only fields that can differ, if they are known, because comparing all fields
+ * changed or may have. `possiblyChangedFields` lists the only fields that can differ, if they are known, because comparing all fields
  * of thousands of layers takes long.
  */
 function changedFieldsIfAllFrequent(

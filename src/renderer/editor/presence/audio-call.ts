@@ -129,7 +129,7 @@ export class AudioCall {
   }
 
   /**
-   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSession` is the user's own
+   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSessionId` is the user's own
    * session number, 0 while offline; `participants` holds those of all participants.
    */
   sync(ownSessionId: number, participantIds: readonly number[]): void {

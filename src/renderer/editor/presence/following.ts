@@ -107,7 +107,7 @@ export const storePresentRequest = (state: FollowState, requesterKey: string, no
     ? { ...state, ask: { who: requesterKey, until: now + PRESENT_REQUEST_MS } }
     : state
 
-/** Returns when `endCountdowns` must be called next, or null if no countdown is running. */
+/** Returns when `applyExpiredCountdowns` must be called next, or null if no countdown is running. */
 export function nextDeadline({ offer, ask }: FollowState): number | null {
   const times = [offer?.at, ask?.until].filter((at) => at != null)
   return times.length > 0 ? Math.min(...times) : null

@@ -21,7 +21,7 @@ const listLine = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => (
   indentationLevel: level,
 })
 
-/** Returns a style id for each of `n` characters: the ids of the given ranges, and 0 for all other characters. */
+/** Returns a style id for each of `length` characters: the ids of the given ranges, and 0 for all other characters. */
 function characterStyleIds(
   length: number,
   spans: readonly (readonly [from: number, to: number, id: number])[],

@@ -52,7 +52,7 @@ export function nextTask(): Promise<void> {
 
 /**
  * Keeps the page responsive during long work. Returns a function that is to be awaited between the parts of the work:
- * whenever `ms` have passed, it lets other tasks run.
+ * whenever `intervalMs` have passed, it lets other tasks run.
  */
 export function createYielder(intervalMs = 8): () => Promise<void> | undefined {
   let start = performance.now()

@@ -69,7 +69,7 @@ class CleanupList {
 }
 
 /**
- * Opens a document in a new canvas, which is added to `places.area`. If `signal` is aborted, everything is removed
+ * Opens a document in a new canvas, which is added to `containers.area`. If `signal` is aborted, everything is removed
  * again and the result is null.
  */
 export async function openEditor(

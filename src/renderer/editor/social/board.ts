@@ -127,7 +127,7 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
   a.isStateGroup === b.isStateGroup
 
 /**
- * Reads the posts and campaigns of a page. `known` has the posts of the previous reading, of which unchanged ones stay
+ * Reads the posts and campaigns of a page. `cachedPosts` has the posts of the previous reading, of which unchanged ones stay
  * the same objects.
  */
 export function readBoard(

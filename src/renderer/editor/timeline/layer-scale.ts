@@ -44,7 +44,7 @@ export function scaleInProportion(from: Scale, axis: 'x' | 'y', newScale: number
   return { ...from, [axis]: newScale, [other]: rest }
 }
 
-/** Sets the scale of layers with keyframes at the playhead. `locked` keeps the proportions. */
+/** Sets the scale of layers with keyframes at the playhead. `keepsProportions` keeps the proportions. */
 export function setScaleKeyframes(
   ed: EditorController,
   nodeIds: readonly string[],

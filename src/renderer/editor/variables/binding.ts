@@ -16,7 +16,7 @@ const bindOrDetach = (
 
 const undoLabelFor = (variable: string | null) => (variable ? 'Apply variable' : 'Detach variable')
 
-/** Binds fields of layers to a variable, or detaches them if `variable` is null. This is one undo step. */
+/** Binds fields of layers to a variable, or detaches them if `variableId` is null. This is one undo step. */
 export function bindVariable(
   ed: EditorController,
   refs: readonly string[],
@@ -32,7 +32,7 @@ export function bindVariable(
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
 /**
- * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replace`, the layer keeps no
+ * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replacesAllPaints`, the layer keeps no
  * other paint. An index after the last paint adds one.
  */
 export function bindPaintColor(
@@ -54,7 +54,7 @@ export function bindPaintColor(
   })
 }
 
-/** Binds a property of an effect to a variable. `member` is "color" or "radius", for example. */
+/** Binds a property of an effect to a variable. `property` is "color" or "radius", for example. */
 export const bindEffectVariable = (
   ed: EditorController,
   refs: readonly string[],
@@ -64,7 +64,7 @@ export const bindEffectVariable = (
 ): boolean => bindOrDetach(ed, refs, `effects[${effectIndex}].${property}`, variableId)
 
 /**
- * Binds a component property of an instance to a variable. If `variable` is null, the property gets its own value
+ * Binds a component property of an instance to a variable. If `variableId` is null, the property gets its own value
  * again.
  */
 export const bindComponentProperty = (

@@ -58,7 +58,7 @@ export const setDefaultMode = (ed: EditorController, collection: string, mode: s
   tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index: 0 })
 
 /**
- * Moves a mode to the right by a number of positions, or to the left if `step` is negative. Returns false if there is
+ * Moves a mode to the right by a number of positions, or to the left if `offset` is negative. Returns false if there is
  * no such position.
  */
 export function moveMode(ed: EditorController, collection: string, mode: string, offset: number): boolean {

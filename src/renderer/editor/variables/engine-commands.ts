@@ -46,7 +46,7 @@ export function runCommandOrShowError(
 }
 
 /**
- * Shows an error message if a command was refused for one of the reasons in `messages`, which has the messages by
+ * Shows an error message if a command was refused for one of the reasons in `messagesByCode`, which has the messages by
  * error code. Other refusals aren't shown.
  */
 export function showErrorIfRefused(

@@ -9,7 +9,7 @@ const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
 
 /**
- * Creates a style with the appearance of the layer `from`, and applies it to the layers `applyTo`. Returns the style's
+ * Creates a style with the appearance of the layer `from`, and applies it to the layers `targetLayerIds`. Returns the style's
  * id.
  */
 export function createStyle(

@@ -128,7 +128,7 @@ function parseTokenFiles(files: readonly TokenText[]): { name: string; file: Par
 
 /**
  * Tells the user what was imported and what was left out: tokens whose value isn't understood, and tokens without a
- * variable. The latter are only reported if `taken` is set, which has the names of the imported variables.
+ * variable. The latter are only reported if `importedNames` is set, which has the names of the imported variables.
  */
 function showImportResult(
   message: string,

@@ -175,7 +175,7 @@ export const deleteVariables = (ed: EditorController, variables: readonly string
   variables.length > 0 && tryEngineCommand(ed, 'DELETE_VARIABLES', { variables })
 
 /**
- * Moves variables in front of another one (`before`), or to the end if that is null. If `group` is set, they also move
+ * Moves variables in front of another one (`beforeId`), or to the end if that is null. If `group` is set, they also move
  * to that group.
  */
 export function moveVariables(
@@ -211,7 +211,7 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
     : null
 }
 
-/** Renames a group, or moves it to another one. `from` and `to` are complete paths. */
+/** Renames a group, or moves it to another one. `oldPath` and `newPath` are complete paths. */
 export function renameGroup(
   ed: EditorController,
   collection: string,

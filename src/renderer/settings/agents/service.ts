@@ -58,7 +58,7 @@ export interface AgentSettingsService {
 }
 
 /**
- * Returns the model that a provider uses: `wanted` if it can run that one, otherwise the model last chosen for its
+ * Returns the model that a provider uses: `preferredModel` if it can run that one, otherwise the model last chosen for its
  * chats, otherwise its default.
  */
 export const modelToUse = (

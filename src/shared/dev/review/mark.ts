@@ -22,7 +22,7 @@ export interface MarkTarget {
 }
 /**
  * Whether a layer can have a status. It must be a frame or component directly on the page or in a section on the page.
- * `above` contains the types of the layer's ancestors, from its parent to the page.
+ * `ancestorTypes` contains the types of the layer's ancestors, from its parent to the page.
  */
 export const canHaveDevStatus = (layer: LayerKind, ancestorTypes: readonly (string | undefined)[]): boolean =>
   isDesign(layer) &&
@@ -62,7 +62,7 @@ export interface StatusFields {
 
 const LABELS = { BUILD: 'Mark as ready for dev', COMPLETED: 'Mark as completed' } as const
 
-/** Returns the fields to write for all designs, in a single undo step. `now` is the time in milliseconds. */
+/** Returns the fields to write for all designs, in a single undo step. `nowMs` is the time in milliseconds. */
 export function planStatusWrites(
   targets: readonly MarkTarget[],
   status: Marked | null,
@@ -122,7 +122,7 @@ export interface DevStatusReport {
 }
 
 /**
- * Returns the notifications for people who follow the file. `marked` contains the designs with their previous status,
+ * Returns the notifications for people who follow the file. `markedDesigns` contains the designs with their previous status,
  * without those that couldn't be changed.
  */
 export function createStatusReports(

@@ -22,7 +22,7 @@ const LINEAR_EASING = [0, 0, 1, 1] as const
 
 /**
  * Returns an animated value. `toLottieValue` converts each keyframe's numbers to the value that Lottie expects. With
- * `isOneEasing`, an easing applies to all numbers together, otherwise it is repeated for each.
+ * `hasSharedEasing`, an easing applies to all numbers together, otherwise it is repeated for each.
  */
 export function animatedValue(
   keyframes: readonly ValueKeyframe[],
@@ -79,7 +79,7 @@ function toOpenContour(contour: Contour): Contour {
   return { c: false, v: [...v, from, end], i: [still, ...i.slice(1), i[0]!, still], o: [...o, still, still] }
 }
 
-/** Converts SVG path data to contours. `shift` is added to all coordinates. */
+/** Converts SVG path data to contours. `offset` is added to all coordinates. */
 export function parseContours(pathData: string, offset = 0): Contour[] {
   const path = parseAbsoluteSvgPath(pathData)
   const all: Contour[] = []
@@ -192,7 +192,7 @@ const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
 const EFFECT_REACH = 150
 
 /**
- * Converts a shadow or a blur to a Lottie effect. `value` returns one property of the effect, with keyframes if it
+ * Converts a shadow or a blur to a Lottie effect. `toLottieProperty` returns one property of the effect, with keyframes if it
  * changes.
  */
 export function createLottieEffect(

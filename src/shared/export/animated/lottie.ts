@@ -72,7 +72,7 @@ class LottieWriter {
     this.#end = scene.plan.frames
   }
 
-  /** Returns a Lottie layer with default values, changed by `more`. */
+  /** Returns a Lottie layer with default values, changed by `overrides`. */
   entry(
     name: string,
     layerType: number,
@@ -365,7 +365,7 @@ function blurExtent({ shape, samples }: SceneLayer): number {
 }
 
 /**
- * Returns an invisible rectangle that extends a layer's box by `reach` on all sides. Players cut off effects outside
+ * Returns an invisible rectangle that extends a layer's box by `margin` on all sides. Players cut off effects outside
  * the box, and show nothing if the box has no height, as that of a horizontal line.
  */
 function createInvisibleBox({ width, height }: SceneLayer['shape'], margin: number): Json {

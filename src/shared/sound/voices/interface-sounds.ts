@@ -77,7 +77,7 @@ export function generatePop(context: VoiceContext): VoiceOutput {
 }
 
 /**
- * Generates a tick or the sound of one key. `vary` is a number from 0 to 1 that makes each one sound a little
+ * Generates a tick or the sound of one key. `variation` is a number from 0 to 1 that makes each one sound a little
  * different.
  */
 function generateKeyStroke(context: VoiceContext, variation: number, gain: number): ChannelSamples {

@@ -159,7 +159,7 @@ function addArpeggio(
   }
 }
 
-/** Fades the music in and out. After `seconds` it is silent, even if notes would still ring. */
+/** Fades the music in and out. After `durationSeconds` it is silent, even if notes would still ring. */
 function fadeMusic(pcm: Pcm, durationSeconds: number, fadeInSeconds: number, fadeOutSeconds: number): Pcm {
   const rise = sampleCount(Math.max(0.001, fadeInSeconds))
   const fall = sampleCount(Math.max(0.001, fadeOutSeconds))

@@ -82,7 +82,7 @@ export class DraftCache {
   }
 
   /**
-   * Removes documents from this device until the others fit into the limit. With `all`, removes as many as possible.
+   * Removes documents from this device until the others fit into the limit. With `evictAll`, removes as many as possible.
    * Returns how many were removed.
    */
   async evict(evictAll = false): Promise<number> {

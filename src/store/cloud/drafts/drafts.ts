@@ -50,7 +50,7 @@ const MAX_LIST_AGE = 5000
  * each time.
  */
 const FIRST_RECHECK_DELAY = 3000
-/** How long documents stay on this device after `keepDocuments` was called, whatever the disk limit is. In ms. */
+/** How long documents stay on this device after `pauseEviction` was called, whatever the disk limit is. In ms. */
 const KEEP_DOCUMENTS_MS = 15 * 60_000
 /** Maximum number of drafts for which requests are sent at the same time. The user may delete hundreds. */
 const MAX_PARALLEL_REQUESTS = 8
@@ -170,7 +170,7 @@ export class PersonalDrafts {
 
   /**
    * Synchronises drafts with the service. If a synchronisation is already running, another one follows. With
-   * `inPassing`, the disk limit isn't checked afterwards, because that measures all documents.
+   * `skipEviction`, the disk limit isn't checked afterwards, because that measures all documents.
    */
   sync(skipEviction = false): Promise<void> {
     if (this.#syncing) {
@@ -274,7 +274,7 @@ export class PersonalDrafts {
   /**
    * Finds out whether the account already has a draft of a file. This happens if the file's record comes from a backup
    * from before it was registered. Returns that draft's key at the service, or null. The file that this one was
-   * separated from (`localCopyOf`) doesn't count, although its key begins in the same way.
+   * separated from (`localFileKeyOf`) doesn't count, although its key begins in the same way.
    */
   async #findEarlierDraft({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
     const { links } = this.parts
@@ -293,7 +293,7 @@ export class PersonalDrafts {
     if (listed !== null) await host.deleteFile(listed)
   }
 
-  /** Registers a new file at the service. Its record was marked with `asDraft`. */
+  /** Registers a new file at the service. Its record was marked with `createDraftFields`. */
   async created(fileKey: string): Promise<void> {
     await this.#register(fileKey)
     this.#retryPending()
@@ -325,7 +325,7 @@ export class PersonalDrafts {
 
   /**
    * Returns the fields that mark a new file as an account's draft, or null if it belongs to no account. A copy belongs
-   * to the owner of its `source`, even while nobody is signed in.
+   * to the owner of its `sourceFileKey`, even while nobody is signed in.
    */
   createDraftFields(fileKey: string, sourceFileKey?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts

@@ -105,7 +105,7 @@ export class SimulatedRoom {
   }
 
   /**
-   * Exchanges changes until nobody has any left. Throws if the copies differ then. `atOnce` limits how many changes
+   * Exchanges changes until nobody has any left. Throws if the copies differ then. `maxChangesPerTurn` limits how many changes
    * each person sends per turn.
    */
   async end(maxChangesPerTurn?: number) {

@@ -91,7 +91,7 @@ function viewOfLayers({ x, y, width, height }: Box, { w, h }: { w: number; h: nu
   return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, fits)) }
 }
 
-/** Returns a view between `a` and `b`. The movement is slow at both ends; `p` goes from 0 to 1. */
+/** Returns a view between `startView` and `endView`. The movement is slow at both ends; `progress` goes from 0 to 1. */
 function easeBetweenViews(startView: View, endView: View, progress: number): View {
   const e = progress < 0.5 ? 4 * progress ** 3 : 1 - (2 - 2 * progress) ** 3 / 2
   const between = (from: number, to: number) => from + (to - from) * e
@@ -197,7 +197,7 @@ export class AgentPresence {
     own.redraw = this.clock.setTimeout(() => this.#requestFrame(), CURSOR_SHOWS_MS + 50)
   }
 
-  /** Removes an agent. With `delay` in ms, its last outline stays visible for a moment. */
+  /** Removes an agent. With `delayMs` in ms, its last outline stays visible for a moment. */
   leave(key: string, delayMs = 0): void {
     const own = this.#drawingStates.get(key)
     if (!own || !this.#find(key)) return
@@ -226,7 +226,7 @@ export class AgentPresence {
   }
 
   /**
-   * Called when a tool call has ended. `touched` contains the layers that it was about, and is empty if the call
+   * Called when a tool call has ended. `touchedLayerIds` contains the layers that it was about, and is empty if the call
    * failed.
    */
   activity(actor: AgentActor, touchedLayerIds: readonly string[]): void {
@@ -390,7 +390,7 @@ export class AgentPresence {
   }
 
   /**
-   * Moves the view. Meanwhile, `onViewChanged` and `onPageChanged` ignore events, because the user didn't cause them.
+   * Moves the view. Meanwhile, `stopFollowingIfViewMoved` and `stopFollowingIfPageChanged` ignore events, because the user didn't cause them.
    */
   #move(go: () => void) {
     this.#isMoving = true

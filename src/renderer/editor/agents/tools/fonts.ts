@@ -56,7 +56,7 @@ function matchFontStyle(styles: readonly string[], wanted: string): string | nul
 
 /**
  * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
- * aren't available. `fontOf` returns a layer's font if the agent's description of the layer names none.
+ * aren't available. `currentFontOf` returns a layer's font if the agent's description of the layer names none.
  */
 export async function loadFontsForSpecs(
   specs: unknown,

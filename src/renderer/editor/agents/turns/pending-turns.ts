@@ -8,7 +8,7 @@ export class PendingTurns {
   readonly #pendingStarts = new Set<Promise<void>>()
   readonly #earlyEvents = new Map<string, AgentEvent[]>()
 
-  /** Runs `start`, which requests an agent's response from the main process and stores the id of the response. */
+  /** Runs `requestTurn`, which requests an agent's response from the main process and stores the id of the response. */
   async run(requestTurn: () => Promise<void>): Promise<void> {
     let over = () => {}
     const starting = new Promise<void>((resolve) => {

@@ -15,7 +15,7 @@ export function useAiActions(ed: EditorController) {
     actions ? () => actions.get() : getNull,
   )
   useEffect(() => {
-    void actions?.refresh()
+    void actions?.refreshAvailability()
     return () => actions?.handlePanelClosed()
   }, [actions])
   return { actions, state }

@@ -14,7 +14,7 @@ interface Point {
 }
 
 /**
- * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `at` is missing. Shows a
+ * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `canvasPoint` is missing. Shows a
  * message if that isn't possible.
  */
 export async function insertAsset(

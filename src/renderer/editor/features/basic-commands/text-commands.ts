@@ -33,7 +33,7 @@ const selectedFormatting = (ed: EditorController, refs: string[]) => [
 ]
 
 /**
- * Changes the font style of the selected characters to the most similar one in their own font family. `next` returns
+ * Changes the font style of the selected characters to the most similar one in their own font family. `computeStyle` returns
  * the wanted weight and slant.
  */
 async function changeFontStyleOfSelection(

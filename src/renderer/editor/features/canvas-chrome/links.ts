@@ -24,7 +24,7 @@ interface LinkAtPoint {
   m: Matrix
 }
 
-/** Returns the text link at a point of the page, or null. `hits` are the layers at this point, topmost first. */
+/** Returns the text link at a point of the page, or null. `hitLayerIds` are the layers at this point, topmost first. */
 function findTextLinkAt(
   ed: EditorController,
   hitLayerIds: readonly string[],

@@ -36,7 +36,7 @@ export function formatColor(color: Rgb, format: string): string {
   return rgbToHex(color).toUpperCase()
 }
 
-/** Renders a square of the canvas, `size` device pixels wide, with the pixel at (x, y) in the middle. */
+/** Renders a square of the canvas, `pixelsAcross` device pixels wide, with the pixel at (x, y) in the middle. */
 export function renderPixelsAround(
   ed: EditorController,
   x: number,
@@ -83,7 +83,7 @@ const isOpaqueColor = (value: unknown): value is Rgb => {
 }
 
 /**
- * Whether a variable or a fill style has this colour on the layer `ref`. Variables can have another colour in another
+ * Whether a variable or a fill style has this colour on the layer `contextLayer`. Variables can have another colour in another
  * mode.
  */
 function resolvesToColor(
@@ -102,7 +102,7 @@ function resolvesToColor(
 }
 
 /**
- * Returns the variable or else the fill style that has exactly this colour, or null. `ref` is the layer whose variable
+ * Returns the variable or else the fill style that has exactly this colour, or null. `contextLayer` is the layer whose variable
  * modes apply.
  */
 export function findMatchingVariableOrStyle(

@@ -144,7 +144,7 @@ export function CommentField({
     // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
     if (!autoFocus || (!isEditing && initialContent && isTextField(document.activeElement))) return
     focusAtEnd(element)
-    // `written` is only the initial content, so the effect runs once.
+    // `initialContent` is only the initial content, so the effect runs once.
   }, [])
 
   const now = (attachments: readonly CommentAttachment[] = files): CommentContent => ({

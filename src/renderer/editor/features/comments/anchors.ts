@@ -37,7 +37,7 @@ export function createAnchorAt(
 }
 
 /**
- * Returns the layer to which a comment on the layer `from` is attached. A frame inside a section is preferred to the
+ * Returns the layer to which a comment on the layer `startLayerId` is attached. A frame inside a section is preferred to the
  * section.
  */
 function findAttachableLayer(

@@ -44,7 +44,7 @@ function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', fileNa
 }
 
 /**
- * Uploads files for a comment that may already have some (`attached`). Shows a message with the names of those that
+ * Uploads files for a comment that may already have some (`existingAttachments`). Shows a message with the names of those that
  * can't be added.
  */
 export async function uploadAttachments(

@@ -118,7 +118,7 @@ export function moveCaretFromMention(move: LineMove, isExtending: boolean): bool
 const TEXT_FORMATS = ['bold', 'italic', 'strikeThrough']
 
 /**
- * Changes the selection with `select`, and keeps the formatting that the user has chosen for the next characters. It
+ * Changes the selection with `action`, and keeps the formatting that the user has chosen for the next characters. It
  * would be reset otherwise.
  */
 export function preserveFormattingDuring(action: () => void): void {

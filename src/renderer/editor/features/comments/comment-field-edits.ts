@@ -259,7 +259,7 @@ function endUndoStep(): void {
   )
 }
 
-/** Replaces the last `typedLength` characters before the caret with a mention. */
+/** Replaces the last `queryLength` characters before the caret with a mention. */
 export function insertMention(field: Element, { id, name }: Mentionable, queryLength: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode

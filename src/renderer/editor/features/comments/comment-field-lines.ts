@@ -194,7 +194,7 @@ export const linesToSegments = (
 export const keepLastLineOpen = (text: InlineSegment[]): InlineSegment[] =>
   text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
 
-/** Turns the lines `from` to `to` into list items. If they already are, turns them into normal lines. */
+/** Turns the lines `firstLine` to `lastLine` into list items. If they already are, turns them into normal lines. */
 export function toggleListItems(
   lines: readonly Line[],
   firstLine: number,
@@ -243,7 +243,7 @@ export const contentBetween = (
     return at > 0 ? till : splitLineAt({ ...line, children: till }, from.letter)[1]
   })
 
-/** Returns the new position of `place` after the text between `from` and `to` was deleted. */
+/** Returns the new position of `position` after the text between `from` and `to` was deleted. */
 export function positionAfterRemoval(
   position: TextPosition,
   from: TextPosition,
@@ -259,7 +259,7 @@ export const isPositionBefore = (one: TextPosition, other: TextPosition): boolea
   (one.line - other.line || one.letter - other.letter) < 0
 
 /**
- * Replaces the content between two positions with the lines `texts`, and returns the position after them. In a list,
+ * Replaces the content between two positions with the lines `newLines`, and returns the position after them. In a list,
  * each new line becomes an item.
  */
 export function replaceRangeWithLines(

@@ -27,7 +27,7 @@ const MAX_SUGGESTIONS = 6
 
 /**
  * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
- * rarely mention themselves, so `me` comes last among equal matches.
+ * rarely mention themselves, so `currentUserId` comes last among equal matches.
  */
 export function suggestMentions(
   query: string,

@@ -354,7 +354,7 @@ export class CommentsController {
   }
 
   /**
-   * Restores unsent comments. If `quietly` is true, the view doesn't change, and drafts appear the next time the user
+   * Restores unsent comments. If `keepHidden` is true, the view doesn't change, and drafts appear the next time the user
    * comments.
    */
   takeBack({ drafts, answers, open }: UnsentComments, keepHidden = false): void {

@@ -136,7 +136,7 @@ export function sortPinsByProximity<T extends Point>(pins: readonly T[]): T[] {
 
 const MARGIN = 8
 
-/** Returns the position of a thread's card: as close as possible to `wanted`, but inside the window. */
+/** Returns the position of a thread's card: as close as possible to `desiredPosition`, but inside the window. */
 export function clampCardToWindow(
   desiredPosition: { left: number; top: number },
   cardSize: { width: number; height: number },

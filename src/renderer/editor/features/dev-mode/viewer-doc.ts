@@ -9,7 +9,7 @@ import { runCleanups } from '../../run-cleanups.ts'
 const UPDATE_DELAY_MS = 120
 
 /**
- * Provides the document to all panels of Dev Mode. They share one `ViewerDoc`, which caches what it has computed and is
+ * Provides the document to all panels of Dev Mode. They share one `InspectedDocument`, which caches what it has computed and is
  * replaced after the document has changed. Selecting, hovering and panning don't affect it.
  */
 export class DocumentReader {

@@ -24,7 +24,7 @@ const FILE_MENU: readonly MenuSpec[] = [
   'file.move',
 ]
 
-/** Renames the file. If that fails, restores the old name and shows the message `failed`. */
+/** Renames the file. If that fails, restores the old name and shows the message `failureMessage`. */
 async function renameFile(ed: EditorController, newName: string, failureMessage: string) {
   const name = newName.trim()
   const before = ed.ui.get().fileName

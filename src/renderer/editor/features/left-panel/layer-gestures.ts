@@ -26,7 +26,7 @@ export const openRow = (list: LayerList, id: string) => {
   if (!ui.get().expanded.has(id)) ui.set(({ expanded }) => ({ expanded: new Set([...expanded, id]) }))
 }
 
-/** Opens or closes a row. If `deep` is true, also all rows inside it. */
+/** Opens or closes a row. If `withDescendants` is true, also all rows inside it. */
 export function toggleLayerExpanded(list: LayerList, layerId: string, withDescendants: boolean): void {
   const expanded = new Set(list.ed.ui.get().expanded)
   const opens = !expanded.has(layerId)

@@ -29,7 +29,7 @@ export const NO_ORGANISATION_PLUGINS: OrganisationPlugins = {
   published: new Map(),
 }
 
-/** Reads the published plugins of the file's organisation, and adds their manifests to `manifests`. */
+/** Reads the published plugins of the file's organisation, and adds their manifests to `manifestCache`. */
 export async function loadOrganisationPlugins(
   source: Pick<Source, 'fileSpace' | 'plugins' | 'orgName'>,
   manifestCache: Map<string, PluginManifest>,

@@ -16,7 +16,7 @@ vi.mock('../../../../store/page/index.ts', () => ({
 }))
 vi.mock('../../presence/service.ts', () => ({
   presenceOf: () => ({ subscribe: () => () => {} }),
-  watchFile: (_: string, listener: typeof room.hear) => {
+  watchFileEvents: (_: string, listener: typeof room.hear) => {
     room.hear = listener
     return () => {}
   },

@@ -275,8 +275,8 @@ export const usageIdsOf = (row: ShortcutsRow): readonly string[] =>
 const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((row) => usageIdsOf(row))
 
 /**
- * Returns the tab that was completed by the latest shortcut, with that shortcut's position on the tab. `before` and
- * `after` are the ids of all shortcuts that the user has used.
+ * Returns the tab that was completed by the latest shortcut, with that shortcut's position on the tab. `usedBefore` and
+ * `usedNow` are the ids of all shortcuts that the user has used.
  */
 export function findNewlyCompletedTab(
   usedBefore: readonly string[],

@@ -35,7 +35,7 @@ import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from
 /** Entries of the context menus in the variables window. */
 
 /**
- * Returns the menu for one or more variables. `ids` are the variables that it applies to. `mode` is the column of the
+ * Returns the menu for one or more variables. `ids` are the variables that it applies to. `modeId` is the column of the
  * value that was clicked; null if the click was elsewhere or the value can't be changed.
  */
 export function variableMenu(

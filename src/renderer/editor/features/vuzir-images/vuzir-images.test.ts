@@ -54,7 +54,10 @@ function editor() {
   const ed = {
     engine,
     whenFree: async () => true,
-    images: { store: createMemoryImageStore(), arrived: (hashes: string[]) => void arrived.push(...hashes) },
+    images: {
+      store: createMemoryImageStore(),
+      handleArrivedImages: (hashes: string[]) => void arrived.push(...hashes),
+    },
     ui: { set: (patch: object) => Object.assign(state, patch) },
   } as unknown as EditorController
   return { ed, engine, state, arrived }

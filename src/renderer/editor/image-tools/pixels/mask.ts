@@ -34,7 +34,7 @@ export function rasterizePolygon(points: readonly Point[], width: number, height
 }
 
 /**
- * Calls `line` for each row of an image, then for each column. `at` is the index of the line's first pixel, and `step`
+ * Calls `visitLine` for each row of an image, then for each column. `at` is the index of the line's first pixel, and `step`
  * the distance to the next one.
  */
 function forEachRowAndColumn(
@@ -106,7 +106,7 @@ export function maskBounds(mask: Mask, width: number, height: number): Rect | nu
 }
 
 /**
- * Returns a copy of `base` with `over` blended in at (x, y). The mask has the size of `over` and says how opaque each
+ * Returns a copy of `base` with `overlay` blended in at (x, y). The mask has the size of `overlay` and says how opaque each
  * of its pixels is.
  */
 export function blendMasked(

@@ -64,7 +64,7 @@ export function drawOnProviderCanvas(
 }
 
 /**
- * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
+ * Cuts the original image's part out of a provider's result, and scales it to `targetSize`. If the result doesn't have the
  * requested aspect ratio, its edges are cropped.
  */
 export function cropProviderResult(

@@ -33,7 +33,7 @@ export const overlappingTilesOf = (
   )
 
 /**
- * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `cap`.
+ * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `maxOutputSide`.
  */
 export function boostInputSize(
   width: number,
@@ -87,7 +87,7 @@ async function upscaleTile(tile: PixelImage, model: string, runModel: RunModel):
 }
 
 /**
- * How many pixels `fillTransparentEdges` spreads colours outwards, one at a time. That is enough to keep other colours
+ * How many pixels `bleedEdgeColors` spreads colours outwards, one at a time. That is enough to keep other colours
  * out of the edge.
  */
 const EDGE_SPREAD = 4
@@ -201,7 +201,7 @@ export interface BoostOptions {
 }
 
 /**
- * Enlarges an image four times, or to `size` if that is smaller. This is done tile by tile. Each tile is reduced to the
+ * Enlarges an image four times, or to `maxSize` if that is smaller. This is done tile by tile. Each tile is reduced to the
  * final size at once, because a large photo would otherwise take gigabytes of memory.
  */
 export async function upscaleImage(
@@ -266,7 +266,7 @@ export async function upscaleImage(
 }
 
 /**
- * Prepares to reduce a row or column of `from` pixels to `to` pixels. For each original pixel, `at` is the new pixel
+ * Prepares to reduce a row or column of `sourceLength` pixels to `targetLength` pixels. For each original pixel, `at` is the new pixel
  * that it falls into. This one gets the share `first`, and the new pixel after it gets the share `next`.
  */
 function downsamplingWeights(sourceLength: number, targetLength: number) {

@@ -159,7 +159,7 @@ AppearanceSection.shows = {
 } satisfies ShownFields
 
 /**
- * Returns the handlers of a field for corner radii. `write` applies `next` to each radius that the field stands for, as
+ * Returns the handlers of a field for corner radii. `fieldsFor` applies `next` to each radius that the field stands for, as
  * it was when the gesture began.
  */
 function createRadiusHandlers(

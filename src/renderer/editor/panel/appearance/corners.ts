@@ -81,7 +81,7 @@ export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, '
 }
 
 /**
- * Applies `next` to the radius of each corner. With this, the field "Corner radius" changes corners with different
+ * Applies `changeRadius` to the radius of each corner. With this, the field "Corner radius" changes corners with different
  * radii.
  */
 export function fieldsWithChangedRadii(

@@ -96,7 +96,7 @@ export class ColorUseTracker {
 }
 
 /**
- * Applies `next` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
+ * Applies `changePaint` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
  * skipped.
  */
 export function fieldsWithChangedPaints(

@@ -71,7 +71,7 @@ const gradientKey = ({ type, stops }: Paint): string =>
 
 /**
  * Returns the visible layers inside each of the given layers, from back to front, and how many were read. Returns null
- * if there are more than `max`.
+ * if there are more than `maxNodes`.
  */
 function readVisibleDescendants(
   engine: Engine,

@@ -257,7 +257,7 @@ export function writeTrackSizing(
   )
 }
 
-/** Returns the fields that make a child span `value` columns or rows, or as many as its grid has. */
+/** Returns the fields that make a child span `span` columns or rows, or as many as its grid has. */
 export function fieldsForGridSpan(
   ed: EditorController,
   child: NodeRecord,

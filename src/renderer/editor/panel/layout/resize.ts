@@ -87,7 +87,7 @@ function sizeAfterResize(node: NodeRecord, axis: Axis, newLength: number, startN
 
 /**
  * Returns the fields to write when the user sets a width or height. A layer that hugged its contents or filled its
- * container gets a fixed size. `start` is the layer whose proportions are kept.
+ * container gets a fixed size. `startNode` is the layer whose proportions are kept.
  *
  * Groups are resized at once instead, so this must be called inside an edit. It then returns null.
  */

@@ -31,7 +31,7 @@ export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
   !!a && !!b && isSameEngineValue({ ...a, a: 1 }, { ...b, a: 1 })
 
 /**
- * Converts a paint from the colour picker to the document's format. `base` is the paint before the change. If the user
+ * Converts a paint from the colour picker to the document's format. `originalPaint` is the paint before the change. If the user
  * changed a value that came from a variable, the variable is detached.
  */
 export function paintFromPicker(originalPaint: Paint, pickerPaint: PickerPaint): Paint {

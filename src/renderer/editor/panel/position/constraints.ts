@@ -80,7 +80,7 @@ export interface Ancestor {
 }
 
 /**
- * Whether a layer has constraints. `chain` contains its ancestors, starting with its parent, and `absolute` says
+ * Whether a layer has constraints. `ancestors` contains its ancestors, starting with its parent, and `isAbsolute` says
  * whether the layer ignores auto layout.
  */
 function supportsConstraints(ancestors: readonly Ancestor[], isAbsolute: boolean): boolean {

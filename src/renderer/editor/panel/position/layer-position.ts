@@ -72,7 +72,7 @@ export const transformAfterMoveTo = (
   )
 
 /**
- * Returns a layer's transform after moving it along an axis. `space` is the transform from the layer's parent to the
+ * Returns a layer's transform after moving it along an axis. `parentTransform` is the transform from the layer's parent to the
  * coordinates that the axis belongs to.
  */
 export function transformAfterMoveBy(
@@ -88,7 +88,7 @@ export function transformAfterMoveBy(
   return { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } }
 }
 
-/** Returns the transform that rotates a layer to `degrees` around its centre. */
+/** Returns the transform that rotates a layer to `newDegrees` around its centre. */
 export function transformAfterRotation(
   ed: Reader,
   node: NodeRecord,

@@ -83,7 +83,7 @@ function strokeWeightOf(node: NodeRecord): number {
 }
 
 /**
- * Returns the fields that change the stroke weight of every side that has a stroke. `next` returns the new weight for a
+ * Returns the fields that change the stroke weight of every side that has a stroke. `changeWeight` returns the new weight for a
  * current one.
  */
 function strokeWeightFields(

@@ -6,7 +6,7 @@ import type { FontFamilyEntry } from './font-families.ts'
 const bridgeFonts = () => (window.quorix?.role === 'editor' ? window.quorix.fonts : null)
 
 /**
- * Returns the families in `list` that the user has uploaded to the application. They are only requested if `wanted` is
+ * Returns the families in `families` that the user has uploaded to the application. They are only requested if `isEnabled` is
  * true.
  */
 export function useUploadedFamilies(
@@ -14,7 +14,7 @@ export function useUploadedFamilies(
   isEnabled: boolean,
 ): FontFamilyEntry[] {
   const [names, setNames] = useState<ReadonlySet<string>>(new Set())
-  // request the uploaded fonts again when `list` changes, because an upload changes it
+  // request the uploaded fonts again when `families` changes, because an upload changes it
   useEffect(() => {
     if (!isEnabled) return
     let alive = true

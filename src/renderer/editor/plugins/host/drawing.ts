@@ -195,7 +195,7 @@ export function complexStrokeToApi(context: PluginContext, node: NodeRecord): un
 const STROKE = 'complexStrokeProperties'
 
 /**
- * Returns a number from a plugin's settings, or fails if it is outside the range. If `ours` is true, a value above the
+ * Returns a number from a plugin's settings, or fails if it is outside the range. If `clampTooHigh` is true, a value above the
  * range is lowered instead, because that limit isn't part of the plugin interface.
  */
 function requireNumberInRange(

@@ -90,7 +90,7 @@ export class PluginUiStore {
   }
 
   /**
-   * Shows or hides the toast for a running plugin. If the run has `ended`, a visible toast says so for a moment before
+   * Shows or hides the toast for a running plugin. If the run has `showsDone`, a visible toast says so for a moment before
    * it disappears.
    */
   setRunningToast(runId: string, name: string, isRunning: boolean, showsDone = false): void {

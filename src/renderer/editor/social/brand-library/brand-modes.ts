@@ -50,7 +50,7 @@ interface BrandModes {
 
 /**
  * Gives each brand its own mode in the variable collection. An existing mode is renamed instead of replaced, because
- * posts in all files refer to it. The modes in `gone` are deleted, all others stay.
+ * posts in all files refer to it. The modes in `removedNames` are deleted, all others stay.
  */
 export function syncBrandModes(
   ed: EditorController,

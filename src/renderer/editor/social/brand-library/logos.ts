@@ -96,7 +96,7 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
 
 /**
  * Creates or updates the logo component, which has one variant for each brand. Returns its id, or null if there are no
- * brands. Variants of renamed brands are found by the old names. Variants of the brands in `gone` are deleted, all
+ * brands. Variants of renamed brands are found by the old names. Variants of the brands in `removedNames` are deleted, all
  * others stay.
  */
 export function syncLogoSet(

@@ -26,7 +26,7 @@ export function readMarker(ed: HasEngine): BrandLibraryMarker | null {
   return { v: 1, generatedFrom, names }
 }
 
-/** Returns the marker without the brands whose variable modes are in `gone`. */
+/** Returns the marker without the brands whose variable modes are in `removedNames`. */
 export function withoutRemovedBrands(
   marker: BrandLibraryMarker | null,
   removedNames: ReadonlySet<string>,
@@ -42,7 +42,7 @@ export function withoutRemovedBrands(
 }
 
 /**
- * Stores which brands were written to the library. Entries of all other brands are kept. Brands for which `isWhole`
+ * Stores which brands were written to the library. Entries of all other brands are kept. Brands for which `isComplete`
  * returns false still count as changed.
  */
 export function updateMarker(

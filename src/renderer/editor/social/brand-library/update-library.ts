@@ -47,7 +47,7 @@ function ensureTextStyle(ed: EditorController, name: string): string {
 /**
  * Writes the colours, fonts, text styles and logos of the brands to the library. Call it in an open undo step. Existing
  * variables and styles are kept and get new values. Brands of other devices stay as they are, except those whose modes
- * are in `gone`.
+ * are in `removedNames`.
  */
 function writeBrandLibrary(
   ed: EditorController,
@@ -147,8 +147,8 @@ function textInFirstMode(ed: EditorController, variable: string): string {
 }
 
 /**
- * Updates the brand library in the open file. `gone` has the names of other devices' brands to remove, as
- * `brandsFromOtherDevices` returns them. Returns the names of the brands whose logo couldn't be read.
+ * Updates the brand library in the open file. `removedNames` has the names of other devices' brands to remove, as
+ * `brandNamesFromOtherDevices` returns them. Returns the names of the brands whose logo couldn't be read.
  */
 export async function updateBrandLibrary(
   ed: EditorController,

@@ -198,7 +198,7 @@ export function fillPostSlots(
 }
 
 /**
- * Finds the image in a post from a template that a new photo replaces. `layers` are those on which the user has put the
+ * Finds the image in a post from a template that a new photo replaces. `layerIds` are those on which the user has put the
  * photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of the
  * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
@@ -259,7 +259,7 @@ function replacePostImage(
 
 /**
  * Puts a photo into a post from a template. Such a post can't get new layers, so the photo replaces one of its images.
- * `layers` are those on which the user has put the photo, the foremost first. Returns false if no image can be
+ * `layerIds` are those on which the user has put the photo, the foremost first. Returns false if no image can be
  * replaced.
  */
 export const replaceImageInPost = (

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** Returns the current time in ms. It updates every second while `on` is true and the page is visible. */
+/** Returns the current time in ms. It updates every second while `enabled` is true and the page is visible. */
 export function useTimeEachSecond(enabled: boolean): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

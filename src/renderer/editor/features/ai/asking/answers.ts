@@ -32,7 +32,7 @@ export function parseLayerNames(json: unknown, requestedIds: readonly string[]):
 
 /**
  * Reads the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if texts
- * in one of the `groups` are equal. `usedTexts` returns the texts that other layers of a group already have.
+ * in one of the `distinctGroups` are equal. `usedTexts` returns the texts that other layers of a group already have.
  */
 export function parseLayerTexts(
   json: unknown,

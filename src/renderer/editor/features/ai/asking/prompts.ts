@@ -58,7 +58,7 @@ export const editTextsPrompt = (
 })
 
 /**
- * Returns the instructions for replacing placeholder texts. Texts in one of the `groups` have to differ. `usedTexts`
+ * Returns the instructions for replacing placeholder texts. Texts in one of the `distinctGroups` have to differ. `usedTexts`
  * contains texts that earlier requests have already used for such a group.
  */
 export function replaceContentPrompt(

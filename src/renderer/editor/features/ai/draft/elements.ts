@@ -141,7 +141,7 @@ export const createRectangle = (
   ...(radius !== undefined && { cornerRadius: radius }),
 })
 
-/** Mixes two hexadecimal colours. `share` is the part of the second colour, from 0 to 1. */
+/** Mixes two hexadecimal colours. `ratio` is the part of the second colour, from 0 to 1. */
 function mixHexColors(from: string, to: string, ratio: number): string {
   const channels = [1, 3, 5].map((at) => {
     const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
@@ -152,7 +152,7 @@ function mixHexColors(from: string, to: string, ratio: number): string {
   return `#${channels.join('')}`
 }
 
-/** Returns a placeholder for an image that shows `about`. In wireframes it is a crossed box. */
+/** Returns a placeholder for an image that shows `description`. In wireframes it is a crossed box. */
 export function createImagePlaceholder(
   theme: DraftTheme,
   description: string,

@@ -42,7 +42,7 @@ export class NameStream {
     try {
       this.#flush()
     } catch {
-      // the names are tried again with the next ones; `finish` reports an error that persists
+      // the names are tried again with the next ones; `finishAndCountChanges` reports an error that persists
     }
   }
 

@@ -77,7 +77,7 @@ export class TextStream {
       try {
         this.#flush()
       } catch (error) {
-        // the engine is busy, so try again later; `finish` reports all other errors
+        // the engine is busy, so try again later; `finishAndCountChanges` reports all other errors
         if (error instanceof EngineBusy) this.#schedule()
       }
     }, WRITE_INTERVAL_MS)

@@ -24,7 +24,7 @@ export interface BoardContainer {
 
 const TOLERANCE = 0.5
 
-/** Returns the containers of a board. `posts` contains the size of each post, by its id. */
+/** Returns the containers of a board. `postSizes` contains the size of each post, by its id. */
 export function createContainers(
   { sections, places }: BoardLayout,
   postSizes: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,

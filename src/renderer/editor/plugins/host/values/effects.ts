@@ -294,7 +294,7 @@ function layoutGridFromApi(value: unknown, path: string): Grid {
 }
 
 /**
- * Converts layout guides from the plugin interface to the document's format. Guides that were already in `old` keep
+ * Converts layout guides from the plugin interface to the document's format. Guides that were already in `currentGrids` keep
  * their variables.
  */
 export function layoutGridsFromApi(value: unknown, currentGrids: readonly Grid[] = []): Grid[] {

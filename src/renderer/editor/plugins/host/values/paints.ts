@@ -41,7 +41,7 @@ export function matrixFromApi(value: unknown, path: string): Matrix {
 
 /**
  * Returns `value` if it is one of the allowed names, and fails with an error for the plugin if it isn't. Without a
- * value, returns `otherwise`.
+ * value, returns `fallback`.
  */
 export function requireOneOf<Name extends string>(
   value: unknown,
@@ -83,7 +83,7 @@ export function boundVariablesToApi(
 }
 
 /**
- * Converts the result of `bindingsOf` back to fields. A plugin that reads a list, changes one value and writes the list
+ * Converts the result of `boundVariablesToApi` back to fields. A plugin that reads a list, changes one value and writes the list
  * back thus keeps the variables of all other values.
  */
 export function boundVariablesFromApi(
@@ -297,7 +297,7 @@ export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? 
 const convertThereAndBack = (paint: Paint) => undefinedIfRefused(() => paintFromApi(paintToApi(paint), ''))
 
 /**
- * Converts paints from the plugin interface to the document's format. Details of the `old` paints that plugins can't
+ * Converts paints from the plugin interface to the document's format. Details of the `currentPaints` paints that plugins can't
  * see are kept, for example shaders, the volume of videos and variables.
  */
 export function paintsFromApi(
