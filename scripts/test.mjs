@@ -28,6 +28,8 @@ if (browser) process.env.MIRELO_BROWSER = browser
 const only = process.argv.slice(2)
 const isAll = only.length === 0
 const failed = []
+/** The names of the failed tests. They are printed at the end, where a long output is read first. */
+const failedTests = new Set()
 /** The skipped tests, with the tools that each of them lacks. */
 const leftOut = new Map()
 
@@ -90,24 +92,27 @@ async function vitest(project, words = only, more = [], name = `${project} tests
   const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
   rmSync(report)
   for (const { name, assertionResults } of testResults)
-    for (const { status, fullName, meta } of assertionResults)
-      if (status === 'skipped' && meta.missing?.length > 0)
-        leftOut.set(`${relative(root, name)}: ${fullName.trim()}`, meta.missing)
+    for (const { status, fullName, meta } of assertionResults) {
+      const test = `${relative(root, name)}: ${fullName.trim()}`
+      if (status === 'skipped' && meta.missing?.length > 0) leftOut.set(test, meta.missing)
+      if (status === 'failed') failedTests.add(`${project}: ${test}`)
+      else failedTests.delete(`${project}: ${test}`)
+    }
   return { isFine, red: testResults.filter(({ status }) => status === 'failed').map(({ name }) => name) }
 }
 
 /**
- * Runs the tests in a real browser. A failed test is repeated immediately, but that can't help if it needs the state
- * that earlier tests in its file have left, or if the application didn't start. Up to three failed files are therefore
- * repeated from the beginning, one after another.
+ * Runs the tests of a project. A failed test is repeated immediately, but that can't help if it needs the state that
+ * earlier tests in its file have left, if the application didn't start, or if the machine lacks memory for a moment. Up
+ * to three failed files are therefore repeated from the beginning, one after another.
  */
-async function realRuns() {
-  const { isFine, red } = await vitest('e2e')
+async function runTests(project) {
+  const { isFine, red } = await vitest(project)
   // if no file has failed, the problem is another one, and an empty list of files would run all tests
   if (!isAll || isFine || red.length === 0 || red.length > 3) return
   const title = `${red.map((name) => basename(name)).join(', ')} once more`
-  const again = await vitest('e2e', red, ['--no-file-parallelism'], title)
-  if (again.isFine) failed.splice(failed.indexOf('e2e tests'), 1)
+  const again = await vitest(project, red, ['--no-file-parallelism'], title)
+  if (again.isFine) failed.splice(failed.indexOf(`${project} tests`), 1)
 }
 
 /** Returns the projects that have tests whose path contains one of the words. */
@@ -149,12 +154,12 @@ function canRun(project, ...tools) {
   return lacking.length === 0
 }
 
-if (projects.has('unit')) await vitest('unit')
-if (projects.has('cloud')) await vitest('cloud')
+if (projects.has('unit')) await runTests('unit')
+if (projects.has('cloud')) await runTests('cloud')
 // the tests of the cloud service again, this time with a database server and an object store
-if (canRun('cloud-servers', 'PostgreSQL', 'Swift', 'memcached')) await vitest('cloud-servers')
+if (canRun('cloud-servers', 'PostgreSQL', 'Swift', 'memcached')) await runTests('cloud-servers')
 if (projects.has('e2e')) await step('build', join(root, 'scripts/build.mjs'), [])
-if (canRun('e2e', 'Chromium')) await realRuns()
+if (canRun('e2e', 'Chromium')) await runTests('e2e')
 await endChecks()
 
 if (leftOut.size > 0) {
@@ -166,6 +171,7 @@ if (leftOut.size > 0) {
   if (isCI) failed.push('tests were left out')
 }
 if (failed.length > 0) {
+  for (const test of failedTests) console.log(`Failed test of ${test}`)
   console.log(`\nFailed: ${failed.join(', ')}`)
   process.exit(1)
 }
