@@ -159,6 +159,34 @@ it('doesn’t let other webhooks wait for one that doesn’t respond', async () 
   expect(waiting).toEqual([{ tries: 1 }])
 })
 
+it('reports all events of a time at which more than a run’s limit have happened', async () => {
+  const { service } = cloud
+  const { params, make } = await organisation()
+  const { headers } = await make('org:webhooks_write')
+  const body = { event: 'version' as const, url: 'http://127.0.0.1:1/hook' }
+  const { webhook } = (await cloud.call(null, 'POST /v1/webhooks', { headers, body })).json
+  const key = await cloud.addFile({ org_id: params.org, folder_id: 'spring' })
+  const at = service.now() + 1000
+  await service.db.tx(async (t) => {
+    for (let i = 0; i <= 600; i++)
+      await t.all(
+        `INSERT INTO versions (id, room, seq, kind, by_user, at) VALUES ($1, $2, 1, 'named', 'someone', $3)`,
+        [`${key} ${i}`, key, i < 600 ? at : at + 1],
+      )
+  })
+  service.faults.ahead += MINUTE
+  const reported = async () => {
+    await runWebhooks(service)
+    const rows = await service.db.all<{ body: string }>('SELECT body FROM deliveries WHERE webhook_id = $1', [
+      webhook.id,
+    ])
+    return [rows.length, new Set(rows.map((row) => JSON.parse(row.body).version_id)).size]
+  }
+  expect(await reported()).toEqual([600, 600])
+  service.faults.ahead += 5000
+  expect(await reported()).toEqual([601, 601])
+})
+
 it('sends no requests to addresses in its own network', async () => {
   const outside = createOutgoingHttpClient({ local: false, dns: [] })
   const inward = [

@@ -13,7 +13,10 @@ const MIN_EVENT_AGE_MS = 2000
 const FILE_CHANGE_INTERVAL_MS = 60_000
 /** Delays after which a failed call is repeated, in ms. After the last one, the event is discarded. */
 const RETRY_DELAYS_MS = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
-/** Maximum number of events to collect, or calls to send, in one run */
+/**
+ * Maximum number of events to collect, or calls to send, in one run. Events of the same time are collected together,
+ * even if there are more.
+ */
 const MAX_ROWS = 500
 /** Maximum number of calls at the same time */
 const MAX_CONCURRENT_CALLS = 20
@@ -93,21 +96,28 @@ async function queueWebhookCalls(
   until: number,
   now: number,
 ) {
-  const rows = await t.all<Record<string, Value> & { at: number }>(
-    `${EVENT_QUERIES[event]} ORDER BY at LIMIT ${MAX_ROWS}`,
-    [org_id, seen_at, until],
-  )
-  // If there are more events than the limit, leave those with the latest time for the next run. Some events with the
-  // same time may be missing here.
-  const last = rows.length < MAX_ROWS ? until + 1 : rows.at(-1)!.at
-  for (const row of rows.filter(({ at }) => at < last))
+  const findEvents = (end: number, limit = '') =>
+    t.all<Record<string, Value> & { at: number }>(`${EVENT_QUERIES[event]} ORDER BY at ${limit}`, [
+      org_id,
+      seen_at,
+      end,
+    ])
+  let end = until
+  let rows = await findEvents(end, `LIMIT ${MAX_ROWS}`)
+  if (rows.length === MAX_ROWS) {
+    // There may be more events than the limit. The next run continues after the latest time found here, so all events
+    // of that time have to be reported now, however many there are.
+    end = rows.at(-1)!.at
+    rows = await findEvents(end)
+  }
+  for (const row of rows)
     await t.all('INSERT INTO deliveries (id, webhook_id, body, due_at) VALUES ($1, $2, $3, $4)', [
       randomCharacters(20),
       id,
       JSON.stringify({ event, webhook_id: id, ...row }),
       now,
     ])
-  await t.all('UPDATE webhooks SET seen_at = $2 WHERE id = $1', [id, last - 1])
+  await t.all('UPDATE webhooks SET seen_at = $2 WHERE id = $1', [id, end])
 }
 
 type WebhookCall = Pick<WebhookRow, 'url' | 'secret'> & {
