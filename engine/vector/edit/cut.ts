@@ -201,18 +201,6 @@ function eraseDisc(source: VectorNetwork, center: Vector, radius: number): Vecto
       Math.min(...values) > at + radius || Math.max(...values) < at - radius
     if (beside(xs, center.x) || beside(ys, center.y)) continue
     const steps = Math.max(64, Math.min(20_000, Math.ceil((2 * curveLength(curve)) / radius)))
-    let [from, to] = [-1, -1]
-    for (let k = 0; k <= steps; k++) {
-      if (!covers(k / steps)) {
-        // Only the first covered part of a segment is removed at once. If the curve enters the disc again, the next
-        // pointer position removes that part.
-        if (from >= 0) break
-        continue
-      }
-      if (from < 0) from = k / steps
-      to = k / steps
-    }
-    if (from < 0) continue
     const edge = (outside: number, inside: number) => {
       let [a, b] = [outside, inside]
       for (let k = 0; k < 16; k++) {
@@ -222,15 +210,26 @@ function eraseDisc(source: VectorNetwork, center: Vector, radius: number): Vecto
       }
       return a
     }
-    const start = from === 0 ? 0 : edge(from - 1 / steps, from)
-    const end = to === 1 ? 1 : edge(to + 1 / steps, to)
-    let middle = i
-    if (end < 1) splitSegment(net, i, end)
-    if (start > 0) {
-      splitSegment(net, i, start / end)
-      middle = net.segments.length - 1
+    // A curve can enter the disc several times.
+    const covered: { start: number; end: number }[] = []
+    let wasCovered = false
+    for (let k = 0; k <= steps; k++) {
+      const t = k / steps
+      const isCovered = covers(t)
+      if (isCovered && !wasCovered) covered.push({ start: k === 0 ? 0 : edge((k - 1) / steps, t), end: 1 })
+      if (!isCovered && wasCovered) covered[covered.length - 1].end = edge(t, (k - 1) / steps)
+      wasCovered = isCovered
     }
-    gone.add(middle)
+    // Start with the last covered part, so that segment `i` remains the beginning of the curve, up to `segmentEnd`.
+    let segmentEnd = 1
+    for (const { start, end } of covered.reverse()) {
+      if (end < segmentEnd) splitSegment(net, i, end / segmentEnd)
+      if (start > 0) {
+        splitSegment(net, i, start / end)
+        gone.add(net.segments.length - 1)
+      } else gone.add(i)
+      segmentEnd = start
+    }
   }
   return gone.size ? removeSegments(net, gone) : source
 }

@@ -545,6 +545,16 @@ describe('other tools', () => {
     expect(net.vertices.some((v) => Math.abs(v.x - 40) < 1 && v.y === 0)).toBe(true)
   })
 
+  it('erases every part of a curve under the eraser with one click', () => {
+    const bend = networkFromPath(parseAbsoluteSvgPath('M0 0C10 120 10 120 12 0')!)
+    const { edit, hand } = edited([box], 'ERASE')
+    edit.changePaths('Draw', () => bend)
+    hand.click(106, 140)
+    const { vertices, segments } = edit.paths[0].net
+    expect(segments).toHaveLength(3)
+    for (const { x, y } of vertices) expect(Math.hypot(x - 6, y - 40)).toBeGreaterThan(9.99)
+  })
+
   it('joins the areas of two layers into one shape', () => {
     const two = [box, { ...box, x: 150, y: 150 }]
     const { engine, edit, hand } = edited(two, 'SHAPE_BUILDER')
