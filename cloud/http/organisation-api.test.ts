@@ -176,7 +176,7 @@ it('reports all events of a time at which more than a run’s limit have happene
   })
   service.faults.ahead += MINUTE
   const reported = async () => {
-    await runWebhooks(service)
+    await deliverWebhooks(service)
     const rows = await service.db.all<{ body: string }>('SELECT body FROM deliveries WHERE webhook_id = $1', [
       webhook.id,
     ])

@@ -3,7 +3,7 @@ import type { Color, EngineNodeChange } from '../schema/index.ts'
 import { type CodeSection, type InspectInput, layerSize, VISIBLE_SECTION_LINES } from './inspection.ts'
 import { codeLine, counterClockwiseRotation, toAndroidResourceName } from './native.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
-import { colorToHexCode, firstSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
+import { colorToHexCode, coveringPaint, isSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
 import { fontSettingsOf } from './type-info.ts'
 
 const NOT_SUPPORTED = 'A starting point: drawables, fonts and texts are resources of your project'
@@ -75,7 +75,7 @@ export function generateAndroidXml({ node }: Pick<InspectInput, 'node'>): CodeSe
   }
   if (!text) return [view]
 
-  const fill = firstSolidPaint(node.fillPaints)
+  const fill = coveringPaint(node.fillPaints?.filter(isSolidPaint))
   const style = [type.weight >= 600 && 'bold', type.italic && 'italic'].filter(Boolean).join('|')
   const items: typeof attributes = [
     ['textSize', `${formatShortNumber(type.size)}sp`],

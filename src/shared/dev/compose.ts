@@ -22,7 +22,7 @@ import {
 } from './native.ts'
 import { layerPaddingOf } from './notes.ts'
 import { formatShortNumber } from './numbers.ts'
-import { colorToHexCode, visibleEffects, visiblePaints } from './paints.ts'
+import { colorToHexCode, coveringPaint, visibleEffects } from './paints.ts'
 import { fontSettingsOf } from './type-info.ts'
 
 const composeColor = (color: Color, opacity = 1): string => {
@@ -66,9 +66,8 @@ const DECORATIONS: Partial<Record<string, string>> = { UNDERLINE: 'Underline', S
 function generateTextCode(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const type = fontSettingsOf(node)
-  const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
-  const fill = node.fillPaints?.[index]
-  const color = fill && paintCode(fill, `fillPaints[${index}].color`, node, bindings)
+  const fill = coveringPaint(node.fillPaints)
+  const color = fill && paintCode(fill, `fillPaints[${node.fillPaints!.indexOf(fill)}].color`, node, bindings)
   const upright = UPRIGHT[node.textAlignVertical ?? '']
   const place = upright &&
     (node.textAutoResize ?? 'NONE') === 'NONE' && [`.wrapContentHeight(Alignment.${upright})`]
@@ -250,7 +249,7 @@ function shadowFillStrokeModifiers(node: EngineNodeChange, bindings: VariableBin
     }
   }
   const strokeWeight = valueOrDefault(node, 'strokeWeight')
-  const stroke = visiblePaints(node.strokePaints)[0]
+  const stroke = coveringPaint(node.strokePaints)
   const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
   const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)
   if (code) {

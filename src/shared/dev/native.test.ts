@@ -192,6 +192,30 @@ test.each<[CodeLanguage, EngineNodeChange, string[]]>([
   for (const part of expected) expect(code).toContain(part)
 })
 
+const red = { r: 1, g: 0, b: 0, a: 1 }
+test.each<[string, EngineNodeChange['fillPaints']]>([
+  ['the topmost', [{ color: red }, { color: blue }]],
+  ['the one below a hidden one', [{ color: blue }, { color: red, visible: false }]],
+  ['the one below a faint tint', [{ color: blue }, { color: red, opacity: 0.1 }]],
+  ['the one below a multiplied one', [{ color: blue }, { color: red, blendMode: 'MULTIPLY' }]],
+])('writes one of several colours of a text or stroke: %s', (_, colors) => {
+  const paints = colors!.map((paint) => ({ type: 'SOLID' as const, ...paint }))
+  const text = { ...label, fillPaints: paints }
+  const frame = { ...rimmed, fillPaints: [], strokePaints: paints }
+  const input = { parentStackMode: null, parent: null, childrenFill: false, variables: {}, styles: {} }
+  const cases: [CodeLanguage, EngineNodeChange, string][] = [
+    ['uikit', text, 'view.textColor = UIColor(red: 0.2, green: 0.4, blue: 0.6, alpha: 1)'],
+    ['uikit', frame, 'borderColor = UIColor(red: 0.2, green: 0.4, blue: 0.6, alpha: 1)'],
+    ['swiftui', text, 'Color(red: 0.2, green: 0.4, blue: 0.6)'],
+    ['swiftui', frame, '.strokeBorder(Color(red: 0.2, green: 0.4, blue: 0.6), lineWidth: 1)'],
+    ['compose', text, ' color = Color(0xFF336699),'],
+    ['compose', frame, '.border(width = 1.dp, color = Color(0xFF336699)'],
+    ['xml', text, '<item name="android:textColor">#FF336699</item>'],
+  ]
+  for (const [language, node, code] of cases)
+    expect(sectionsText(generateCode({ ...input, node }, language))).toContain(code)
+})
+
 test('lists each constant once, and uses CSS for an unknown language', () => {
   expect(written(button, 'swiftui').match(/static let/g)).toHaveLength(1)
   expect(written(button, 'other' as CodeLanguage)).toBe(written(button, 'css'))

@@ -1,13 +1,31 @@
 import type { WideColor } from '../design/wide-colors.ts'
+import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import { roundToDigits } from './numbers.ts'
 
 export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)
 
+export const isSolidPaint = ({ type }: EnginePaint): boolean => type === 'SOLID'
+
 /** Returns the first visible paint that is a solid colour. */
 export const firstSolidPaint = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
-  visiblePaints(paints).find((paint) => paint.type === 'SOLID')
+  visiblePaints(paints).find(isSolidPaint)
+
+/** Whether a solid colour or gradient hides at least half of what is below it. */
+const coversPaintsBelow = ({ type, stops = [], opacity = 1, blendMode = 'NORMAL' }: EnginePaint): boolean =>
+  (type === 'SOLID' || isGradient({ type })) &&
+  blendMode === 'NORMAL' &&
+  opacity * Math.min(1, ...stops.map(({ color }) => color.a ?? 1)) >= 0.5
+
+/**
+ * Returns the visible paint to write where code can only have one: the topmost that covers those below it. If there is
+ * none, returns the lowest.
+ */
+export function coveringPaint(paints: readonly EnginePaint[] | undefined): EnginePaint | undefined {
+  const visible = visiblePaints(paints)
+  return visible.findLast(coversPaintsBelow) ?? visible[0]
+}
 
 export const visibleEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
   (node.effects ?? []).filter((effect) => effect.visible !== false)

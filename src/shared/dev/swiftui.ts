@@ -22,7 +22,7 @@ import {
 } from './native.ts'
 import { layerPaddingOf } from './notes.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
-import { visibleEffects } from './paints.ts'
+import { coveringPaint, visibleEffects } from './paints.ts'
 import { fontSettingsOf } from './type-info.ts'
 
 const PATH_TO_IMAGE = 'PATH_TO_IMAGE'
@@ -188,9 +188,8 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
 
 function generateTextCode({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const type = fontSettingsOf(node)
-  const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
-  const fill = node.fillPaints?.[index]
-  const paint = fill && swiftPaintView(fill, index, layerSize(node), bindings, 1)
+  const fill = coveringPaint(node.fillPaints)
+  const paint = fill && swiftPaintView(fill, node.fillPaints!.indexOf(fill), layerSize(node), bindings, 1)
   const size = bindings.variableOrLiteral('FONT_SIZE', 'CGFloat', formatShortNumber(type.size))
   const weight = WEIGHTS[type.weight]
   // By default, the system's line height is about 1.2 times the font size.
@@ -359,15 +358,15 @@ function strokeOverlayModifier(
   bindings: VariableBindings,
 ): CodeLine[] {
   const paints = node.strokePaints ?? []
-  const index = paints.findIndex(
-    (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
+  const paint = coveringPaint(
+    paints.filter((each) => isGradient(each) || (each.type === 'SOLID' && each.color)),
   )
   const weight = valueOrDefault(node, 'strokeWeight')
-  if (index < 0 || !(weight > 0)) return []
-  const { color, opacity } = paints[index]
+  if (!paint || !(weight > 0)) return []
+  const { color, opacity } = paint
   const width = `lineWidth: ${bindings.variableOrLiteral('STROKE_WEIGHT', 'CGFloat', formatShortNumber(weight))}`
   const name = node.strokeAlign === 'CENTER' ? '.stroke(' : '.strokeBorder('
-  const gradient = isGradient(paints[index]) && gradientCodeLines(paints[index], layerSize(node), 3)
+  const gradient = isGradient(paint) && gradientCodeLines(paint, layerSize(node), 3)
   const stroke = gradient
     ? [
         codeLine(name, 2),
@@ -377,7 +376,7 @@ function strokeOverlayModifier(
       ]
     : [
         codeLine(
-          `${name}${bindings.variableOrLiteral(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
+          `${name}${bindings.variableOrLiteral(`strokePaints[${paints.indexOf(paint)}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
           2,
         ),
       ]

@@ -20,7 +20,7 @@ import {
   toSwiftString,
 } from './native.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
-import { firstSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
+import { coveringPaint, isSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
 import { DEFAULT_LINE_HEIGHT_RATIO, type FontSettings, fontSettingsOf, lineHeightOf } from './type-info.ts'
 
 const NOTICE = 'A starting point: check fonts, images and constraints in your project'
@@ -82,7 +82,7 @@ const ALIGNMENT: Partial<Record<string, string>> = {
 
 function labelSetupLines({ node }: Pick<InspectInput, 'node'>): string[] {
   const type = fontSettingsOf(node)
-  const fill = firstSolidPaint(node.fillPaints)
+  const fill = coveringPaint(node.fillPaints?.filter(isSolidPaint))
   const plain = (name: string) => name.replace(/\s+/g, '')
   const font = toSwiftString(`${plain(type.family)}-${plain(type.style)}`)
   const spaced = type.lineHeightPx !== null
@@ -232,7 +232,8 @@ function strokeLines(
 ): CodeLine[] {
   const { strokePaints } = node
   const strokeWeight = valueOrDefault(node, 'strokeWeight')
-  const stroke = firstSolidPaint(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
+  const stroke =
+    coveringPaint(strokePaints?.filter(isSolidPaint)) ?? coveringPaint(strokePaints?.filter(isGradient))
   const shade = stroke?.color ?? stroke?.stops?.[0]?.color
   if (!stroke || !shade) return []
   const color = `${uiColor(shade, stroke.opacity)}.cgColor`
