@@ -99,5 +99,3 @@ export function sortAfterHeaderClick(view: BrowseView, sort: BrowseSort, column:
 /** Returns the id of the folder in which new files are created, or null for Drafts. */
 export const folderForNewFiles = (location: HomeLocation): string | null =>
   location.kind === 'folder' ? location.folderId : null
-/** Returns the id of the folder in which new folders are created, or null for the top level. */
-export const newFolderParent = folderForNewFiles

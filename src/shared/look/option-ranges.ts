@@ -95,11 +95,6 @@ export const HANDLE_MIRRORING_MODES = ['NONE', 'ANGLE', 'SYMMETRIC'] as const
 /** Name of the engine command that aligns the selected points of a path. */
 export const ALIGN_POINTS_COMMAND = 'VECTOR_ALIGN_POINTS'
 
-/** Converts the stored gap of a repeat to the one that the panel shows. Both are the same number, in px or percent. */
-export const toDisplayedGap = (stored: number): number => stored
-/** Converts the gap that the panel shows to the stored one. */
-export const toStoredGap = (shown: number): number => shown
-
 // ---------------------------------------------------------------- pathfinder
 
 export interface PathfinderOptions {

@@ -1,4 +1,4 @@
-import { REPEAT_COUNT_RANGE, toDisplayedGap, toStoredGap } from '../../../../shared/look/option-ranges.ts'
+import { REPEAT_COUNT_RANGE } from '../../../../shared/look/option-ranges.ts'
 import { type ChangeInfo, NumericInput, Popover, SegmentedControl, useT } from '../../../design/index.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import type { Modifier } from './repeats.ts'
@@ -26,8 +26,8 @@ export function RepeatSettingsPopover({
   const [least, most] = REPEAT_COUNT_RANGE
   const radial = modifier.repeatType === 'RADIAL'
   const relative = modifier.unitType === 'RELATIVE'
-  const gap = toDisplayedGap(modifier.offset?.x ?? 0)
-  const offset = (shown: number) => ({ x: toStoredGap(shown), y: modifier.offset?.y ?? 0 })
+  const gap = modifier.offset?.x ?? 0
+  const offset = (x: number) => ({ x, y: modifier.offset?.y ?? 0 })
   return (
     <Popover
       anchor={anchor}
