@@ -19,11 +19,10 @@ import './preview.css'
 import {
   type Edge,
   HEADER_HEIGHT,
-  MIN_VIEWER,
+  initialViewerSize,
   type PreviewBox,
   resizeBoxToViewer,
   resizePreviewBox,
-  shrinkToFit,
 } from './sizing.ts'
 import { ThemeSwitch } from './theme.tsx'
 
@@ -56,11 +55,8 @@ function previewedScreenSize(ed: EditorController, screenId: string | null): Vec
 
 function initialPreviewBox(ed: EditorController, screenId: string | null): PreviewBox {
   const room = { x: innerWidth / 3, y: innerHeight - HEADER_HEIGHT - 4 * MARGIN }
-  const { x, y } = shrinkToFit(previewedScreenSize(ed, screenId), room, MIN_VIEWER)
-  // not higher than the screen at this width, because the background would show as a line below it
-  const w = Math.round(x)
-  const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER_HEIGHT
-  return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h }
+  const { x: w, y: h } = initialViewerSize(previewedScreenSize(ed, screenId), room)
+  return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h: h + HEADER_HEIGHT }
 }
 
 /**

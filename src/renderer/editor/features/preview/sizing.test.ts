@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { growToFill, resizePreviewBox, shrinkToFit } from './sizing.ts'
+import { growToFill, initialViewerSize, resizePreviewBox, shrinkToFit } from './sizing.ts'
 
 test('scales sizes to a range, and gives the minimum priority', () => {
   const [max, min] = [
@@ -9,6 +9,15 @@ test('scales sizes to a range, and gives the minimum priority', () => {
   expect(shrinkToFit({ x: 400, y: 1000 }, max, min)).toEqual({ x: 320, y: 800 })
   expect(shrinkToFit({ x: 200, y: 400 }, max, min)).toEqual({ x: 200, y: 400 })
   expect(growToFill({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({ x: 400, y: 200 })
+})
+
+test.each([
+  ['a phone', { x: 375, y: 812 }, { x: 323, y: 699 }],
+  ['a button', { x: 60, y: 30 }, { x: 320, y: 160 }],
+  ['a banner', { x: 728, y: 90 }, { x: 480, y: 160 }],
+  ['a narrow column', { x: 30, y: 300 }, { x: 200, y: 700 }],
+])('opens with a usable size that fits into the editor: %s', (_, screen, size) => {
+  expect(initialViewerSize(screen, { x: 480, y: 700 })).toEqual(size)
 })
 
 test('dragging an edge or corner leaves the opposite one in place', () => {

@@ -12,7 +12,7 @@ export type Edge =
   'top' | 'bottom' | 'left' | 'right' | 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
 
 export const HEADER_HEIGHT = 40
-export const MIN_VIEWER: Vector = { x: 200, y: 160 }
+const MIN_VIEWER: Vector = { x: 200, y: 160 }
 
 /**
  * Scales a size down to fit into `max`, keeping its proportions. If that would make a side shorter than in `min`, the
@@ -65,6 +65,15 @@ function scaleWithinLimits(
   }
   const height = heightLimit(y)
   return height === false ? { x, y } : { x: height / ratio, y: height }
+}
+
+/** Returns the viewer's size when the preview opens: that of the screen, scaled so that it fits and can be used. */
+export function initialViewerSize(screen: Vector, max: Vector): Vector {
+  const { x, y } = growToFill(shrinkToFit(screen, max, MIN_VIEWER), max, MIN_VIEWER)
+  // very wide or high screens don't fit into both limits
+  const w = Math.round(Math.max(MIN_VIEWER.x, Math.min(x, max.x)))
+  // not higher than the screen at this width, because the background would show as a line below it
+  return { x: w, y: Math.floor(Math.max(MIN_VIEWER.y, Math.min((w * y) / x, max.y))) }
 }
 
 /**
