@@ -10,7 +10,7 @@ import { instanceLayout, LayoutCell, layoutKindOf } from './layout-cell.ts'
 import { layoutFieldsOf } from './layout-fields.ts'
 import { type LayoutEnvironment, LayoutSolver } from './layout-solver.ts'
 import { isTextPositionedByWrite, measureText } from './measure-text.ts'
-import { constraintReferenceSize } from './store-layout.ts'
+import { constraintReferenceSize, isFarApart } from './store-layout.ts'
 
 /**
  * Groups of fields that can change a layer's position or size. Changes of other fields, such as paints, don't cause
@@ -133,6 +133,9 @@ function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
   const { size } = node.laid
   // undo restores the stored size, which may differ from the size that layout had computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
+  // layout also moves an aligned text whose characters need another box than the stored one
+  if (node.type === 'TEXT' && (isFarApart(last.recorded.x, size.x) || isFarApart(last.recorded.y, size.y)))
+    return false
   // a variable may rotate the layer, so its computed position can differ from the stored one
   if ((node.get('transform') ?? IDENTITY_MATRIX) !== node.laid.transform) return false
   if (layoutKindOf(node) === 'GROUP') return false

@@ -382,4 +382,4 @@ function differsOnlyByTextMeasurement(node: DocNode): boolean {
 const isStoredSizeOld = ({ rec, size }: DocNode) =>
   !!rec.size && (isFarApart(size.x, rec.size.x) || isFarApart(size.y, rec.size.y))
 
-const isFarApart = (a: number, b: number) => Math.abs(a - b) > 0.001
+export const isFarApart = (a: number, b: number) => Math.abs(a - b) > 0.001

@@ -104,6 +104,13 @@ test('a text whose length is measured differently here isn’t moved in the file
   )
   const other = testEngine(message)
   expect(other.readNode('1:2')!.transform!.m02).toBe(transform!.m02)
+  // the same applies after another user has moved the text
+  const moved = (m02: number) => ({ ...elsewhere.transform, m02: elsewhere.transform.m02 + m02 })
+  for (const by of [30, 0]) {
+    const nodeChanges = [{ guid: '1:2', transform: moved(by) }]
+    other.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges }, 'peer')
+    expect(other.pageBox(['1:2'])!.x).toBe(transform!.m02 + by)
+  }
   other.setProps(['1:3'], { opacity: 0.5 })
   other.setProps(['1:2'], { opacity: 0.5 })
   expect(other.it.doc.node('1:2')!.rec).toMatchObject(elsewhere)
