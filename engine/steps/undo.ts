@@ -7,7 +7,7 @@ import {
   previousTexts,
   readField,
 } from '../../src/shared/document/index.ts'
-import { isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
+import { isAutoLayoutMode, isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
   invert,
@@ -435,6 +435,7 @@ function fieldsToRestore(
       if (place !== null) fields.transform = place
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY_MATRIX, fit)
     } else if (field === 'size') {
+      if (isEmptiedSince(node, edit)) continue
       const size =
         !hasMovedChildren(node, edits) && sizeToRestore(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = hasLayersAddedSince(node, edit, edits) ? maxSize(size, rec.size!) : size
@@ -535,6 +536,16 @@ const hasMovedChildren = (container: DocNode, edits: Edits): boolean =>
       (field) => field in after && hasOtherValue(child, after, field),
     )
   })
+
+/**
+ * Whether other users have deleted the contents of an auto-layout frame that a step resized only through its contents.
+ * The frame has kept the size that it had with its last layer, and undo of the contents doesn't change that.
+ */
+const isEmptiedSince = ({ rec, nodes }: DocNode, { before = {}, laid }: NodeEdit): boolean =>
+  isAutoLayoutMode(rec.stackMode) &&
+  nodes.length === 0 &&
+  !!laid?.includes('size') &&
+  !('stackMode' in before)
 
 /**
  * Whether other users have added layers to a container since a step gave it auto layout. If undo made the container

@@ -417,6 +417,23 @@ test.each<[string, Day]>([
     },
   ],
   [
+    'a column whose contents a colleague deleted keeps its last height, although it was higher before typing',
+    {
+      layers: [
+        layer('1:1', '0:1', '!', { ...column, ...box(0, 0, 200, 80) }),
+        layer('1:2', '1:1', '!', {
+          ...text,
+          ...box(0, 0, 60, 20),
+          lineHeight: { value: 20, units: 'PIXELS' },
+        }),
+        layer('1:3', '1:1', '#', box(0, 30, 50, 50)),
+      ],
+      mine: [set('1:2', { textData: { characters: 'Sign\nup' } })],
+      theirs: [command('DELETE', '1:3'), command('DELETE', '1:2')],
+      expected: ['1:1 in 0:1 at 0,0, 200x40'],
+    },
+  ],
+  [
     'a layer leaves the group that it was moved into, although its former group was deleted',
     {
       layers: [
