@@ -11,7 +11,7 @@ import {
   writeField,
 } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode, isGroup, isLayer } from '../../src/shared/document/layer-kinds.ts'
-import { areMatricesEqual, IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual, IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
   type GUID,
@@ -24,6 +24,7 @@ import {
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
+import { withAncestors } from '../doc/layer-tree.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { IndexedChangeLog } from '../doc/trace.ts'
 import type { NodeChangeLog } from '../hooks.ts'
@@ -178,12 +179,25 @@ export const groupToPageTransform = (parent: DocNode | null): PageTransform | un
  * a group, these positions are relative to its recorded origin, which can differ from its visible corner (see
  * `Doc.groupOffsets`).
  */
-export const childrenToPageTransform = (parent: DocNode): PageTransform => ({
-  ...(parent.type === 'CANVAS'
-    ? IDENTITY_MATRIX
-    : withoutOriginMove(parent.doc.pageMatrix(parent), parent.doc.groupOffsets.get(parent))),
-  of: parent.key,
-})
+export function childrenToPageTransform(parent: DocNode): PageTransform {
+  const { doc, key, page, type } = parent
+  if (type === 'CANVAS') return { ...IDENTITY_MATRIX, of: key }
+  const transform = page
+    ? withoutOriginMove(doc.pageMatrix(parent), doc.groupOffsets.get(parent))
+    : recordedTransformFromTop(parent)
+  return { ...transform, of: key }
+}
+
+/**
+ * Returns the transform from a node's coordinates to those around its outermost ancestor, as the records say. This is
+ * for layers whose parent another user has deleted, until a new one arrives: they are on no page, so their layout isn't
+ * up to date.
+ */
+const recordedTransformFromTop = (node: DocNode): Matrix =>
+  withAncestors(node).reduce(
+    (transform, { rec }) => multiply(rec.transform ?? IDENTITY_MATRIX, transform),
+    IDENTITY_MATRIX,
+  )
 
 /**
  * Returns a function that finds a node by its id and returns its `childrenToPageTransform`, or undefined if the node

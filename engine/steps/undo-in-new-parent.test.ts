@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
+import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 
@@ -362,3 +363,26 @@ test.each([
     expect(box(engine, '1:4').slice(2)).toEqual(size)
   },
 )
+
+test('undo keeps a colleague’s move of a layer while the new parent of its group hasn’t arrived yet', () => {
+  const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...group, transform: translation(400, 0) }),
+      layer('1:2', '1:1', '!', { ...group, transform: translation(0, 0) }),
+      layer('1:3', '1:2', '!', { transform: translation(0, 0) }),
+      layer('1:4', '1:2', '"', { ...group, transform: translation(100, 60) }),
+      layer('1:5', '1:4', '!', { transform: translation(0, 0) }),
+    ),
+  )
+  const receive = (change: EngineNodeChange) =>
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 7, nodeChanges: [change] }, 'peer')
+  command('UNGROUP', '1:4')(engine)
+  receive({ guid: '1:5', transform: translation(198, -19) })
+  const place = box(engine, '1:5')
+  receive({ guid: '1:1', parentIndex: { guid: '7:1', position: '!' }, transform: translation(0, 0) })
+  engine.undo()
+  receive({ guid: '1:1', parentIndex: { guid: '0:1', position: '!' }, transform: translation(400, 0) })
+  expect(engine.readNode('1:5')!.parentIndex!.guid).toBe('1:4')
+  expect(box(engine, '1:5')).toEqual(place)
+})
