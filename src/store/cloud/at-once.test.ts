@@ -449,3 +449,40 @@ test('simultaneous overrides of an instance are stored in the same order, and un
   for (const { engine } of [ada, ben, ben, ben, ada]) engine.undo()
   await meet()
 })
+
+test.each([
+  ['moves it out of a frame', [put('1:4', '0:1', 0)]],
+  [
+    'moves it out of a frame and selects another component for it',
+    [put('1:4', '0:1', 0), set('1:4', { symbolData: { symbolID: '1:3' } })],
+  ],
+])(
+  'an instance keeps its component if one person %s, while another deletes that frame with the component',
+  async (_, acts) => {
+    const begun = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 500, 500) }),
+        layer('1:2', '1:1', '!', { type: 'SYMBOL', ...box(0, 0, 50, 50) }),
+        layer('1:3', '1:1', '"', { type: 'SYMBOL', ...box(100, 0, 50, 50) }),
+        layer('1:4', '1:1', '#', {
+          type: 'INSTANCE',
+          symbolData: { symbolID: '1:2' },
+          ...box(200, 0, 50, 50),
+        }),
+      ),
+    ).encodeDocumentKiwi()
+    for (const isFirst of [true, false]) {
+      const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+      const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
+      for (const act of acts) act.run(ada.engine)
+      command('DELETE', '1:1').run(ben.engine)
+      for (const person of meeting.people) await person.save()
+      await meeting.show()
+      for (const { engine } of meeting.people) {
+        const main = engine.readNode('1:4')!.symbolData!.symbolID!
+        expect(main).toBe(acts.length > 1 ? '1:3' : '1:2')
+        expect(engine.readNode(main)).toMatchObject({ type: 'SYMBOL', isSoftDeleted: true })
+      }
+    }
+  },
+)

@@ -385,11 +385,14 @@ export class ChangeMerger {
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) applyMessage(this.#room, told, seq)
     const corrections = mending?.corrections ?? []
-    if (canCorrect)
-      corrections.push(...(await this.#keepUsedComponents(mains, [decoded], readRoom, corrections)))
-    if (told) this.#rememberPositions(told, seq, this.#createOwnMoveTest(corrections))
     // The restored layers already include this change. They come first because other corrections may move them.
     if (back) corrections.unshift(encodeMessage(back))
+    const again = canCorrect && this.#again(decoded, tree, seq, moved)
+    if (canCorrect) {
+      const sent = again ? [...corrections, again] : corrections
+      corrections.push(...(await this.#keepUsedComponents(mains, [decoded], readRoom, sent)))
+    }
+    if (told) this.#rememberPositions(told, seq, this.#createOwnMoveTest(corrections))
     const left = this.#kept(frame, touched, corrections)
     const { removed } = this.waiting.layersMovedOrRemoved()
     const kept = left && this.#texts.mergeWithPending(left, decoded, typed, removed)
@@ -397,8 +400,8 @@ export class ChangeMerger {
     const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canCorrect) return entries
-    const [replaced, again] = [this.#repeatLibraryUpdates(decoded), this.#again(decoded, tree, seq, moved)]
-    for (const message of [replaced, again]) if (message) entries.push({ kind: 'merge', message })
+    for (const message of [this.#repeatLibraryUpdates(decoded), again])
+      if (message) entries.push({ kind: 'merge', message })
     return [
       ...entries,
       ...this.#redirectToDetached(frame, decoded),
@@ -818,26 +821,31 @@ export class ChangeMerger {
     return { corrections, reasserts, local: tree }
   }
 
-  /** Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. */
+  /**
+   * Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. The
+   * same applies to instances that `corrections` restore.
+   */
   async #keepUsedComponents(
     theirs: ReturnType<typeof affectedComponentsIn>,
     frames: readonly Message[],
     readRoom: ReadDocumentWithout,
     corrections: readonly Uint8Array[],
   ): Promise<Uint8Array[]> {
-    const [shown, ended] = [new Set(theirs.shown), new Set(theirs.ended)]
+    const placed = corrections.map((each) => decodeMessage(each))
+    const restored = placed.flatMap((each) => affectedComponentsIn(each).shown)
+    const [shown, ended] = [new Set([...theirs.shown, ...restored]), new Set(theirs.ended)]
     if (shown.size + ended.size === 0) return []
     const parts = this.waiting.parts()
     const mains = parts.flatMap((part) => [
       ...(ended.size > 0 ? part.mains.shown.filter((main) => ended.has(main)) : []),
       ...(shown.size > 0 ? part.mains.ended.filter((main) => shown.has(main)) : []),
     ])
+    mains.push(...restored.filter((main) => ended.has(main)))
     const room = mains.length > 0 && (await readRoom(this.waiting.seqs()))
     if (!room) return []
     const [echoed, waiting] = [this.waiting.acknowledgedParts(), parts].map((each) =>
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const placed = corrections.map((each) => decodeMessage(each))
     const others = [
       ...echoed,
       ...frames,
