@@ -80,6 +80,8 @@ interface Act {
    * The layers that the action positions directly. Actions with a common one aren't compared, since the later one wins.
    */
   moves: string[]
+  /** The layers that the action puts into a new group or frame. */
+  wraps?: string[]
   run(engine: TestEngine): unknown
 }
 
@@ -110,9 +112,11 @@ const set = (ref: string, fields: Fields): Act => ({
   moves: [],
   run: (engine) => engine.setProps([ref], fields),
 })
+const WRAPPING = ['GROUP', 'FRAME_SELECTION', 'ADD_AUTO_LAYOUT']
 const command = (name: Parameters<TestEngine['runCommand']>[0], ...refs: string[]): Act => ({
   name: `${name} ${refs}`,
   moves: [],
+  ...(WRAPPING.includes(name) && { wraps: refs }),
   run(engine) {
     engine.setSelection(refs)
     engine.runCommand(name)
@@ -184,6 +188,15 @@ function actIn(place: number, next: () => number): Act {
   return one(...acts[place]!)()
 }
 
+/**
+ * Whether two actions wrap the same layer in such a way that the result can't be as one after the other. The layer can
+ * only be in the later wrapper, and the other one stays empty, because its author may be working on it already. In a
+ * column, an empty frame takes up space.
+ */
+const wrapsCompete = (a: Act, b: Act): boolean =>
+  !!a.wraps?.some((ref) => b.wraps?.includes(ref)) &&
+  (a.name !== b.name || a.wraps.some((ref) => SECTIONS.includes(ref)))
+
 /** Lists all layers in their order, with positions on the page. Empty groups are left out, since they are invisible. */
 function seenBy(engine: TestEngine): string[] {
   const lines: string[] = []
@@ -232,7 +245,7 @@ test('two simultaneous actions give the same result as one after the other', asy
     const next = random(seed * 7919 + 1)
     const place = Math.floor(next() * 4)
     const [a, b] = [actIn(place, next), actIn(next() < 0.1 ? Math.floor(next() * 4) : place, next)]
-    if (a.moves.some((ref) => b.moves.includes(ref))) continue
+    if (a.moves.some((ref) => b.moves.includes(ref)) || wrapsCompete(a, b)) continue
     // if both do exactly the same, the result is as if one person had done it
     const expected = a.name === b.name ? oneAfterAnother(a) : oneAfterAnother(a, b)
     if (a.name !== b.name && expected !== oneAfterAnother(b, a)) continue
