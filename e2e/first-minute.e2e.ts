@@ -36,6 +36,13 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   await waitUntil('the menu’s line again', async () => (await focused()) === 'menuitem File')
   await window.keyboard.press('Escape')
   await waitUntil('the field that had the focus', searching)
+  // the process of a new frame may move the focus to the window's own page, as if the menu were still open
+  await search.evaluate((field) => {
+    field.addEventListener('blur', () => (field.dataset.left = 'true'), { once: true })
+  })
+  await window.evaluate(() => focus())
+  await waitUntil('the loss of the focus', () => search.evaluate((field) => field.dataset.left === 'true'))
+  await waitUntil('the field again', searching)
 
   // after the menu is closed the user can type at once, even if the main process is busy
   await strip.getByRole('button', { name: 'Main menu' }).click()

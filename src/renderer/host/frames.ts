@@ -121,6 +121,29 @@ export function focusFrame(id: string, removeFocusFirst = false) {
 }
 
 /**
+ * Returns the focus to the active frame if the browser moves it to the window's own page by mistake. The process of a
+ * new frame does that while it starts: it repeats where the focus was a moment ago, for example in a menu that the user
+ * has closed meanwhile. The user's typing would then reach no page.
+ */
+export function keepFocusInFrame() {
+  let isWindowFocused = false
+  addEventListener('blur', () => {
+    isWindowFocused = false
+  })
+  addEventListener('focus', () => {
+    isWindowFocused = true
+    // menus and dialogs focus one of their elements right after this event
+    setTimeout(() => {
+      const { activeElement: frame } = document
+      if (!isWindowFocused || !(frame instanceof HTMLIFrameElement)) return
+      // the frame still counts as focused, so focusing it again would have no effect
+      frame.blur()
+      frame.focus({ preventScroll: true })
+    })
+  })
+}
+
+/**
  * Moves the keyboard focus from a frame to the window's own page. The frame must not stay the active element, because
  * it couldn't be focused again later.
  */

@@ -9,7 +9,14 @@ import type { HostStart, HostState, MessageFromHost, MessageToHost } from '../..
 import { SocketChannel } from '../../shared/socket-channel.ts'
 import { suppressImeKeyEvents } from '../composition-keys.ts'
 import { closeDialog, isDialogOpen, showMessageDialog, showOrUpdateFolderChooser } from './dialogs.ts'
-import { createOrUpdateFrame, focusFrame, focusHostPage, prepareEmptyFrame, removeFrame } from './frames.ts'
+import {
+  createOrUpdateFrame,
+  focusFrame,
+  focusHostPage,
+  keepFocusInFrame,
+  prepareEmptyFrame,
+  removeFrame,
+} from './frames.ts'
 import { handleMenuKey, showMenu } from './menu.ts'
 import { showNotification } from './notification.ts'
 import { forwardPageInput } from './page-input.ts'
@@ -125,6 +132,7 @@ addEventListener(
   { passive: false },
 )
 
+keepFocusInFrame()
 suppressImeKeyEvents()
 addEventListener('keydown', (event) => {
   if (handleMenuKey(event.key)) return event.preventDefault()
