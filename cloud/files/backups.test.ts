@@ -381,6 +381,70 @@ it.each([
   },
 )
 
+it.each([
+  ['a colleague’s file', {}],
+  ['a draft', { isOwn: true }],
+])(
+  'lists %s only once whose local copy was replaced after the backup',
+  async (_, { isOwn }: { isOwn?: boolean }) => {
+    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
+    const there = await start()
+    await there.signIn(await ben.login())
+    const here = await start()
+    await here.signIn(await ada.login())
+    const [author, guest, guestDevice] = isOwn ? [here, ben, there] : [there, ada, here]
+    const { fileKey: original } = await author.api.workspace.createFile({ name: 'Plan' })
+    await inStep(author, original)
+    await author.api.multiplayer.invite(original, guest.email, 'editor')
+    const { key } = author.links.record(original)!
+    const { fileKey: invited } = await guestDevice.api.multiplayer.openShared(key)
+    const [old, theirs] = isOwn ? [original, invited] : [invited, original]
+    await inStep(here, old)
+    await here.draw(old, 'First')
+    await inStep(here, old)
+    const folder = await here.quit()
+    const backup = await copyOf(folder)
+
+    const since = await start(folder)
+    await since.signIn(await ada.login())
+    await inStep(since, old)
+    await since.copies.updateOrReplaceCopy(old, 'parted')
+    const fresh = since.links.localFileKeyOf(key)!
+    expect(fresh).not.toBe(old)
+    await inStep(since, fresh)
+    await since.draw(fresh, 'Circle')
+    await inStep(since, fresh)
+    since.net.cut()
+    await since.draw(fresh, 'Offline')
+    await since.quit()
+    await new Promise((resolve) => setTimeout(resolve, 1100))
+    await cp(backup, folder, { recursive: true, preserveTimestamps: true })
+
+    const restored = await start(folder)
+    const listed = async () => {
+      const files = await restored.api.workspace.listFiles({ in: 'search', text: 'Plan' })
+      return files.map(({ name, fileKey }) => `${name}: ${fileKey}`).sort()
+    }
+    expect(await listed()).toEqual([`Plan: ${fresh}`])
+    // a restored tab may still show the old copy
+    await restored.draw(old, 'Tab')
+    await restored.signIn(await ada.login())
+    const all = ['Circle', 'First', 'Offline', 'Tab']
+    for (const [on, fileKey] of [
+      [restored, fresh],
+      [restored, old],
+      [there, theirs],
+    ] as const)
+      await expect.poll(async () => (await on.layers(fileKey)).sort()).toEqual(all)
+
+    await restored.copies.updateOrReplaceCopy(old, 'parted')
+    await restored.drafts.sync()
+    await expect.poll(listed).toEqual([`Plan (your copy): ${old}`, `Plan: ${fresh}`])
+    expect(await restored.layers(old)).toEqual(expect.arrayContaining(['First', 'Tab']))
+    expect((await restored.layers(fresh)).sort()).toEqual(all)
+  },
+)
+
 /**
  * Replaces a folder by a copy of it in the way an image of the disk would: the files keep their identity on the disk,
  * which `store.json` contains.

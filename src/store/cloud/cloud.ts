@@ -389,6 +389,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
   ws.hasLostAccess = (fileKey) =>
     links.hasLostAccess(fileKey) || isLostOrgCopy(ws.files.get(fileKey) ?? {}, links.record(fileKey) !== null)
+  ws.isReplaced = (fileKey) => ws.files.has(links.replacementOf(fileKey) ?? '')
   ws.isAccessDenied = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 

@@ -46,6 +46,8 @@ export class SavedLinks {
     const { unlisted, outdated } = await this.#readFileLinks(listed)
     void this.#writeInSteps(outdated)
     if (Object.keys(unlisted).length === 0) return state
+    // the newer copies come first: if the list still has a copy that one of them had replaced, `CloudLinks` prefers the
+    // first
     const links = { ...unlisted, ...listed }
     const restored = { ...state, links } as CloudState
     await saveState(restored).catch((error) => log('warn', "the restored links weren't saved", error))
@@ -72,11 +74,7 @@ export class SavedLinks {
       if (!stored) return
       const { link } = stored
       // a folder that was copied within the workspace contains the link of the original file
-      if (
-        stored.fileKey === fileKey &&
-        matchesRecord(meta, link) &&
-        !(meta.cloud && isLinked(listed, link))
-      ) {
+      if (stored.fileKey === fileKey && matchesRecord(meta, link)) {
         // another device may still use the original workspace, so this copy of the file gets a new id
         const { copy: _, ...rest } = link
         unlisted[fileKey] = rest as Links[string]
@@ -186,9 +184,6 @@ const parseStoredLink = (value: unknown): { fileKey: unknown; link: Partial<Link
   isObject(value) && isObject(value.link) ? { fileKey: value.fileKey, link: value.link } : null
 
 const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
-
-const isLinked = (links: Links, { key, uid }: Partial<Links[string]>): boolean =>
-  Object.values(links).some((link) => link.key === key && link.uid === uid)
 
 /**
  * Whether a link from a `link.json` still matches the file's record. A backup may contain the record from before the

@@ -155,6 +155,11 @@ export class CloudLinks {
   readonly #ice = new Map<string, IceServer[]>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
+  /**
+   * Local copies that a restored backup has brought back although other copies had replaced them. The values are the
+   * local keys of those other copies.
+   */
+  #replacements = new Map<string, string>()
   /** Makes sure that the end of a user's access to a file is handled only once at a time. */
   readonly #accessLossTasks = new Map<string, Promise<void>>()
   #cancelRetry: (() => void) | null = null
@@ -267,6 +272,7 @@ export class CloudLinks {
       return record ? [[fileKey, record] as const] : []
     })
     this.#links = Object.fromEntries(links)
+    this.#replacements = findReplacements(links)
     const { place = '' } = host
     const isHere = (saved.place ?? '') === place
     // a copied folder, for example from a backup, counts as another device, so its files need new ids as copies
@@ -389,6 +395,15 @@ export class CloudLinks {
     // while nobody is signed in, copies of several accounts match: prefer the one that is shown in lists
     const found = copies.find(([, { uid = null }]) => this.host.isHere?.(uid)) ?? copies[0]
     return found?.[0] ?? null
+  }
+
+  /**
+   * Returns the local copy that had replaced this one before a restored backup brought it back, or null. Both stay
+   * linked with the shared file, so that no unsent change in them gets lost.
+   */
+  replacementOf(fileKey: string): string | null {
+    const by = this.#replacements.get(fileKey)
+    return by !== undefined && this.record(by)?.key === this.record(fileKey)?.key ? by : null
   }
 
   /** Loads a file's link again, because another page of this browser may have created it or continued the upload. */
@@ -840,4 +855,17 @@ export class CloudLinks {
       ...(this.#sendingImages.has(fileKey) && { sendsImages: true }),
     }
   }
+}
+
+/** Finds copies of the same shared file that belong to the same account. The first one in the list replaces the others. */
+function findReplacements(links: readonly (readonly [fileKey: string, record: LinkRecord])[]) {
+  const first = new Map<string, string>()
+  const replacements = new Map<string, string>()
+  for (const [fileKey, { key, uid }] of links) {
+    const file = JSON.stringify([key, uid])
+    const by = first.get(file)
+    if (by === undefined) first.set(file, fileKey)
+    else replacements.set(fileKey, by)
+  }
+  return replacements
 }

@@ -61,7 +61,10 @@ export function createOrgServices({
     },
     async copies() {
       const records = await links.records()
-      const own = records.filter(([fileKey, record]) => links.belongsToUser(record) && ws.files.has(fileKey))
+      const own = records.filter(
+        ([fileKey, record]) =>
+          links.belongsToUser(record) && ws.files.has(fileKey) && !ws.isReplaced(fileKey),
+      )
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },
     localCopyOf: (key) => links.localFileKeyOf(key),

@@ -87,6 +87,8 @@ export class WorkspaceModel {
    * Whether the owner of a local copy has permanently lost access to the shared file. The copy is then no longer shown.
    */
   hasLostAccess: (fileKey: string) => boolean = () => false
+  /** Whether lists show another local copy of the same shared file instead of this one. */
+  isReplaced: (fileKey: string) => boolean = () => false
   /** Whether the current user may not open a file, or may only play its prototype. */
   isAccessDenied: (fileKey: string) => boolean = () => false
   /** Whether the current user may view a shared file but not edit it. */
@@ -199,7 +201,8 @@ export class WorkspaceModel {
 
   /** Whether lists show a file to the current user. */
   isListed(file: FileMeta): boolean {
-    return !this.belongsToOtherAccount(file) && !this.hasLostAccess(file.fileKey)
+    const { fileKey } = file
+    return !this.belongsToOtherAccount(file) && !this.hasLostAccess(fileKey) && !this.isReplaced(fileKey)
   }
 
   /** Returns a copy of a file's record. If the user may not open the file, its thumbnail is left out. */

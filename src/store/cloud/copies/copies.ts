@@ -291,7 +291,9 @@ export class LocalCopies {
     const record = links.record(fileKey)
     // for another account, the service would return another document or none
     if (!record || !links.belongsToUser(record) || this.#replacing.has(fileKey)) return
-    const fresh = host.newFileKey()
+    const earlier = links.replacementOf(fileKey)
+    const hasReplacement = earlier !== null && host.name(earlier) !== null
+    const replacement = hasReplacement ? earlier : host.newFileKey()
     this.#replacing.add(fileKey)
     try {
       if (record.pendingUpload && (await this.#continueExistingFile(fileKey, record))) return
@@ -301,7 +303,8 @@ export class LocalCopies {
       const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
       const hasNothing = isBehind && (await host.ownChangesAfter(fileKey, record.acked))?.length === 0
       if (hasNothing && (await this.updateUnchangedCopy(fileKey, { isViewer }))) return
-      await this.#make(fresh, record.key, host.kept(fileKey), record, fileKey)
+      if (hasReplacement) await host.keepOldCopyAsDraft(fileKey, replacement, () => links.unlink(fileKey))
+      else await this.#make(replacement, record.key, host.kept(fileKey), record, fileKey)
     } catch (error) {
       if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
         return await this.#uploadAgain(fileKey, record)
@@ -312,7 +315,7 @@ export class LocalCopies {
     } finally {
       this.#replacing.delete(fileKey)
     }
-    await host.onReplaced(fileKey, fresh, why)
+    await host.onReplaced(fileKey, replacement, why)
   }
 
   /** Links a local file with its file at the service again, because a restored backup doesn't contain the link. */

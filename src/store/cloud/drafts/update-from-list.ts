@@ -65,13 +65,13 @@ export class DraftListUpdate {
 
   /**
    * If two records were created for the same draft at the same time, deletes the one without a document and returns the
-   * other.
+   * other. If both have a document, returns the one that lists show.
    */
   async #removeDuplicate(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta
     const listed = [meta, other].find((each) => draftStateOf(each)!.remote)
     if (listed) await this.host.deleteFile(listed.fileKey)
-    return listed === meta ? other : meta
+    return listed === meta || this.links.replacementOf(meta.fileKey) === other.fileKey ? other : meta
   }
 
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
