@@ -89,7 +89,7 @@ const COMMON = [
 /** What loads modules that the editor needs too, the lightest first. */
 const READERS = {
   light: ['home/index.tsx', 'tabs/index.tsx', 'welcome/index.tsx', 'admin/index.tsx'],
-  store: ['../store/page/in-page-store.ts'],
+  store: ['../store/page/dev-store.ts'],
   dialogs: [
     'settings/SettingsHost.tsx',
     'file-settings/FileSettingsDialog.tsx',

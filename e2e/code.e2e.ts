@@ -3,12 +3,12 @@ import { createRequire } from 'node:module'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { Language, Parser } from 'web-tree-sitter'
-import { startPaintingInNode } from '../engine/look/fixture.ts'
+import { startLookInNode } from '../engine/look/fixture.ts'
 import { addEncodedImage } from '../engine/look/images.ts'
-import { encodePng } from '../engine/out/images.ts'
+import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
-import { formatSection, generateCode, layerCss } from '../src/shared/dev/code.ts'
+import { codeSections, formatSection, layerCss } from '../src/shared/dev/code.ts'
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
@@ -35,13 +35,13 @@ const web = setUpWebBuild()
 let kit: CanvasKit
 let photo: Uint8Array
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
   const { width, height } = PHOTO
   const pixels = new Uint8ClampedArray(width * height * 4)
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++)
       pixels.set([x * 3, y * 4, Math.hypot(x - 30, y - 20) < 14 ? 255 : 40, 255], (y * width + x) * 4)
-  photo = encodePng({ pixels, width, height })
+  photo = pngOf({ pixels, width, height })
   addEncodedImage(PHOTO.hash, photo)
 })
 
@@ -111,7 +111,7 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
   await page.evaluate(() => document.fonts.ready)
   const shown = saveAndDecodePng('code in a browser', await page.screenshot())
   await page.close()
-  const expected = saveAndDecodePng('code expected', encodePng(drawn.pixels))
+  const expected = saveAndDecodePng('code expected', pngOf(drawn.pixels))
   const wrong: Record<string, number> = {}
   for (const { x, y, by } of blockDifferences(expected, shown)) {
     const name = names[Math.floor(y / CELL) * COLUMNS + Math.floor(x / CELL)] ?? 'nothing'
@@ -164,7 +164,7 @@ function* generatedSections(language: CodeLanguage) {
   const { doc } = openTestSheetInViewer(kit)
   for (const cell of doc.readAssetNode(SHEET)!.children!)
     for (const layer of doc.readAssetNode(cell)!.children!)
-      for (const section of generateCode(doc.readInspectInput(layer)!, language))
+      for (const section of codeSections(doc.readInspectInput(layer)!, language))
         yield {
           name: `${doc.readInspectInput(cell)!.node.name}: ${section.name}`,
           code: formatSection(section),

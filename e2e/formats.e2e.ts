@@ -5,9 +5,9 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { EngineInstance } from '../engine/instance.ts'
 import { createExampleSheet, SHEET_PICTURE } from '../engine/look/example-sheet.ts'
-import { createTestRecords, type Drawn, solidPaint, startPaintingInNode } from '../engine/look/fixture.ts'
+import { createTestRecords, type Drawn, solid, startLookInNode } from '../engine/look/fixture.ts'
 import { addEncodedImage } from '../engine/look/images.ts'
-import { encodePng } from '../engine/out/images.ts'
+import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { needs } from '../scripts/needs.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
@@ -37,7 +37,7 @@ let kit: CanvasKit
 let picture: Uint8Array
 
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
   const { hash, width, height } = SHEET_PICTURE
   const pixels = new Uint8ClampedArray(width * height * 4)
   // an asymmetric test image that gets transparent towards the bottom
@@ -47,7 +47,7 @@ beforeAll(async () => {
         [x, y * 1.5, Math.hypot(x - 90, y - 60) < 40 ? 255 : 40, Math.min(255, 500 - y * 2.5)],
         (y * width + x) * 4,
       )
-  picture = encodePng({ pixels, width, height })
+  picture = pngOf({ pixels, width, height })
   addEncodedImage(hash, picture)
 })
 
@@ -64,7 +64,7 @@ function createSheet(children: Drawn[]): Design {
     type: 'FRAME',
     w,
     h,
-    fillPaints: [solidPaint(1, 1, 1)],
+    fillPaints: [solid(1, 1, 1)],
     children,
   }
   const message: Message = {
@@ -86,7 +86,7 @@ function exportDesign(
   engine.resetAfterLoad(null)
   const answer = hooks.calls.exportNodes?.(engine, [frame], { imageType, ...settings })
   if (answer?.status !== 'ok') throw new Error(`${imageType}: ${JSON.stringify(answer)}`)
-  return 'pixels' in answer ? encodePng(answer.pixels) : answer.bytes
+  return 'pixels' in answer ? pngOf(answer.pixels) : answer.bytes
 }
 
 const svgOf = (design: Design, settings = {}) =>

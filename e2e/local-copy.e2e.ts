@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startPaintingInNode } from '../engine/look/fixture.ts'
+import { startLookInNode } from '../engine/look/fixture.ts'
 import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
@@ -23,7 +23,7 @@ let app: Application
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-copy-'))
 
 beforeAll(async () => {
-  await startPaintingInNode()
+  await startLookInNode()
   mkdirSync(join(userData, 'plugins'))
   const list = Object.entries(POSTERS).map(([name, code]) => {
     const folder = join(userData, name)

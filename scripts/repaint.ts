@@ -10,9 +10,9 @@ import { join } from 'node:path'
 import { kit } from '../engine/look/kit.ts'
 import { type Found, findRandomFault, shrink } from '../engine/paint/chance/hunt.ts'
 import { type Fault, findFaultInPlay } from '../engine/paint/chance/play.ts'
-import { HEIGHT, prepareTestEngine, WIDTH } from '../engine/paint/chance/stage.ts'
+import { HEIGHT, startStage, WIDTH } from '../engine/paint/chance/stage.ts'
 
-await prepareTestEngine()
+await startStage()
 const OUT = process.env.REPAINT_OUT ?? join(tmpdir(), 'mirelo-repaint')
 mkdirSync(OUT, { recursive: true })
 if (process.argv[2]?.endsWith('.json')) {

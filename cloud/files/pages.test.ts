@@ -4,9 +4,9 @@ import type { CloudEnvironment } from '../../src/store/cloud/cloud.ts'
 import { openSocket } from '../../src/store/cloud/connect.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { connectPageCloud } from '../../src/store/page/cloud.ts'
-import { createMemoryStorage } from '../../src/store/page/storage.ts'
+import { memoryStorage } from '../../src/store/page/storage.ts'
 import { StoreInPage } from '../../src/store/page/store.ts'
-import { createTestUser } from '../testing/newcomer.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -20,7 +20,7 @@ afterAll(async () => {
 })
 
 /** Opens a store as a page in a browser does, with the browser's storage. */
-async function page(storage: ReturnType<typeof createMemoryStorage>, role: 'home' | 'editor') {
+async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'editor') {
   const store = await StoreInPage.open({ storage, log: () => {} })
   const net = { refuse: /^$/ }
   const client: CloudEnvironment['client'] = {
@@ -65,13 +65,13 @@ async function page(storage: ReturnType<typeof createMemoryStorage>, role: 'home
 }
 
 it('a browser and a computer edit one draft, and the browser’s unsent changes follow later', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.draw(fileKey, 'Card')
   await desk.signIn(await ada.login())
 
-  const kept = createMemoryStorage()
+  const kept = memoryStorage()
   const token = await ada.login()
   const home = await page(kept, 'home')
   await home.signIn(token)
@@ -107,13 +107,13 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
 })
 
 it('a page that only views a file receives the changes of other devices', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   await desk.signIn(await ada.login())
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Played' })
   await desk.draw(fileKey, 'Card')
   await expect.poll(() => desk.links.record(fileKey)).not.toBe(null)
-  const [kept, token] = [createMemoryStorage(), await ada.login()]
+  const [kept, token] = [memoryStorage(), await ada.login()]
   const home = await page(kept, 'home')
   await home.signIn(token)
   const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Played')!
@@ -128,13 +128,13 @@ it('a page that only views a file receives the changes of other devices', async 
 })
 
 it('Home duplicates a draft with the changes of other devices, although no page has it open', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())
   await desk.draw(fileKey, 'Card')
   await expect.poll(() => desk.links.connectionOf(fileKey)?.pendingCount).toBe(0)
-  const home = await page(createMemoryStorage(), 'home')
+  const home = await page(memoryStorage(), 'home')
   await home.signIn(await ada.login())
   const [plan] = [...home.store.ws.files.values()]
   const copy = await home.api.workspace.duplicateFile(plan!.fileKey)
@@ -143,14 +143,14 @@ it('Home duplicates a draft with the changes of other devices, although no page 
 })
 
 it('Home doesn’t treat a colleague’s file as a draft when another page opens it', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
-  await desk.signIn(await (await createTestUser(cloud)).login())
+  await desk.signIn(await (await newcomer(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
   await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
 
-  const kept = createMemoryStorage()
+  const kept = memoryStorage()
   const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
   const token = await ada.login()
   for (const each of [home, editor]) await each.signIn(token)
@@ -178,14 +178,14 @@ class Locks {
 
 it('Home doesn’t change a colleague’s file, or its link, while an editor page is opening it', async () => {
   vi.stubGlobal('navigator', { locks: new Locks() })
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
-  await desk.signIn(await (await createTestUser(cloud)).login())
+  await desk.signIn(await (await newcomer(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
   await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
 
-  const kept = createMemoryStorage()
+  const kept = memoryStorage()
   const [home, editor] = [await page(kept, 'home'), await page(kept, 'editor')]
   const token = await ada.login()
   for (const each of [home, editor]) await each.signIn(token)
@@ -216,11 +216,11 @@ it('Home doesn’t change a colleague’s file, or its link, while an editor pag
 })
 
 it('the next page uploads an image that a closed page hadn’t sent', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())
-  const [kept, token] = [createMemoryStorage(), await ada.login()]
+  const [kept, token] = [memoryStorage(), await ada.login()]
   const home = await page(kept, 'home')
   await home.signIn(token)
   const { fileKey: here } = [...home.store.ws.files.values()].find(({ name }) => name === 'Plan')!

@@ -11,7 +11,7 @@ import {
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
-import { createTestUser } from '../testing/newcomer.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
@@ -30,7 +30,7 @@ afterAll(async () => {
  * is open.
  */
 async function person(live = true) {
-  const [at, account] = [await newComputer(cloud.service.origin, { live }), await createTestUser(cloud)]
+  const [at, account] = [await newComputer(cloud.service.origin, { live }), await newcomer(cloud)]
   ends.push(at.end)
   await at.signIn(await account.login())
   return { ...at, email: account.email }

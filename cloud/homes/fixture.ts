@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import type { createTestUser } from '../testing/newcomer.ts'
+import type { newcomer } from '../testing/newcomer.ts'
 
-type Account = Awaited<ReturnType<typeof createTestUser>>
+type Account = Awaited<ReturnType<typeof newcomer>>
 type Opened = Awaited<ReturnType<typeof createTestDevice>>
 
 /** A simulated computer of one user, which can lose its connection and start again. */

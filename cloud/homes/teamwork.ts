@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { createTestUser } from '../testing/newcomer.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { TestComputer } from './fixture.ts'
@@ -49,7 +49,7 @@ export class TeamworkTest {
 
   async setUpTeamAndComputers() {
     const { cloud } = this
-    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
+    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
     const headers = { authorization: `Bearer ${await ada.login()}` }
     const { json } = await cloud.call(null, 'POST /orgs', { body: { name: 'Studio' }, headers })
     const params = { org: json.org.id }

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { createTestUser } from '../testing/newcomer.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -59,8 +59,8 @@ async function createOrgWithTwoUsers() {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
-    await createTestUser(cloud),
-    await createTestUser(cloud),
+    await newcomer(cloud),
+    await newcomer(cloud),
   ]
   await here.signIn(await ada.login())
   await there.signIn(await bob.login())
@@ -116,7 +116,7 @@ it('makes a library available to another team, and offline to the same user', as
   ])
 
   // Another user of the same device can't read the library that was stored for Bob.
-  const carol = await createTestUser(cloud)
+  const carol = await newcomer(cloud)
   await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual([])
   await expect(again.api.libraries.getVersion(kit.key)).rejects.toMatchObject({ code: 'offline' })

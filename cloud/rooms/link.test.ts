@@ -4,7 +4,7 @@ import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { CloudClient } from '../../src/store/cloud/client.ts'
-import { type Disk, newDisk, openSharedFile } from '../../src/store/cloud/fixture.ts'
+import { type Disk, newDisk, openCopy } from '../../src/store/cloud/fixture.ts'
 import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
 import { Schemas } from '../../src/store/cloud/schemas.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -29,7 +29,7 @@ function open(disk: Disk, who: Person) {
   const client = clientOf(who)
   const schemas = new Schemas(client)
   let socket: WebSocket | null = null
-  const copy = openSharedFile(disk, {
+  const copy = openCopy(disk, {
     address: () => client.roomSocketUrl(disk.record.key),
     uploadSchema: () => schemas.uploadOwn(),
     schemaConverter: (sha1) => schemas.converterFrom(sha1),

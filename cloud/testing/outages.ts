@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ComputerCalls } from './fixture.ts'
-import { createTestUser } from './newcomer.ts'
+import { newcomer } from './newcomer.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 import { SlowNetwork } from './service-process.ts'
 
@@ -113,7 +113,7 @@ export interface OutageReport {
 export async function editDuringOutages(stepCount: number, seed = 1): Promise<OutageReport> {
   const below = createRandomInteger(seed)
   const cloud = await startTestCloud()
-  const ada = await createTestUser(cloud)
+  const ada = await newcomer(cloud)
   const computers: SimulatedComputer[] = []
   for (const name of ['A', 'B', 'C'])
     computers.push(new SimulatedComputer(cloud, name, { id: ada.id, token: await ada.login() }))

@@ -1,12 +1,12 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer } from '../fixture.ts'
-import { prepareTestEngine, TestStage, WIDTH } from '../paint/chance/stage.ts'
+import { startStage, TestStage, WIDTH } from '../paint/chance/stage.ts'
 import { hooks } from '../parts.ts'
 
 beforeAll(async () => {
   const { chrome } = hooks
-  await prepareTestEngine()
+  await startStage()
   hooks.chrome = chrome
 })
 

@@ -1,10 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { startPaintingInNode } from '../look/fixture.ts'
+import { startLookInNode } from '../look/fixture.ts'
 
-let kit: Awaited<ReturnType<typeof startPaintingInNode>>
+let kit: Awaited<ReturnType<typeof startLookInNode>>
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
 })
 
 test('a boolean shape is aligned by its visible part', () => {

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { formatSvgPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
-import { startPaintingInNode } from '../look/fixture.ts'
+import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, curveLength, pointOnCurve, signedArea, windsOnce } from './contour.ts'
 import { dashedPath } from './path-length.ts'
 import {
@@ -19,7 +19,7 @@ const at = (path: PathData, x: number, y: number) =>
   transformPath(path, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 it('joins hundreds of neighbouring areas, and keeps the hole between them', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const places = Array.from({ length: 30 * 30 }, (_, i) => [i % 30, Math.floor(i / 30)])
   const isLake = (x: number, y: number) => x > 9 && x < 15 && y > 3 && y < 20
   const regions = places.flatMap(([x, y]) =>
@@ -32,7 +32,7 @@ it('joins hundreds of neighbouring areas, and keeps the hole between them', asyn
 })
 
 it('a thin line inside the edge of a curved shape does not cover its middle', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   for (const size of [83.5, 98.5, 164.5]) {
     const [w, h] = [size, size / 2]
     const shape = new PathBuilder()
@@ -50,7 +50,7 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
 })
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const bend = new PathBuilder().move(8500, 5600).cubicTo(3500, 2400, 9800, 7200, 2200, 800).path()
   const area = outlineOfStroke(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
@@ -58,7 +58,7 @@ it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take
 })
 
 it('a line with hundreds of curls narrower than its width has a clean outline and no holes', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const chance = random(1)
   const places = Array.from({ length: 500 }, (_, i) => {
     const [angle, away] = [(i / 250) * Math.PI, 200 + 6 * chance()]
@@ -86,7 +86,7 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
 })
 
 it('finds the same points inside a line as CanvasKit', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const loops = new PathBuilder()
     .move(5, 20)
     .cubicTo(90, -60, -50, 90, 60, 40)
@@ -111,7 +111,7 @@ it('finds the same points inside a line as CanvasKit', async () => {
 })
 
 it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const bow = new PathBuilder().move(0, 0).lineTo(40, 40).lineTo(40, 0).lineTo(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
   const joined = unitePaths(kit, [bow, at(box, 5, 15)])!
@@ -127,7 +127,7 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
 })
 
 it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
-  const kit = await startPaintingInNode()
+  const kit = await startLookInNode()
   const pen = new PathBuilder().move(200, 100)
   for (let i = 1; i < 6000; i++) {
     const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startPaintingInNode } from './fixture.ts'
+import { startLookInNode } from './fixture.ts'
 import { adjustPixels, colorAdjustmentShader } from './image-adjustments.ts'
 import { kit, Scratch } from './kit.ts'
 
-beforeAll(startPaintingInNode)
+beforeAll(startLookInNode)
 
 test.each([
   {},

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { shrinkCaches } from '../cache-limits.ts'
-import { startPaintingInNode } from './fixture.ts'
+import { startLookInNode } from './fixture.ts'
 import {
   colorAdjustedCopy,
   countImageCopies,
@@ -15,7 +15,7 @@ import type { DecodedImage } from './images.ts'
 const SIDE = 5000
 
 beforeAll(async () => {
-  await startPaintingInNode()
+  await startLookInNode()
   // all images get the same pixels, as these tests only check which copies exist
   const data = new Uint8ClampedArray(SIDE * SIDE * 4)
   const context = {

@@ -13,7 +13,7 @@ import {
   markImageFailed,
 } from './images.ts'
 import { kitLoaded, setKit } from './kit.ts'
-import { paintWithMasks } from './masks.ts'
+import { paintMasked } from './masks.ts'
 import { booleanShapeFields, outlineOf } from './outline.ts'
 import { drawOutline, paintInOutlineMode } from './outline-mode.ts'
 import { ownPaintedBoxOf } from './painted-bounds.ts'
@@ -28,7 +28,7 @@ export function installPainting(hooks: Hooks): void {
     paintLayer(canvas, layer, look)
     if (look.view.frameOutlines && clipsChildren(layer)) drawOutline(canvas, layer, false)
   }
-  hooks.paintSiblings = paintWithMasks
+  hooks.paintSiblings = paintMasked
   hooks.paintedBoxOf = ownPaintedBoxOf
   hooks.outlinePathOf = (layer) => outlineOf(layer).line
   hooks.isPointOnLayer = isLayerHit

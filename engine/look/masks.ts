@@ -15,7 +15,7 @@ import { fillAndStrokeArea } from './stroke.ts'
  * Paints siblings, back to front. A mask itself isn't painted. The siblings in front of it, up to the next mask, are
  * visible only where the mask is.
  */
-export function paintWithMasks(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void {
+export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void {
   let i = 0
   while (i < layers.length) {
     const layer = layers[i++]
@@ -51,7 +51,7 @@ function paintThroughMask(
   canvas.save()
   if (type === 'OUTLINE') {
     clipPath(canvas, transformPath(fillAndStrokeArea(seen), place))
-    paintWithMasks(canvas, maskedLayers, look)
+    paintMasked(canvas, maskedLayers, look)
     canvas.restore()
     return
   }
@@ -61,7 +61,7 @@ function paintThroughMask(
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)
-  paintWithMasks(canvas, maskedLayers, look)
+  paintMasked(canvas, maskedLayers, look)
   const cut = new module.Paint()
   cut.setBlendMode(module.BlendMode.DstIn)
   const luma = type === 'LUMINANCE' ? module.ColorFilter.MakeLuma() : null

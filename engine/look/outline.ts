@@ -285,7 +285,7 @@ export function cornerRadiiOf(layer: Layer): Corners {
  * Returns a layer's vector network (its points, segments and areas), scaled to the layer's size. Null if there is none
  * or it is damaged.
  */
-export function vectorNetworkOf(layer: Layer): VectorNetwork | null {
+export function networkOf(layer: Layer): VectorNetwork | null {
   const data = layer.get('vectorData')
   if (data?.vectorNetworkBlob === undefined) return null
   const bytes = layer.node.doc.blob(data.vectorNetworkBlob)
@@ -324,7 +324,7 @@ function cachedNetworkOutline(layer: Layer, w: number, h: number, radius: number
 }
 
 function makeNetworkOutline(layer: Layer, radius: number): Outline {
-  const net = vectorNetworkOf(layer)
+  const net = networkOf(layer)
   if (!net) return outlineFromPath(EMPTY_PATH)
   const styles = new Map((layer.get('vectorData')?.styleOverrideTable ?? []).map((s) => [s.styleID ?? 0, s]))
   const styleOf = (vertex: number) => styles.get(net.vertices[vertex].style)

@@ -20,7 +20,7 @@ import {
 } from './effects.ts'
 import { glassFilter, paintGlassTintAndRim } from './glass.ts'
 import { kit, Scratch } from './kit.ts'
-import { paintWithMasks } from './masks.ts'
+import { paintMasked } from './masks.ts'
 import { type Outline, outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isOpaqueFill, isVisiblePaint, nativeMatrix } from './paints.ts'
@@ -250,15 +250,15 @@ class LayerPainter {
     // masks are painted both times, so that they apply to the dragged layers as well
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
-    paintWithMasks(canvas, rest, look)
+    paintMasked(canvas, rest, look)
     const inFront = children.filter((child) => isMask(child) || held.has(child))
-    paintWithMasks(canvas, inFront, look)
+    paintMasked(canvas, inFront, look)
   }
 
   private paintBehindCoveredEdges(children: readonly Layer[]): void {
     const { canvas, look } = this
     const rims = this.coveredEdges.filter(({ under }) => under.length > 0)
-    if (rims.length === 0) return paintWithMasks(canvas, children, look)
+    if (rims.length === 0) return paintMasked(canvas, children, look)
     // there is no mask among these children, as a container with masks has no covered edges
     for (const child of children) {
       if (!child.get('visible')) continue

@@ -16,7 +16,7 @@ import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { countMissingResources, exportNodes, requestPendingAssets } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
-import { imagePaintSettings, imageSizeOf, renderPixels } from '../out/pixels.ts'
+import { drawPixels, imageSizeOf, pictureLook } from '../out/pixels.ts'
 import { recordDrawingCommands, VIDEO_BACKGROUND } from '../out/recording.ts'
 import { visiblePaintsIn } from '../out/target.ts'
 import { forwardRequests, getOrCreateExportEngine } from './export-engine.ts'
@@ -79,9 +79,9 @@ export function renderFrame(
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
   // Always drawn in sRGB, which encoders of videos and images expect, even if the document uses another colour profile.
-  const draw = (canvas: Canvas) => hooks.paint(canvas, design, imagePaintSettings(it, scale))
+  const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
   const { film, into } = options
-  const picture = renderPixels(box, width, height, film ? VIDEO_BACKGROUND : null, false, draw, { into })
+  const picture = drawPixels(box, width, height, film ? VIDEO_BACKGROUND : null, false, draw, { into })
   const lacking = countMissingResources(it, [design])
   return picture && lacking ? { ...picture, lacking } : picture
 }
@@ -105,7 +105,7 @@ export function recordFrame(
   if (!frame || 'coming' in frame) return null
   const { it, design, box, width, height } = frame
   let hasPhotos = false
-  const look = Object.defineProperty(imagePaintSettings(it, scale), 'raster', {
+  const look = Object.defineProperty(pictureLook(it, scale), 'raster', {
     // Only code that draws a photo reads this field, to choose between copies of the photo. So reading it reveals that
     // the frame has photos.
     get() {

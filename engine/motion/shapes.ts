@@ -26,7 +26,7 @@ import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { mustClipShadows, shadowPathAndClip, shadowTraitsOf } from '../look/shadows.ts'
 import { fillAndStrokeArea } from '../look/stroke.ts'
 import { outlinesOfTextElement } from '../look/text.ts'
-import { imagePaintSettings, imageSizeOf, renderPixels } from '../out/pixels.ts'
+import { drawPixels, imageSizeOf, pictureLook } from '../out/pixels.ts'
 import { getOrCreateExportEngine } from './export-engine.ts'
 import { keyframeTimesAndCurves } from './keyframe-times.ts'
 import { type AnimationPlan, animationPlanOf } from './layer-plan.ts'
@@ -233,7 +233,7 @@ export function rasterizeLayer(
   const raster = layer && imagePartOf(layer, part === 'ink' && repeatsChildren(layer) ? 'all' : part)
   const size = raster && imageSizeOf(raster.box, scale)
   if (!twin || !raster || !size) return null
-  return renderPixels(raster.box, size.width, size.height, null, false, (canvas) =>
-    hooks.paint(canvas, raster.part, imagePaintSettings(twin.it, scale)),
+  return drawPixels(raster.box, size.width, size.height, null, false, (canvas) =>
+    hooks.paint(canvas, raster.part, pictureLook(twin.it, scale)),
   )
 }

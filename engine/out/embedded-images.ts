@@ -16,11 +16,11 @@ import { sharedPaint } from '../look/shared-paint.ts'
 import { drawGlyphRuns } from '../look/text.ts'
 import {
   type BackgroundColor,
+  drawPixels,
   drawPlacedLayers,
-  imagePaintSettings,
   MAX_IMAGE_PIXELS,
   MAX_IMAGE_SIDE,
-  renderPixels,
+  pictureLook,
 } from './pixels.ts'
 
 /** Maximum number of pixels of an image inside a vector file, at any export scale. */
@@ -47,7 +47,7 @@ function deferImage(
   background: BackgroundColor | null = null,
 ): DeferredImage {
   const { width, height } = embeddedImageSize(box, density)
-  return (spare) => renderPixels(box, width, height, background, usesDisplayP3(layer.node), draw, { spare })
+  return (spare) => drawPixels(box, width, height, background, usesDisplayP3(layer.node), draw, { spare })
 }
 
 /** Whether a box has a finite area. Files may contain invalid sizes. */
@@ -62,7 +62,7 @@ export function deferLayerImage(
   onlyShadows?: readonly Effect[],
 ): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = imagePaintSettings(instance, density)
+  const look = pictureLook(instance, density)
   return deferImage(layer, box, density, (canvas) => {
     if (onlyShadows) paintShadows(canvas, layerWithFields(layer, { effects: [...onlyShadows] }), look)
     else hooks.paint(canvas, layer, look)
@@ -81,7 +81,7 @@ export function deferPaintImage(
   density: number,
 ): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = imagePaintSettings(instance, density)
+  const look = pictureLook(instance, density)
   return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [sharedPaint(), new Scratch()]
     const plain: Paint = { ...paint, blendMode: 'NORMAL' }
@@ -102,7 +102,7 @@ export function deferColorGlyphImage(
   density: number,
 ): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
-  const look = imagePaintSettings(instance, density)
+  const look = pictureLook(instance, density)
   return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [sharedPaint(), new Scratch()]
     drawGlyphRuns(canvas, layer, [pickGlyphsFromRun(run, glyphs)], (paints, draw) => {
@@ -130,7 +130,7 @@ export function deferBackdropImage(
 ): DeferredImage {
   let reached = false
   const bare = layerWithFields(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
-  const look = imagePaintSettings(instance, density, (canvas, child) => {
+  const look = pictureLook(instance, density, (canvas, child) => {
     if (reached) return
     if (child === layer) reached = true
     canvas.save()

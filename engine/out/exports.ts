@@ -28,14 +28,14 @@ import { isTextStarted, layerTextOf, texts } from '../text/texts.ts'
 import { exportImageOf, releaseExportImages } from './images.ts'
 import { createPdf, type DrawPdfImage, PdfFile } from './pdf.ts'
 import {
+  drawPixels,
   drawPlacedLayers,
   fillBackground,
   type ImageRows,
-  imagePaintSettings,
   imagePaintSettingsWithCulling,
   imageSizeOf,
   makeEdgesOpaque,
-  renderPixels,
+  pictureLook,
 } from './pixels.ts'
 import { createSvg, svgSizeOf } from './svg.ts'
 import {
@@ -299,7 +299,7 @@ function createExportFile(
   // The box is extended to whole pixels. Otherwise its content would be squeezed or stretched by a part of a pixel.
   const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
   imageScaling.cubic = settings.useBicubicSampler !== false
-  const pixels = renderPixels(
+  const pixels = drawPixels(
     box,
     size.width,
     size.height,
@@ -308,7 +308,7 @@ function createExportFile(
     (canvas) => {
       const look = piece
         ? imagePaintSettingsWithCulling(instance, target.scale)
-        : imagePaintSettings(instance, target.scale)
+        : pictureLook(instance, target.scale)
       const layers = shadowless ? target.layers.map((each) => each.layer) : undefined
       if (alone || !page) return drawPlacedLayers(canvas, { ...look, shadowless: layers }, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {

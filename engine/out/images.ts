@@ -30,7 +30,7 @@ export const releaseExportImages = (instance: EngineInstance): void => {
 export const exportImageOf = (instance: EngineInstance, hash: string): ExportImage | undefined =>
   providedImages.get(instance)?.get(hash)
 
-export function encodePng(pixels: EnginePixels, isDisplayP3 = false): Uint8Array {
+export function pngOf(pixels: EnginePixels, isDisplayP3 = false): Uint8Array {
   const module = kit()
   const image = module.MakeImage(
     {

@@ -7,12 +7,12 @@ import {
   listExportableLayers,
 } from './exports.ts'
 import { storeExportImage } from './images.ts'
-import { drawPageThumbnail, getLayerThumbnail, renderPageRegion } from './thumbnails.ts'
+import { drawPageThumbnail, getLayerThumbnail, regionPixels } from './thumbnails.ts'
 
 export const outCalls = {
   renderThumbnailPixels: (it, { page, maxSize, maxHeight }) =>
     drawPageThumbnail(it, page, maxSize, maxHeight),
-  renderRegionPixels: renderPageRegion,
+  renderRegionPixels: regionPixels,
   renderNodeThumbnailPixels: (it, { node, maxSize }) => getLayerThumbnail(it, node, maxSize),
   exportNodes,
   exportPage: continuePdfExport,

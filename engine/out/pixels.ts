@@ -35,7 +35,7 @@ const NO_VIEW_OPTIONS: Required<ViewOptions> = {} as Required<ViewOptions>
  * Returns the paint settings for drawing an image in memory: without view options such as outline mode, and without
  * animation that depends on the current time.
  */
-export function imagePaintSettings(
+export function pictureLook(
   instance: EngineInstance,
   scale: number,
   child?: PaintSettings['child'],
@@ -62,7 +62,7 @@ export function imagePaintSettings(
 
 /** Returns the paint settings for one piece of an image. Layers outside the piece are skipped. */
 export function imagePaintSettingsWithCulling(instance: EngineInstance, scale: number): PaintSettings {
-  const look = imagePaintSettings(instance, scale, (canvas, layer) => {
+  const look = pictureLook(instance, scale, (canvas, layer) => {
     const { x, y, width, height } = paintedBoundsOf(layer)
     canvas.save()
     canvas.concat(nativeMatrix(visibleTransformInParent(layer)))
@@ -92,7 +92,7 @@ export interface BackgroundColor {
  * Draws an image in memory. Returns its pixels with colours that aren't multiplied by alpha, or null if there isn't
  * enough memory. `draw` uses the coordinates of `box`, whose top left corner is on the first pixel.
  */
-export function renderPixels(
+export function drawPixels(
   box: Box,
   width: number,
   height: number,

@@ -2,14 +2,14 @@ import type { Canvas, SkPicture } from 'canvaskit-wasm'
 import type { EnginePixels, RecordedFrame } from '../engine.ts'
 import type { Box } from '../layer.ts'
 import { kit } from '../look/kit.ts'
-import { renderPixels } from './pixels.ts'
+import { drawPixels } from './pixels.ts'
 
 /** The white background of videos, which can't be transparent. */
 export const VIDEO_BACKGROUND = { r: 1, g: 1, b: 1, a: 1 }
 
 /**
  * Records the drawing library's commands instead of executing them. Painting the recording gives the same pixels as
- * `renderPixels`.
+ * `drawPixels`.
  */
 export function recordDrawingCommands(
   box: Box,
@@ -37,7 +37,7 @@ export function paintRecordedFrame(
   if (!picture) return null
   const box = { x: 0, y: 0, width, height }
   const draw = (canvas: Canvas) => canvas.drawPicture(picture)
-  const painted = renderPixels(box, width, height, VIDEO_BACKGROUND, false, draw, { into })
+  const painted = drawPixels(box, width, height, VIDEO_BACKGROUND, false, draw, { into })
   picture.delete()
   return painted
 }

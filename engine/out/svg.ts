@@ -23,7 +23,7 @@ import { imageHashToHex } from '../look/images.ts'
 import { effectMargins, paintedBoundsOf } from '../look/painted-bounds.ts'
 import { gradientBoxOf } from '../look/paints.ts'
 import { shadowTraitsOf } from '../look/shadows.ts'
-import { detectImageMimeType, encodePng, imageFileToEmbed } from './images.ts'
+import { detectImageMimeType, imageFileToEmbed, pngOf } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
 import {
   type Attributes,
@@ -482,7 +482,7 @@ class SvgWriter implements VectorWriter {
       width: box.width / pixels.width,
       height: box.height / pixels.height,
     })
-    const data = this.data('image/png', encodePng(pixels, usesDisplayP3(layer.node)))
+    const data = this.data('image/png', pngOf(pixels, usesDisplayP3(layer.node)))
     const attributes = {
       id: !gradient && rasterImage.blurred === null && this.idFromLayerName(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,

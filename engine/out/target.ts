@@ -21,7 +21,7 @@ export interface ExportTarget {
  * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`:
  * whether to use the layers' own sizes, without strokes and shadows that extend beyond them.
  */
-export function exportBoundsOf(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
+export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
     const { x, y } = layer.laid.size
@@ -68,7 +68,7 @@ export function exportTargetOf(
     ? page.children.filter((l) => l.get('visible'))
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
   const layers = chosen.map((layer) => ({ layer, matrix: instance.doc.pageMatrix(layer) }))
-  const box = exportBoundsOf(layers, settings.useAbsoluteBounds === true)
+  const box = exportBox(layers, settings.useAbsoluteBounds === true)
   return box && { layers, box, scale: exportScaleOf(settings, box), page }
 }
 

@@ -8,18 +8,18 @@ import { colorSpaceOf, usesDisplayP3 } from '../look/blend.ts'
 import { drawAndRequestImages } from '../look/image-requests.ts'
 import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
-import { paintWithMasks } from '../look/masks.ts'
+import { paintMasked } from '../look/masks.ts'
 import { PlainBoxes } from '../paint/plain-boxes.ts'
 import { measurePaintedBounds } from './painted-bounds.ts'
 import {
   type BackgroundColor,
+  drawPixels,
   drawPlacedLayers,
-  imagePaintSettings,
   MAX_IMAGE_PIXELS,
   MAX_IMAGE_SIDE,
-  renderPixels,
+  pictureLook,
 } from './pixels.ts'
-import { exportBoundsOf } from './target.ts'
+import { exportBox } from './target.ts'
 
 const GREY = 245 / 255
 
@@ -51,7 +51,7 @@ let plainBoxes: PlainBoxes | null = null
 function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: number): PaintSettings {
   const boxes = (plainBoxes ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
-  const look = imagePaintSettings(instance, scale, (canvas, layer) => {
+  const look = pictureLook(instance, scale, (canvas, layer) => {
     if (!boxes.drawIfPlain(canvas, layer) && !boxes.drawIfTiny(canvas, layer, scale))
       drawPlacedLayers(canvas, look, [{ layer, matrix: layer.laid.transform }])
   })
@@ -60,7 +60,7 @@ function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: nu
 
 /** Paints a page's visible layers. */
 export function paintPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
-  paintWithMasks(canvas, page.children, imagePaintSettings(instance, scale))
+  paintMasked(canvas, page.children, pictureLook(instance, scale))
 }
 
 /** Draws a whole page, at most `maxWidth` wide and `maxHeight` high. Null if the page has no visible content. */
@@ -77,7 +77,7 @@ export function drawPageThumbnail(
     Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.round(size))),
   ) as [number, number]
   const shown = page.children.filter((l) => l.get('visible'))
-  const box = exportBoundsOf(
+  const box = exportBox(
     shown.map((layer) => ({ layer, matrix: layer.laid.transform })),
     false,
   )
@@ -99,7 +99,7 @@ const drawRegionAtScale = (
     true,
   )
 
-export function renderPageRegion(
+export function regionPixels(
   instance: EngineInstance,
   options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
 ): EnginePixels | null {
@@ -122,11 +122,9 @@ function drawRegion(
   isThumbnail = false,
 ): EnginePixels | null {
   const scale = width / box.width
-  const look = isThumbnail
-    ? thumbnailPaintSettings(instance, page, scale)
-    : imagePaintSettings(instance, scale)
-  return renderPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
-    drawAndRequestImages(instance, scale, () => paintWithMasks(canvas, page.children, look)),
+  const look = isThumbnail ? thumbnailPaintSettings(instance, page, scale) : pictureLook(instance, scale)
+  return drawPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
+    drawAndRequestImages(instance, scale, () => paintMasked(canvas, page.children, look)),
   )
 }
 
@@ -155,12 +153,12 @@ export function getLayerThumbnail(
   const known = own.get(key)
   if (known?.rev === layer.rev) return known.pixels
   const identity = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  const box = exportBoundsOf([{ layer, matrix: identity }], false) ?? measurePaintedBounds(layer, identity)
+  const box = exportBox([{ layer, matrix: identity }], false) ?? measurePaintedBounds(layer, identity)
   if (!box) return null
   const scale = Math.min(4, size / Math.max(box.width, box.height))
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  const pixels = renderPixels(box, width, height, null, usesDisplayP3(layer.node), (canvas) =>
+  const pixels = drawPixels(box, width, height, null, usesDisplayP3(layer.node), (canvas) =>
     drawAndRequestImages(instance, scale, () =>
       drawPlacedLayers(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
     ),

@@ -3,9 +3,9 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 import { findRandomFault, shrink } from './chance/hunt.ts'
 import { type Call, describePixelDifference, findFaultInPlay, openStage, PICTURE } from './chance/play.ts'
-import { prepareTestEngine } from './chance/stage.ts'
+import { startStage } from './chance/stage.ts'
 
-beforeAll(prepareTestEngine)
+beforeAll(startStage)
 
 const fill = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
 const patternOf = (guid: string) => [{ type: 'PATTERN', sourceNodeId: guid, scale: 0.5 }]

@@ -3,9 +3,9 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { MOD_ALT, PointerType } from '../engine.ts'
 import { documentOf, layer } from '../fixture.ts'
 import { type Call, findFault, openStage, perform } from './chance/play.ts'
-import { prepareTestEngine, type TestStage, WIDTH } from './chance/stage.ts'
+import { startStage, type TestStage, WIDTH } from './chance/stage.ts'
 
-beforeAll(prepareTestEngine)
+beforeAll(startStage)
 
 const COLORS = { red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1] }
 type Name = keyof typeof COLORS

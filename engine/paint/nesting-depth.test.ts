@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer } from '../fixture.ts'
 import { openStage, perform } from './chance/play.ts'
-import { prepareTestEngine, WIDTH } from './chance/stage.ts'
+import { startStage, WIDTH } from './chance/stage.ts'
 
-beforeAll(prepareTestEngine)
+beforeAll(startStage)
 
 test('a layer nested in a thousand groups is painted at its position', () => {
   const box = (at: number) => ({

@@ -2,9 +2,9 @@ import { beforeAll, expect, test } from 'vitest'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 import { openStage } from './chance/play.ts'
-import { clock, prepareTestEngine, TestStage, WIDTH } from './chance/stage.ts'
+import { clock, startStage, TestStage, WIDTH } from './chance/stage.ts'
 
-beforeAll(prepareTestEngine)
+beforeAll(startStage)
 
 const tilesOf = (stage: TestStage) => (stage.call('stats') as { tiles: number }).tiles
 

@@ -2,7 +2,7 @@ import type { CanvasKit, Surface } from 'canvaskit-wasm'
 import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { type EngineCalls, PointerType } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
-import { createTestEngine, type Drawn } from '../look/fixture.ts'
+import { type Drawn, engineOf } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page-painter.ts'
 import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
@@ -49,7 +49,7 @@ export function startTestPlayer(
   width = 200,
   height = 200,
 ) {
-  const it = layersOrEngine instanceof EngineInstance ? layersOrEngine : createTestEngine(kit, layersOrEngine)
+  const it = layersOrEngine instanceof EngineInstance ? layersOrEngine : engineOf(kit, layersOrEngine)
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
   const player = playerOf(it)
   let time = 1000

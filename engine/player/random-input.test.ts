@@ -13,12 +13,12 @@ import {
 import { createTestCards } from '../components/fixture.ts'
 import { random } from '../fixture.ts'
 import { EngineInstance } from '../instance.ts'
-import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
+import { engineOf, startLookInNode } from '../look/fixture.ts'
 import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
 })
 
 const MOVES: TransitionType[] = [
@@ -34,7 +34,7 @@ const MOVES: TransitionType[] = [
  * languages.
  */
 function prototype(pick: <T>(list: readonly T[]) => T) {
-  const it = createTestEngine(kit, [])
+  const it = engineOf(kit, [])
   const engine = bindEngineCalls(it)
   const cards = createTestCards(engine)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Words' }).created as [string]

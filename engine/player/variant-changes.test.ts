@@ -4,19 +4,19 @@ import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../.
 import { type CardsScene, createTestCards } from '../components/fixture.ts'
 import type { EngineCalls } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
+import { engineOf, startLookInNode } from '../look/fixture.ts'
 import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
 })
 
 let it: EngineInstance
 let engine: EngineCalls
 let cards: CardsScene
 beforeEach(() => {
-  it = createTestEngine(kit, [])
+  it = engineOf(kit, [])
   engine = bindEngineCalls(it)
   cards = createTestCards(engine)
 })

@@ -25,7 +25,7 @@ import {
   positionFieldsInFrontOf,
 } from '../layout/position-fields.ts'
 import { kit, setKit } from '../look/kit.ts'
-import { outlineOf, vectorNetworkOf } from '../look/outline.ts'
+import { networkOf, outlineOf } from '../look/outline.ts'
 import { isVisiblePaint } from '../look/paints.ts'
 import { childrenBoxOf, computeCopyTransforms } from '../look/repeat-transforms.ts'
 import { fillAndStrokeArea, hasStroke, strokeAreaOf, strokeWeightsOfSides } from '../look/stroke.ts'
@@ -35,7 +35,7 @@ import { withoutVariables } from '../variables/variable-bindings.ts'
 import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
 import {
   combineNetworks,
-  networkBounds,
+  networkBox,
   networkFromPath,
   networkLayerFields,
   transformNetwork,
@@ -239,7 +239,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const pieces = nodes.flatMap((node): FlatPiece[] => {
     const filling = fillingOf(node)
     const { m } = filling
-    const net = keepStroke ? vectorNetworkOf(node) : null
+    const net = keepStroke ? networkOf(node) : null
     if (net && !outlineOf(node).regions) return [{ net: transformNetwork(net, m), filling, points: node }]
     const open = keepStroke && !outlineOf(node).filled ? outlineOf(node).line : EMPTY_PATH
     const parts = paintedAreasOf(node, m, !keepStroke)
@@ -252,7 +252,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = unitToBoxMatrix(
-    pieces.map(({ net }) => networkBounds(net)).reduce(extendBox),
+    pieces.map(({ net }) => networkBox(net)).reduce(extendBox),
     top.get('strokeWeight'),
   )
   const paintsOf = ({ layer, paints, size, m }: PlacedPaints) => {

@@ -52,7 +52,7 @@ export interface NetworkBox {
 }
 
 /** Returns the smallest box around a network's curves and unconnected points. */
-export function networkBounds(net: VectorNetwork): NetworkBox {
+export function networkBox(net: VectorNetwork): NetworkBox {
   const curves = net.segments.map((s) => segmentCurve(net, s))
   const b = pathBounds(
     pathFromContours(curves.map((c) => ({ curves: [c], closed: false, x: c.x0, y: c.y0 }))),
@@ -77,7 +77,7 @@ export function networkLayerFields(
   transform: Matrix,
   styles?: NodeChange[],
 ): Pick<NodeChange, 'vectorData' | 'size' | 'transform'> {
-  const box = networkBounds(net)
+  const box = networkBox(net)
   const moved: VectorNetwork = {
     ...net,
     vertices: net.vertices.map((v) => ({ ...v, x: v.x - box.x, y: v.y - box.y })),

@@ -43,7 +43,7 @@ import { scatterArtworkAlong, stretchArtworkAlong } from '../look/brush.ts'
 import { kit, kitLoaded, setKit } from '../look/kit.ts'
 import { outlineOf } from '../look/outline.ts'
 import { fillPath } from '../look/shape.ts'
-import { renderPixels } from '../out/pixels.ts'
+import { drawPixels } from '../out/pixels.ts'
 import type { Write } from '../steps/write.ts'
 import { paintedAreasOf } from './flatten.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
@@ -367,7 +367,7 @@ function renderBrushPreview(
   const ink = scatter
     ? scatterArtworkAlong(art, path, weight, { ...SCATTER_STROKE_DEFAULTS, ...own })
     : stretchArtworkAlong(art, path, weight)
-  return renderPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
+  return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
     const paint = new (kit().Paint)()
     paint.setAntiAlias(true)
     fillPath(canvas, ink, paint)

@@ -11,7 +11,7 @@ import {
 } from '../../engine/components/rows-fixture.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
-import { startPaintingInNode } from '../../engine/look/fixture.ts'
+import { startLookInNode } from '../../engine/look/fixture.ts'
 import { PagePainter } from '../../engine/paint/page-painter.ts'
 import { hooks } from '../../engine/parts.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
@@ -28,7 +28,7 @@ const timed = (run: () => void): number => {
 const medianOf = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
-const kit = await startPaintingInNode()
+const kit = await startLookInNode()
 const VIEW = { x: 0, y: 2000, width: 1280, height: 800 }
 const surface = kit.MakeSurface(VIEW.width, VIEW.height)!
 const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' }, kit)

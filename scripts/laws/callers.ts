@@ -1,6 +1,6 @@
 import { random } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import { RandomSource } from '../../engine/paint/chance/layers.ts'
+import { Dice } from '../../engine/paint/chance/layers.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import {
@@ -98,7 +98,7 @@ const setByPlugin = (name: string) => (plugin: Plugin, node: NodeRecord, value: 
 
 const isInInstance = ({ guid }: NodeRecord) => guid.includes(';')
 
-function editsWithRandomValues(d: RandomSource): Record<string, ComparedEdit> {
+function editsWithRandomValues(d: Dice): Record<string, ComparedEdit> {
   const length = d.int(20, 300)
   const size = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
@@ -263,7 +263,7 @@ export const callers: PropertyTest<Case> = {
       }
       return expectSameDocuments(`written back by ${by}`, before, nonDefaultFieldsByNode(ed))
     }
-    const deed = editsWithRandomValues(new RandomSource(random(seed)))[does]!
+    const deed = editsWithRandomValues(new Dice(random(seed)))[does]!
     if (by === 'agent' && !deed.agent) return
     const parentOf = ({ parentIndex }: NodeRecord) => engine.readNode(parentIndex!.guid)!
     const fitting = all.filter((each) => deed.fits(each, parentOf(each)))

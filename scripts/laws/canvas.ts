@@ -1,5 +1,5 @@
 import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Call, findFault, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
 import { clock, TestStage } from '../../engine/paint/chance/stage.ts'
 import { Fault, type PropertyTest } from './law.ts'
@@ -22,7 +22,7 @@ function saveAndReopenDocument(play: Play): TestStage {
  * Returns a random pause between two steps, from none to more than half a second. Users don't wait until the canvas has
  * repainted.
  */
-export const randomPause = (d: RandomSource): Call[] =>
+export const randomPause = (d: Dice): Call[] =>
   d.of<Call[]>([
     [],
     [['frames', 1]],

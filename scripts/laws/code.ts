@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { InspectedDocument } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { layerPaddingOf } from '../../src/shared/dev/notes.ts'
 import { isAutoLayoutMode, isGroup } from '../../src/shared/document/layer-kinds.ts'
@@ -52,7 +52,7 @@ export const code: PropertyTest<Case> = {
     if (!held.length) return
     const engine = testEngine(documentOf(...structuredClone(held)))
     forceLayout(engine)
-    const doc = new InspectedDocument(engine)
+    const doc = new ViewerDoc(engine)
     const root = String(held[0]!.guid)
     const { markup, order } = layersToHtml(doc, root)
     const field = await openBrowserPage()
@@ -121,7 +121,7 @@ function textMarkup({ textData = {} }: EngineNodeChange): string {
   return markup
 }
 
-function layersToHtml(doc: InspectedDocument, root: string) {
+function layersToHtml(doc: ViewerDoc, root: string) {
   const order: string[] = []
   const elementOf = (ref: string): string => {
     order.push(ref)
@@ -137,7 +137,7 @@ function layersToHtml(doc: InspectedDocument, root: string) {
  * Turns copied CSS into rules for the page. Each layer's CSS starts with a comment with its name, which is replaced by
  * the selector of its element.
  */
-function cssRulesById(css: string, doc: InspectedDocument, order: readonly string[]): string {
+function cssRulesById(css: string, doc: ViewerDoc, order: readonly string[]): string {
   let at = 0
   const heads = order.map((ref) => {
     const head = `/* ${doc.readAssetNode(ref)!.name} */\n`
@@ -149,7 +149,7 @@ function cssRulesById(css: string, doc: InspectedDocument, order: readonly strin
   return heads.map((head, i) => `#l${i} {\n${css.slice(head.at, heads[i + 1]?.from)}\n}`).join('\n')
 }
 
-const describeNesting = (doc: InspectedDocument, ref: string) => {
+const describeNesting = (doc: ViewerDoc, ref: string) => {
   const parent = doc.parentOf(ref)
   const kindOf = (each: string) => doc.readAssetNode(each)!.name.split(' ')[0]
   return `${kindOf(ref)} in ${parent ? kindOf(parent) : 'the page'}`

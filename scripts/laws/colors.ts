@@ -1,8 +1,8 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Rgba, rgbToHex } from '../../src/shared/design/color.ts'
 import { NAMED } from '../../src/shared/design/named-colors.ts'
-import { parseColor, parseColorInput, parseCssColor, rgbaToCss } from '../../src/shared/design/parse-color.ts'
+import { parseColor, parseCssColor, parseHexInput, rgbaToCss } from '../../src/shared/design/parse-color.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type PropertyTest } from './law.ts'
 
@@ -19,14 +19,14 @@ interface Case {
 
 // ---------------------------------------------------------------- random colours in CSS notations
 
-const randomHexDigits = (d: RandomSource, count: number) =>
+const randomHexDigits = (d: Dice, count: number) =>
   Array.from({ length: count }, () => d.of([...'0123456789abcdefABCDEF'])).join('')
-const randomNumber = (d: RandomSource, most: number, places = 0, least = 0) =>
+const randomNumber = (d: Dice, most: number, places = 0, least = 0) =>
   (least + d.next() * (most - least)).toFixed(places)
-const randomPercentage = (d: RandomSource, most = 100) => `${randomNumber(d, most, d.of([0, 0, 1]))}%`
-const randomAlphaSuffix = (d: RandomSource, sign: string) =>
+const randomPercentage = (d: Dice, most = 100) => `${randomNumber(d, most, d.of([0, 0, 1]))}%`
+const randomAlphaSuffix = (d: Dice, sign: string) =>
   d.is(0.5) ? '' : `${sign}${d.of([randomNumber(d, 1, 2), randomPercentage(d)])}`
-const randomAngle = (d: RandomSource) =>
+const randomAngle = (d: Dice) =>
   d.of([
     randomNumber(d, 360),
     randomNumber(d, 900, 1, -300),
@@ -37,19 +37,19 @@ const randomAngle = (d: RandomSource) =>
   ])
 
 /** Writes a colour function with its arguments separated by commas (older CSS) or by spaces (newer CSS). */
-function randomColorFunction(d: RandomSource, name: string, channels: readonly string[]): string {
+function randomColorFunction(d: Dice, name: string, channels: readonly string[]): string {
   const isOld = d.is(0.5)
   const text = channels.join(isOld ? d.of([',', ', ']) : ' ')
   return `${d.is(0.1) ? name.toUpperCase() : name}(${text}${randomAlphaSuffix(d, isOld ? ', ' : d.of(['/', ' / ']))})`
 }
-const modernColorFunction = (d: RandomSource, name: string, list: readonly string[]) =>
+const modernColorFunction = (d: Dice, name: string, list: readonly string[]) =>
   `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${randomAlphaSuffix(d, ' / ')})`
 
 /**
  * Returns a `randomLabColor()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50
  * of print, so the browser gets it as XYZ.
  */
-function randomLabColor(d: RandomSource): ColorNotation {
+function randomLabColor(d: Dice): ColorNotation {
   const [L, a, b] = [d.next() * 100, d.next() * 120 - 60, d.next() * 120 - 60].map((each) =>
     Number(each.toFixed(1)),
   )
@@ -59,7 +59,7 @@ function randomLabColor(d: RandomSource): ColorNotation {
   return { text: `lab(${L}% ${a} ${b})`, css: `color(xyz-d65 ${xyz.join(' ')})` }
 }
 
-const FORMS: readonly ((d: RandomSource) => ColorNotation)[] = [
+const FORMS: readonly ((d: Dice) => ColorNotation)[] = [
   (d) => ({ text: `#${randomHexDigits(d, d.of([3, 4, 6, 6, 8]))}` }),
   (d) => ({
     text: randomColorFunction(
@@ -161,7 +161,7 @@ export const colors: PropertyTest<Case> = {
     for (const [i, { text, isRare }] of colors.entries()) {
       const wanted = seen[i]
       if (!wanted) continue
-      const typed = parseColorInput(text)
+      const typed = parseHexInput(text)
       const typedColor = typed && { ...parseColor(typed.hex)!.color, a: (typed.opacity ?? 100) / 100 }
       const own = parseCssColor(text)
       const readers = {

@@ -1,9 +1,9 @@
 import { greatestDifference, type Picture } from '../../e2e/image-difference.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { paintWithMasks } from '../../engine/look/masks.ts'
-import { imagePaintSettings, renderPixels } from '../../engine/out/pixels.ts'
-import { type RandomSource, randomColor } from '../../engine/paint/chance/layers.ts'
+import { paintMasked } from '../../engine/look/masks.ts'
+import { drawPixels, pictureLook } from '../../engine/out/pixels.ts'
+import { color, type Dice } from '../../engine/paint/chance/layers.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { svgToMessage } from '../../src/shared/svg/message.ts'
 import { Fault, type PropertyTest } from './law.ts'
@@ -21,7 +21,7 @@ const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 const SMOOTHING_TOLERANCE = 0.2
 const SHAPES = ['ROUNDED_RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE', 'STAR', 'REGULAR_POLYGON', 'LINE']
 
-function randomTransform(d: RandomSource): Fields {
+function randomTransform(d: Dice): Fields {
   const turn = d.is(0.2) ? (d.int(1, 11) * Math.PI) / 6 : 0
   const flip = d.is(0.1) ? -1 : 1
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
@@ -29,22 +29,22 @@ function randomTransform(d: RandomSource): Fields {
   return { m00: cos * flip, m01: -sin, m02: x, m10: sin * flip, m11: cos, m12: y }
 }
 
-const randomSolidFill = (d: RandomSource): Fields => ({
+const randomSolidFill = (d: Dice): Fields => ({
   type: 'SOLID',
-  color: randomColor(d),
+  color: color(d),
   opacity: d.of([1, 1, 0.4]),
 })
 
-const randomGradient = (d: RandomSource, kinds: readonly string[]): Fields => ({
+const randomGradient = (d: Dice, kinds: readonly string[]): Fields => ({
   type: d.of(kinds),
-  stops: [0, 0.4, 1].map((position) => ({ position, color: randomColor(d, d.of([1, 1, 0.3])) })),
+  stops: [0, 0.4, 1].map((position) => ({ position, color: color(d, d.of([1, 1, 0.3])) })),
   transform: d.of([
     { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
     { m00: 0.8, m01: 0.5, m02: -0.1, m10: -0.5, m11: 0.8, m12: 0.2 },
   ]),
 })
 
-function randomAppearance(d: RandomSource, type: string): Fields {
+function randomAppearance(d: Dice, type: string): Fields {
   const [plain, all] = [
     ['GRADIENT_LINEAR', 'GRADIENT_RADIAL'],
     ['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND'],
@@ -66,7 +66,7 @@ function randomAppearance(d: RandomSource, type: string): Fields {
   }
 }
 
-const OWN: Record<string, (d: RandomSource) => Fields> = {
+const OWN: Record<string, (d: Dice) => Fields> = {
   ROUNDED_RECTANGLE: (d) => ({ cornerRadius: d.of([0, 0, 4, 20, 60]) }),
   FRAME: (d) => ({ cornerRadius: d.of([0, 0, 20]), frameMaskDisabled: d.is(0.4) }),
   STAR: (d) => ({ count: d.int(3, 9), starInnerScale: d.int(2, 9) / 10 }),
@@ -74,7 +74,7 @@ const OWN: Record<string, (d: RandomSource) => Fields> = {
 }
 
 /** Returns random layers for a parent, nested three levels deep at most. */
-function randomChildren(d: RandomSource, parent: string, count: number, depth = 0): EngineNodeChange[] {
+function randomChildren(d: Dice, parent: string, count: number, depth = 0): EngineNodeChange[] {
   return Array.from({ length: count }).flatMap((_, i) => {
     const guid = `${parent}${i + 1}`
     const type = d.of(depth < 3 ? [...SHAPES, 'FRAME', 'FRAME', 'GROUP'] : SHAPES)
@@ -109,9 +109,9 @@ function randomChildren(d: RandomSource, parent: string, count: number, depth = 
 function renderPage({ it }: TestEngine): Picture {
   it.updateDerivedState()
   const box = { x: 0, y: 0, width: SIDE, height: SIDE }
-  const paint = (canvas: Parameters<typeof paintWithMasks>[0]) =>
-    paintWithMasks(canvas, it.shownPage!.children, imagePaintSettings(it, 1))
-  return renderPixels(box, SIDE, SIDE, WHITE, false, paint)!
+  const paint = (canvas: Parameters<typeof paintMasked>[0]) =>
+    paintMasked(canvas, it.shownPage!.children, pictureLook(it, 1))
+  return drawPixels(box, SIDE, SIDE, WHITE, false, paint)!
 }
 
 /** Exports a random design as SVG and imports it again. The import must look like the original. */

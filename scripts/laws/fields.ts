@@ -1,7 +1,7 @@
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
-import { applyRenameRule } from '../../src/renderer/editor/features/rename-layers/rename.ts'
-import { parseTypedValue } from '../../src/shared/design/expression.ts'
-import { HUE_METHODS, INTERPOLATION_SPACES, interpolateStops } from '../../src/shared/design/mix.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
+import { commitTyped } from '../../src/shared/design/expression.ts'
+import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/design/mix.ts'
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
@@ -41,8 +41,8 @@ interface Case {
 const SIGNS = ['+', '-', '*', '/', '×', '÷', '−']
 const UNITS = [undefined, 'px', '%', '°', 'ms']
 
-const randomNumberText = (d: RandomSource) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
-function randomExpression(d: RandomSource, maxDepth: number): Expression {
+const randomNumberText = (d: Dice) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
+function randomExpression(d: Dice, maxDepth: number): Expression {
   const terms = Array.from({ length: d.int(1, 3) }, () =>
     maxDepth > 0 && d.is(0.3) ? randomExpression(d, maxDepth - 1) : randomNumberText(d),
   )
@@ -50,7 +50,7 @@ function randomExpression(d: RandomSource, maxDepth: number): Expression {
 }
 
 const PARTS = ['a', 'A', 'Copy', ' ', '$&', '$1', '$nn', '.*', '👩‍💻', 'é', '\\', '1', '$$', '-']
-const randomName = (d: RandomSource, most: number) =>
+const randomName = (d: Dice, most: number) =>
   Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
 
 /**
@@ -136,7 +136,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
   if (!value) return
   let left = units
   const text = formatExpression(whole, () => (unit && left-- > 0 ? unit : ''), comma)
-  const got = parseTypedValue(text, Number(current), { unit, precision })
+  const got = commitTyped(text, Number(current), { unit, precision })
   const meant = fractionToNumber(value)
   // Tolerate the rounding to `precision` decimals.
   const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9
@@ -147,7 +147,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
 
 // ---------------------------------------------------------------- gradients
 
-function randomGradient(d: RandomSource): PickerPaint {
+function randomGradient(d: Dice): PickerPaint {
   const channel = () => d.int(0, 4) / 4
   return {
     type: 'GRADIENT_LINEAR',
@@ -165,7 +165,7 @@ const PLACES = [0.03, 0.27, 0.51, 0.77, 0.97]
 const gradientColorAt = (
   { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
   place: number,
-) => interpolateStops(stops, place, interpolationColorSpace, interpolationHueMethod)
+) => colorAt(stops, place, interpolationColorSpace, interpolationHueMethod)
 
 function checkGradient({ paint, stop }: Case['gradients'][number]) {
   const { stops = [], interpolationHueMethod: hue } = paint
@@ -189,7 +189,7 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
 // ---------------------------------------------------------------- renaming layers
 
 function checkRenaming({ names, match, to, start }: RenameCase) {
-  const got = applyRenameRule(names, { match, renameTo: to, start })
+  const got = renameAll(names, { match, renameTo: to, start })
   names.forEach((name, at) => {
     const filled = (found: string) =>
       to

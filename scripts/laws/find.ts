@@ -1,6 +1,6 @@
 import { documentOf, layer } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
 import { searchLayers } from '../../src/renderer/editor/features/find/search.ts'
@@ -93,10 +93,10 @@ const WORDS = [
 ]
 const VALUES = { light: 'Buy now', dark: 'İstanbul cafe' }
 
-const randomPhrase = (d: RandomSource) =>
+const randomPhrase = (d: Dice) =>
   Array.from({ length: d.int(1, 4) }, () => d.of(WORDS)).join(d.of([' ', ' ', ' ', '']))
 
-const randomTextLayer = (d: RandomSource): TextLayerCase => ({
+const randomTextLayer = (d: Dice): TextLayerCase => ({
   words: randomPhrase(d),
   name: d.of([...WORDS, 'Title']),
   inComponent: d.is(0.5),

@@ -4,9 +4,9 @@ import { type Place, simulateDrag } from '../../engine/input/fixture.ts'
 import { CanvasInput } from '../../engine/input/input.ts'
 import { latestCopies } from '../../engine/input/latest-copies.ts'
 import type { Layer } from '../../engine/layer.ts'
-import { solidPaint } from '../../engine/look/fixture.ts'
+import { solid } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   type Box,
@@ -48,7 +48,7 @@ type CheckedEdit = (before: StateBefore, each: Case) => void
 
 // ---------------------------------------------------------------- the page
 
-const fillPaints = [solidPaint(0, 0, 1)]
+const fillPaints = [solid(0, 0, 1)]
 const FIXED = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
 const MIRROR = scaling(-1, 1)
 
@@ -56,7 +56,7 @@ const MIRROR = scaling(-1, 1)
  * Returns screens and loose layers next to them: rotated, mirrored, hidden, locked and masking ones, instances and a
  * section.
  */
-function randomPage(d: RandomSource): Design {
+function randomPage(d: Dice): Design {
   const { layers } = randomDesign(d)
   const dressed = layers.map(({ minSize: _, ...each }) => ({
     ...each,

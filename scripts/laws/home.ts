@@ -1,16 +1,16 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
-import { FolderIndex } from '../../src/renderer/home/folder-index.ts'
+import { FolderIndex } from '../../src/renderer/home/folders.ts'
 import type { HomeTargets } from '../../src/renderer/home/items.ts'
-import { filterDroppable, moveToFolder, moveToTrash } from '../../src/renderer/home/moves.ts'
+import { droppable, moveTo, moveToTrash } from '../../src/renderer/home/moves.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { StoreRepositories } from '../../src/shared/store/index.ts'
-import { createInPageStore } from '../../src/store/page/in-page-store.ts'
-import { createMemoryStorage } from '../../src/store/page/storage.ts'
+import { createDevStore } from '../../src/store/page/dev-store.ts'
+import { memoryStorage } from '../../src/store/page/storage.ts'
 import { LocalStore } from '../../src/store/root.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
@@ -51,10 +51,10 @@ async function createTestWorkspace(
   isOnDisk: boolean,
 ): Promise<{ open(): Promise<OpenWorkspace>; end(): Promise<void> }> {
   if (!isOnDisk) {
-    const storage = createMemoryStorage()
+    const storage = memoryStorage()
     return {
       async open() {
-        const store = createInPageStore({ storage, seed: false })
+        const store = createDevStore({ storage, seed: false })
         await store.ready
         return { api: store.client as unknown as StoreRepositories, end: async () => store.close() }
       },
@@ -205,7 +205,7 @@ class HomeTester {
    */
   async moveAndMaybeUndo(
     isUndone: boolean,
-    move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>,
+    move: (context: Parameters<typeof moveTo>[0]) => Promise<boolean>,
   ) {
     const { api, expectedWorkspace } = this
     const calls = new Set<Promise<unknown>>()
@@ -274,8 +274,8 @@ const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number,
   const some = home.pickItems({ files: home.visibleFiles(), folders: home.openFolders() }, where, which)
   let targets = some
   const isDone = await home.moveAndMaybeUndo(isUndone, (context) => {
-    targets = filterDroppable(some, to, context.folders)
-    return moveToFolder(context, targets, to)
+    targets = droppable(some, to, context.folders)
+    return moveTo(context, targets, to)
   })
   if (!isDone) return
   for (const key of targets.files) home.expectedWorkspace.files.get(key)!.folder = to
@@ -416,7 +416,7 @@ const FREQUENT_ACTIONS = [
  * nothing missing, nothing twice.
  */
 export const homeLists: PropertyTest<Case> = {
-  generateCase: (d: RandomSource) => ({
+  generateCase: (d: Dice) => ({
     isOnDisk: d.is(0.15),
     steps: Array.from({ length: d.int(8, 30) }, () => ({
       act: d.of([...Object.keys(ACTIONS), ...FREQUENT_ACTIONS]),

@@ -1,7 +1,7 @@
 import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 export interface Step {
@@ -353,7 +353,7 @@ export const PATHS_BY_EDIT: Record<keyof typeof INSTANCE_EDITS, readonly string[
   value: LAYER_PATHS.instance,
 }
 
-function generateCase(d: RandomSource): Case {
+function generateCase(d: Dice): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
     // Add a component property in at least a third of the steps, because many other edits depend on one.
     const does = d.int(0, 2)

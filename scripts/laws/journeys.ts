@@ -1,6 +1,6 @@
 import { layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { startTestPlayer } from '../../engine/player/fixture.ts'
 import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../src/shared/schema/index.ts'
 import { Fault, type PropertyTest } from './law.ts'
@@ -38,10 +38,10 @@ const REST_MS = 1000
 // ---------------------------------------------------------------- random prototypes
 
 const CELL = 60
-const randomScrollDirection = (d: RandomSource) =>
+const randomScrollDirection = (d: Dice) =>
   d.of<ScrollDirection>(['VERTICAL', 'VERTICAL', 'HORIZONTAL', 'BOTH'])
 
-function randomPrototype(d: RandomSource): Prototype {
+function randomPrototype(d: Dice): Prototype {
   const device = d.is(0.3) ? { w: 360, h: d.of([240, 300]) } : null
   const screens = Array.from({ length: 6 }, (_, i): Screen => {
     const id = `${i + 1}:1`
@@ -63,7 +63,7 @@ function randomPrototype(d: RandomSource): Prototype {
   return { screens, parts, links, device, zoom: d.of(['ACTUAL', 'ACTUAL', 'FIT_WIDTH', 'FIT']) }
 }
 
-function randomScreenParts(d: RandomSource, screen: Screen, sessionId: number): Part[] {
+function randomScreenParts(d: Dice, screen: Screen, sessionId: number): Part[] {
   const parts: Part[] = []
   const reach = (length: number) => Math.ceil(length / CELL) + (screen.scrolls ? 3 : 0)
   const cells = new Set<string>()
@@ -110,10 +110,10 @@ function randomScreenParts(d: RandomSource, screen: Screen, sessionId: number): 
   return parts
 }
 
-const maybeBoundProperty = (d: RandomSource, kind: Part['kind']): Partial<Part> =>
+const maybeBoundProperty = (d: Dice, kind: Part['kind']): Partial<Part> =>
   kind === 'box' && d.is(0.3) ? { takes: d.of(['width', 'visible', 'color']) } : {}
 
-function randomAction(d: RandomSource, parts: readonly Part[]): LinkAction {
+function randomAction(d: Dice, parts: readonly Part[]): LinkAction {
   const ms = d.of([0, 0, MOVE_MS])
   const screen = `${d.int(1, 3)}:1`
   const overlay = `${d.int(4, 6)}:1`

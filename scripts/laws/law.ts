@@ -1,5 +1,5 @@
 import { random } from '../../engine/fixture.ts'
-import { RandomSource } from '../../engine/paint/chance/layers.ts'
+import { Dice } from '../../engine/paint/chance/layers.ts'
 
 /** A property that must hold for every document and every sequence of edits. It is tested with random cases. */
 export interface PropertyTest<Case extends object> {
@@ -7,7 +7,7 @@ export interface PropertyTest<Case extends object> {
    * Returns a random case, usually a document and steps to run on it. It must be plain data, so that it can be printed
    * and reduced.
    */
-  generateCase(d: RandomSource): Case
+  generateCase(d: Dice): Case
   /** Runs a case and throws a `Fault` if the property doesn't hold. */
   checkCase(testCase: Case): void | Promise<void>
   /** How many cases may run at the same time; one by default. */
@@ -47,12 +47,12 @@ export const kindOf = (what: string): string =>
  * Runs the case of a seed. If it fails, removes steps, layers and fields as long as the same fault remains. Faults
  * whose kind is in `ignoredKinds` are ignored.
  */
-export async function findSmallestFailure<Case extends object>(
+export async function playSeed<Case extends object>(
   property: PropertyTest<Case>,
   seed: number,
   ignoredKinds: ReadonlySet<string> = new Set(),
 ): Promise<ReducedFailure | null> {
-  let least = property.generateCase(new RandomSource(random(seed)))
+  let least = property.generateCase(new Dice(random(seed)))
   let what = await findFailure(property, least)
   if (!what || ignoredKinds.has(kindOf(what))) return null
   const attempt = async (smaller: Case) => {

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { prepareTestEngine } from '../../engine/paint/chance/stage.ts'
+import { startStage } from '../../engine/paint/chance/stage.ts'
 import { needs } from '../needs.ts'
 import { backups } from './backups.ts'
 import { browserFilms } from './browser-films.ts'
@@ -17,7 +17,7 @@ import { gifs } from './gifs.ts'
 import { homeLists } from './home.ts'
 import { instances } from './instances.ts'
 import { prototypeNavigation } from './journeys.ts'
-import { findSmallestFailure, kindOf, type PropertyTest } from './law.ts'
+import { kindOf, type PropertyTest, playSeed } from './law.ts'
 import { libraryUpdates } from './libraries.ts'
 import { layoutPreservation } from './organising.ts'
 import { groupOrigins } from './origins.ts'
@@ -97,7 +97,7 @@ const played = Object.keys(LAWS).filter((name) =>
 const loading = new Map<string, Promise<unknown>>()
 
 beforeAll(async () => {
-  await prepareTestEngine()
+  await startStage()
   for (const name of played) {
     const load = LAWS[name]!.law.load?.()
     load?.catch(() => {})
@@ -117,7 +117,7 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
       const at = next++
       // Give modules that are loading in the background time to run.
       await new Promise<void>((done) => setImmediate(done))
-      const fault = await findSmallestFailure(law, at, found)
+      const fault = await playSeed(law, at, found)
       // A case that ran at the same time may have found this fault already.
       if (!fault || found.has(kindOf(fault.what))) continue
       const { what, least } = fault

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../engine/engine.ts'
 import type { TestEngine } from '../../engine/fixture.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
 import type { EngineExports } from '../../engine/module/exports.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { applyLibraryUpdates } from '../../src/renderer/editor/libraries/apply-updates.ts'
 import { setLibraryEnabled } from '../../src/renderer/editor/libraries/enable-library.ts'
 import { createTestFileFactory } from '../../src/renderer/editor/libraries/fixture.ts'
@@ -66,7 +66,7 @@ interface Case {
  * overrides in the library's own file.
  */
 export const libraryUpdates: PropertyTest<Case> = {
-  generateCase(d: RandomSource) {
+  generateCase(d: Dice) {
     const steps = Array.from({ length: d.int(2, 10) }, (): Change => {
       const pick = d.int(0, 59)
       if (d.is(0.25))

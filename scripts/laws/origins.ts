@@ -1,7 +1,7 @@
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, PointerType } from '../../engine/engine.ts'
 import { documentOf, testEngine } from '../../engine/fixture.ts'
 import { createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import {
   type Call,
   describePixelDifference,
@@ -64,7 +64,7 @@ function withComputedPositions(
 }
 
 /** Returns the steps to drag layers by their middle or by a corner. */
-function randomDragSteps(d: RandomSource, stage: TestStage, refs: readonly string[]): Call[][] {
+function randomDragSteps(d: Dice, stage: TestStage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
   // Avoid the exact middle, which is often on the edge of a layer.
@@ -101,7 +101,7 @@ function runStep(stage: TestStage, step: readonly Call[]) {
 }
 
 /** Returns random steps: edits of groups and their children, or of any layers. */
-function randomGroupSteps(d: RandomSource, stage: TestStage): Call[][] {
+function randomGroupSteps(d: Dice, stage: TestStage): Call[][] {
   const { doc, shownPage } = stage.it
   const groups = [...doc.all()].filter((node) => node.page === shownPage && isSizedByContent(node))
   const some = d.some(groups.flatMap((group) => [group, ...group.nodes]))

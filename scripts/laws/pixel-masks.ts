@@ -1,6 +1,6 @@
 import type { EngineInstance } from '../../engine/instance.ts'
-import { exportBoundsOf } from '../../engine/out/target.ts'
-import { renderPageRegion } from '../../engine/out/thumbnails.ts'
+import { exportBox } from '../../engine/out/target.ts'
+import { regionPixels } from '../../engine/out/thumbnails.ts'
 
 /** The visible part of a page in page units, and the size of its image in pixels. */
 export interface View {
@@ -22,7 +22,7 @@ export type Mask = Uint8Array
  */
 export function viewOfWholePage({ doc }: EngineInstance, marginFraction = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
-  const box = exportBoundsOf(layers, false)
+  const box = exportBox(layers, false)
   const size = box && Math.max(box.width, box.height)
   if (!size) return null
   const whole = size * (1 + 2 * marginFraction)
@@ -34,7 +34,7 @@ export function viewOfWholePage({ doc }: EngineInstance, marginFraction = 0.05):
 }
 
 export const renderView = (engine: EngineInstance, view: View): Uint8ClampedArray =>
-  renderPageRegion(engine, view)!.pixels
+  regionPixels(engine, view)!.pixels
 
 /** Returns the dark pixels of a page. `lightest` is the highest green value (0 to 255) that counts as dark. */
 export function darkPixels(engine: EngineInstance, view: View, lightest = 122): Mask {

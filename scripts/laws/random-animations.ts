@@ -1,8 +1,8 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { MOTION_EASING_TYPES } from '../../src/shared/motion/easing.ts'
-import { ANIMATION_PRESETS, generatePresetTracks, presetProps } from '../../src/shared/motion/presets.ts'
+import { ANIMATION_PRESETS, presetOutput, presetProps } from '../../src/shared/motion/presets.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -21,21 +21,21 @@ export interface RandomAnimation {
   durationUs: number
 }
 
-const randomColor = (d: RandomSource) => {
+const randomColor = (d: Dice) => {
   const [r, g, b] = d
     .of(COLORS)
     .match(/../g)!
     .map((part) => Number.parseInt(part, 16) / 255)
   return { r, g, b, a: 1 }
 }
-const randomSolidFill = (d: RandomSource, opacity = 1) =>
+const randomSolidFill = (d: Dice, opacity = 1) =>
   ({ type: 'SOLID', color: randomColor(d), opacity, visible: true }) as const
 const transformAt = (x: number, y: number, turn = 0) => {
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   return { m00: cos, m01: -sin, m02: x, m10: sin, m11: cos, m12: y }
 }
 
-const randomGradient = (d: RandomSource) =>
+const randomGradient = (d: Dice) =>
   ({
     type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL'] as const),
     opacity: 1,
@@ -45,21 +45,21 @@ const randomGradient = (d: RandomSource) =>
   }) as const
 
 /** Returns random fills. Exports don't support animated gradients, so only the solid fill at index 0 gets keyframes. */
-const randomFills = (d: RandomSource): Fields => ({
+const randomFills = (d: Dice): Fields => ({
   fillPaints: [
     randomSolidFill(d, d.is(0.15) ? 0 : 1),
     ...(d.is(0.1) ? [randomSolidFill(d, 0.5)] : []),
     ...(d.is(0.15) ? [randomGradient(d)] : []),
   ],
 })
-const randomStroke = (d: RandomSource): Fields => ({
+const randomStroke = (d: Dice): Fields => ({
   strokePaints: [randomSolidFill(d)],
   strokeWeight: d.of([0, 2, 4, 8]),
   strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE']),
   ...(d.is(0.2) && { dashPattern: [8, 5] }),
   ...(d.is(0.3) && { strokeCap: 'ROUND', strokeJoin: 'ROUND' }),
 })
-const randomEffect = (d: RandomSource): Fields => ({
+const randomEffect = (d: Dice): Fields => ({
   effects: [
     d.of([
       { type: 'DROP_SHADOW', color: { r: 0, g: 0, b: 0, a: 0.5 }, offset: { x: 0, y: 6 }, radius: 6 },
@@ -67,33 +67,33 @@ const randomEffect = (d: RandomSource): Fields => ({
     ]),
   ],
 })
-const maybeStroke = (d: RandomSource) => (d.is(0.3) ? randomStroke(d) : {})
+const maybeStroke = (d: Dice) => (d.is(0.3) ? randomStroke(d) : {})
 
 const KINDS = {
-  BOX: (d: RandomSource): Fields => ({
+  BOX: (d: Dice): Fields => ({
     ...randomFills(d),
     ...maybeStroke(d),
     ...(d.is(0.4) && { cornerRadius: d.of([4, 12, 60]) }),
   }),
-  ELLIPSE: (d: RandomSource): Fields => ({
+  ELLIPSE: (d: Dice): Fields => ({
     type: 'ELLIPSE',
     ...(d.is(0.3) && { arcData: { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.5 } }),
     ...(d.is(0.6) ? randomFills(d) : randomStroke(d)),
   }),
-  STAR: (d: RandomSource): Fields => ({
+  STAR: (d: Dice): Fields => ({
     type: 'STAR',
     count: 5,
     starInnerScale: 0.45,
     ...randomFills(d),
     ...maybeStroke(d),
   }),
-  LINE: (d: RandomSource): Fields => ({
+  LINE: (d: Dice): Fields => ({
     type: 'LINE',
     fillPaints: [],
     ...randomStroke(d),
     strokeAlign: 'CENTER',
   }),
-  TEXT: (d: RandomSource): Fields => ({
+  TEXT: (d: Dice): Fields => ({
     type: 'TEXT',
     textData: { characters: d.of(['Hello', 'Big sale', 'New and good']) },
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
@@ -101,7 +101,7 @@ const KINDS = {
     textAutoResize: 'WIDTH_AND_HEIGHT',
     fillPaints: [randomSolidFill(d)],
   }),
-  FRAME: (d: RandomSource): Fields => ({
+  FRAME: (d: Dice): Fields => ({
     type: 'FRAME',
     ...(d.is(0.7) ? randomFills(d) : { fillPaints: [] }),
     ...maybeStroke(d),
@@ -111,7 +111,7 @@ const KINDS = {
 }
 const HOLDS = ['FRAME', 'GROUP']
 
-const VALUES: Record<string, (d: RandomSource) => unknown> = {
+const VALUES: Record<string, (d: Dice) => unknown> = {
   TRANSLATION_XY: (d) => ({ x: d.int(-60, 60), y: d.int(-60, 60) }),
   ROTATION: (d) => d.of([0, 45, 90, -180, 360, 720]),
   SCALE_XY: (d) => d.of([0, 1, 2].flatMap((x) => [0.5, 1].map((y) => ({ x, y })))),
@@ -125,7 +125,7 @@ const VALUES: Record<string, (d: RandomSource) => unknown> = {
   MOTION_SHEAR: (d) => d.of([0, 20, -30]),
   STAR_INNER_SCALE: (d) => d.of([0.2, 0.8]),
 }
-const ITEMS: [field: object, value: (d: RandomSource) => unknown][] = [
+const ITEMS: [field: object, value: (d: Dice) => unknown][] = [
   [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, randomColor],
   [{ type: 'INDEXED_ITEM', collection: 'fills', index: 0, opacity: true }, (d) => d.of([0, 0.5, 1])],
   [{ type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }, randomColor],
@@ -136,7 +136,7 @@ const ITEMS: [field: object, value: (d: RandomSource) => unknown][] = [
  * Returns a random animation: nested layers, sometimes an animated component with an instance, and keyframes for some
  * of them.
  */
-export function randomAnimation(d: RandomSource): RandomAnimation {
+export function randomAnimation(d: Dice): RandomAnimation {
   const layers = [
     layer(ROOT, '0:1', '!', {
       type: 'FRAME',
@@ -204,7 +204,7 @@ export function randomAnimation(d: RandomSource): RandomAnimation {
     if (!d.is(0.15)) return []
     const { key: preset } = d.of(ANIMATION_PRESETS)
     const how = { durationUs: d.of([0.25, 0.5, 1]) * SECOND, easing: easing() }
-    const output = generatePresetTracks(preset, presetProps(preset), how.durationUs, how.easing as never)
+    const output = presetOutput(preset, presetProps(preset), how.durationUs, how.easing as never)
     const args = { nodes: [node], startUs: d.of([0, 0.3, 0.5]) * SECOND, preset, ...how, output }
     return [{ name: 'MOTION_ADD_ANIMATION', args }]
   })

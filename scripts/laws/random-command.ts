@@ -1,6 +1,6 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { hooks } from '../../engine/hooks.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import type { Call } from '../../engine/paint/chance/play.ts'
 import type { TestStage } from '../../engine/paint/chance/stage.ts'
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
@@ -36,7 +36,7 @@ const idText = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUI
  * Picks a random labelled command and random arguments that fit its schema: ids from the document, names, numbers,
  * colours.
  */
-export function randomCommand(d: RandomSource, { it }: TestStage): Call {
+export function randomCommand(d: Dice, { it }: TestStage): Call {
   const name = d.of(
     Object.keys(hooks.commands).filter((each) => hooks.commands[each as CommandName]!.label !== undefined),
   ) as CommandName

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { childrenInPaintOrder } from '../../engine/layout/paint-order.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { Fault } from './law.ts'
@@ -22,9 +22,9 @@ const FIELDS_BY_KIND = {
   FRAME: (): Fields => ({ type: 'FRAME' }),
   GROUP: (): Fields => ({ type: 'FRAME', resizeToFit: true }),
   UNION: (): Fields => ({ type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' }),
-  ROW: (d: RandomSource): Fields => randomAutoLayout(d, 'HORIZONTAL'),
-  COLUMN: (d: RandomSource): Fields => randomAutoLayout(d, 'VERTICAL'),
-  TEXT: (d: RandomSource): Fields => ({
+  ROW: (d: Dice): Fields => randomAutoLayout(d, 'HORIZONTAL'),
+  COLUMN: (d: Dice): Fields => randomAutoLayout(d, 'VERTICAL'),
+  TEXT: (d: Dice): Fields => ({
     type: 'TEXT',
     textData: { characters: d.of(WORDS) },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
@@ -38,7 +38,7 @@ const FIELDS_BY_KIND = {
 } as const
 type Kind = keyof typeof FIELDS_BY_KIND
 
-function randomAutoLayout(d: RandomSource, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
+function randomAutoLayout(d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields {
   const padding = d.of([0, 8, 16])
   return {
     type: 'FRAME',
@@ -68,7 +68,7 @@ export interface Design {
  * Returns two random screens with nested frames, groups, auto layout, texts and images, with constraints and sizing as
  * designers use them.
  */
-export function randomDesign(d: RandomSource): Design {
+export function randomDesign(d: Dice): Design {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: Kind | null, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`

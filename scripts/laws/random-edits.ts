@@ -1,6 +1,6 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { isAutoLayoutMode, isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts'
 
@@ -133,7 +133,7 @@ const KINDS: Record<string, Fields> = {
  * Returns a random page of nested, unrotated layers. There are few, so that edits of two users often affect the same
  * layer.
  */
-export function randomPage(d: RandomSource): EngineNodeChange[] {
+export function randomPage(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`

@@ -1,5 +1,5 @@
 import { layer } from '../../engine/fixture.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { setTrackCount, trackFields, tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { isInFlow, sizingChanges } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange, EnginePaint } from '../../src/shared/schema/index.ts'
@@ -25,12 +25,12 @@ const PALETTE = [
 ] as const
 const interFont = (style: string) => ({ family: 'Inter', style, postscript: '' })
 
-const randomColor = (d: RandomSource, a = 1) => {
+const randomColor = (d: Dice, a = 1) => {
   const [r, g, b] = d.of(PALETTE)
   return { r, g, b, a }
 }
 
-function randomPaint(d: RandomSource): EnginePaint {
+function randomPaint(d: Dice): EnginePaint {
   const opacity = d.is(0.85) ? 1 : d.of([0.2, 0.5])
   if (d.is(0.75)) return { type: 'SOLID', color: randomColor(d), opacity }
   const turn = (d.of([0, 90, 180, 45]) * Math.PI) / 180
@@ -43,7 +43,7 @@ function randomPaint(d: RandomSource): EnginePaint {
   }
 }
 
-const randomAppearance = (d: RandomSource): Fields => ({
+const randomAppearance = (d: Dice): Fields => ({
   fillPaints: d.is(0.1) ? [] : [randomPaint(d)],
   ...(d.is(0.25) && {
     strokePaints: [{ type: 'SOLID', color: randomColor(d) }],
@@ -54,7 +54,7 @@ const randomAppearance = (d: RandomSource): Fields => ({
   ...(d.is(0.1) && { opacity: d.of([0.3, 0.8]) }),
 })
 
-function randomText(d: RandomSource): Fields {
+function randomText(d: Dice): Fields {
   const characters = d.of(WORDS)
   const ends = characters.indexOf('\n') + 1 || characters.indexOf(' ')
   return {
@@ -85,7 +85,7 @@ const paddingFields = (padding: number): Fields => ({
   stackPaddingBottom: padding,
 })
 
-const randomAutoLayout = (d: RandomSource, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields => ({
+const randomAutoLayout = (d: Dice, stackMode: 'HORIZONTAL' | 'VERTICAL'): Fields => ({
   type: 'FRAME',
   stackMode,
   stackSpacing: d.of([0, 8, 20]),
@@ -96,7 +96,7 @@ const randomAutoLayout = (d: RandomSource, stackMode: 'HORIZONTAL' | 'VERTICAL')
   stackCounterAlignItems: d.of(['MIN', 'CENTER', 'MAX']),
 })
 
-function randomGrid(d: RandomSource): Fields {
+function randomGrid(d: Dice): Fields {
   let frame: Fields = { stackMode: 'GRID' }
   for (const [i, axis] of (['columns', 'rows'] as const).entries()) {
     frame = { ...frame, ...setTrackCount(frame, axis, d.int(2, 3), 77 + i).frame }
@@ -134,12 +134,12 @@ const FRAMES = {
   ROW: (d) => randomAutoLayout(d, 'HORIZONTAL'),
   COLUMN: (d) => randomAutoLayout(d, 'VERTICAL'),
   GRID: randomGrid,
-} satisfies Record<string, (d: RandomSource) => Fields>
+} satisfies Record<string, (d: Dice) => Fields>
 type FrameKind = keyof typeof FRAMES
 const FRAME_KINDS = Object.keys(FRAMES) as FrameKind[]
 
 /** Returns the layers of a random phone screen: nested frames, groups, auto layout, grids, texts and shapes. */
-export function randomPhoneScreen(d: RandomSource): EngineNodeChange[] {
+export function randomPhoneScreen(d: Dice): EngineNodeChange[] {
   const layers: EngineNodeChange[] = []
   const add = (parent: string, around: FrameKind | null, nth: number, deep: number) => {
     const guid = `1:${layers.length + 1}`
@@ -193,7 +193,7 @@ export const SCREEN_SIZE = { x: 400, y: 600 }
  * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes
  * fixed then.
  */
-function randomlyFillParent(d: RandomSource, layers: readonly EngineNodeChange[], child: EngineNodeChange) {
+function randomlyFillParent(d: Dice, layers: readonly EngineNodeChange[], child: EngineNodeChange) {
   const home = layers.find(({ guid }) => guid === child.parentIndex!.guid)
   if (!home?.stackMode || child.resizeToFit || !isInFlow(child, home)) return
   for (const axis of ['x', 'y'] as const) {

@@ -1,6 +1,6 @@
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import type {
   EngineNodeChange,
   PrototypeAction,
@@ -55,13 +55,13 @@ export interface Prototype {
 
 const transformAt = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const black = (a: number) => ({ r: 0, g: 0, b: 0, a })
-const randomFill = (d: RandomSource) => {
+const randomFill = (d: Dice) => {
   const color = { r: d.int(0, 4) / 4, g: d.int(0, 4) / 4, b: d.int(0, 4) / 4, a: 1 }
   return [{ type: 'SOLID', color, opacity: 1, visible: true }]
 }
 
 /** Returns a component set with three variants that differ in colour, size and text. */
-function randomSwitchComponent(d: RandomSource): EngineNodeChange[] {
+function randomSwitchComponent(d: Dice): EngineNodeChange[] {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
   const flow = { stackMode: 'HORIZONTAL', stackSpacing: 6, stackPrimarySizing: hug, stackCounterSizing: hug }
   const set = { type: 'FRAME', isStateGroup: true, name: 'Switch', size: { x: 400, y: 100 } }
@@ -92,7 +92,7 @@ function randomSwitchComponent(d: RandomSource): EngineNodeChange[] {
   ]
 }
 
-const randomScreenFields = (d: RandomSource, isOverlay: boolean) => ({
+const randomScreenFields = (d: Dice, isOverlay: boolean) => ({
   size: isOverlay
     ? { x: d.int(80, 240), y: d.int(60, 220) }
     : { x: d.of([360, 360, 300, 500]), y: d.of([300, 300, 900, 700]) },
@@ -110,7 +110,7 @@ const randomScreenFields = (d: RandomSource, isOverlay: boolean) => ({
   }),
 })
 
-function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeChange, clipsContent: boolean) {
+function randomLayerFields(d: Dice, { type, resizeToFit }: EngineNodeChange, clipsContent: boolean) {
   const holds = type === 'FRAME' && !resizeToFit
   return {
     // Few different names, so that layers on different screens match for smart animation.
@@ -127,12 +127,7 @@ function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeCha
 }
 
 /** Returns one screen or overlay. Its layers get the session part of `screenId` in their ids. */
-function randomScreen(
-  d: RandomSource,
-  screenId: string,
-  index: number,
-  clipsContent: boolean,
-): EngineNodeChange[] {
+function randomScreen(d: Dice, screenId: string, index: number, clipsContent: boolean): EngineNodeChange[] {
   const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${screenId.split(':')[0]}:`)
   const { layers } = randomDesign(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
@@ -161,7 +156,7 @@ function randomScreen(
   })
 }
 
-export function randomPrototype(d: RandomSource): Prototype {
+export function randomPrototype(d: Dice): Prototype {
   // Use one setting for all frames: smart animation can't blend between a frame that clips its content and one that
   // doesn't.
   const clips = d.is(0.7)
@@ -190,7 +185,7 @@ const TRANSITIONS: readonly TransitionType[] = [
 ]
 export const TRANSITION_MS = 200
 
-export function randomAction(d: RandomSource): Action {
+export function randomAction(d: Dice): Action {
   const move = (suiting = TRANSITIONS.length) => {
     const transitionType = d.of(TRANSITIONS.slice(0, suiting))
     const matches = transitionType.startsWith('PUSH') && d.is(0.5)

@@ -1,9 +1,9 @@
 import { runCommand } from '../../engine/commands/run.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { createTestEngine, type Drawn, solidPaint } from '../../engine/look/fixture.ts'
+import { type Drawn, engineOf, solid } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
-import { networkBounds } from '../../engine/vector/network.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { networkBox } from '../../engine/vector/network.ts'
 import { type Matrix, multiply, rotation, scaling, translation } from '../../src/shared/geometry/matrix.ts'
 import { emptyNetwork, encodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 
@@ -21,13 +21,13 @@ export interface Shape extends Omit<Drawn, 'children'> {
   children?: Shape[]
 }
 
-export const BLACK = [solidPaint(0, 0, 0)]
+export const BLACK = [solid(0, 0, 0)]
 export const COLORS = [
-  solidPaint(1, 0, 0),
-  solidPaint(0, 0, 1),
-  solidPaint(0, 0.7, 0),
-  solidPaint(1, 0.8, 0),
-  solidPaint(0.6, 0, 0.8),
+  solid(1, 0, 0),
+  solid(0, 0, 1),
+  solid(0, 0.7, 0),
+  solid(1, 0.8, 0),
+  solid(0.6, 0, 0.8),
 ] as const
 
 export const BOOLEAN_COMMANDS = {
@@ -59,7 +59,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const drawn = ({ contours, isOpen, evenOdd, children, ...layer }: Shape): Drawn => {
     if (!contours) return { ...layer, ...(children && { children: children.map(drawn) }) }
     const net = createVectorNetwork({ contours, isOpen, evenOdd })
-    const { x, y, width, height } = networkBounds(net)
+    const { x, y, width, height } = networkBox(net)
     for (const vertex of net.vertices) {
       vertex.x -= x
       vertex.y -= y
@@ -80,7 +80,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const isMade = ({ type, resizeToFit, children }: Shape) =>
     !!children && (type === 'BOOLEAN_OPERATION' || !!resizeToFit)
   const leaves = (shape: Shape): Shape[] => (isMade(shape) ? shape.children!.flatMap(leaves) : [shape])
-  const engine = createTestEngine(kit(), shapes.flatMap(leaves).map(drawn), blobs)
+  const engine = engineOf(kit(), shapes.flatMap(leaves).map(drawn), blobs)
   const rest = engine.doc.pages[0]!.nodes.map(({ key }) => key)
   const make = (shape: Shape): string => {
     if (!isMade(shape)) return rest.shift()!
@@ -96,7 +96,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
 
 type Length = (from: number, to: number) => number
 
-const randomPoints = (d: RandomSource, length: Length, count: number): Point[] => {
+const randomPoints = (d: Dice, length: Length, count: number): Point[] => {
   const isStraight = d.is(0.5)
   return Array.from({ length: count }, () => {
     const [x, y, before, after] = [length(0, 100), length(0, 100), length(-40, 40), length(-40, 40)]
@@ -110,7 +110,7 @@ const randomPoints = (d: RandomSource, length: Length, count: number): Point[] =
  * Returns a function for random coordinates. In half of the cases they are on a grid, so that edges and corners of
  * shapes coincide.
  */
-function createLengthGenerator(d: RandomSource, scale: number): Length {
+function createLengthGenerator(d: Dice, scale: number): Length {
   const isOnGrid = d.is(0.5)
   return (from, to) => {
     const length = from + d.next() * (to - from)
@@ -119,9 +119,9 @@ function createLengthGenerator(d: RandomSource, scale: number): Length {
 }
 
 /** Returns a scale for shapes. Most have normal size, a few are as small as an icon or as large as a poster. */
-export const randomScale = (d: RandomSource) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
+export const randomScale = (d: Dice) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
 
-export function randomShape(d: RandomSource, scale: number, includeTexts = false): Shape {
+export function randomShape(d: Dice, scale: number, includeTexts = false): Shape {
   const length = createLengthGenerator(d, scale)
   const [x, y] = [length(0, 80), length(0, 80)]
   const [w, h] = [Math.max(length(10, 100), scale), Math.max(length(10, 100), scale)]
@@ -165,13 +165,13 @@ export function randomShape(d: RandomSource, scale: number, includeTexts = false
 }
 
 /** Returns a random path with two ends. */
-export const randomOpenPath = (d: RandomSource, unit: number): Shape => ({
+export const randomOpenPath = (d: Dice, unit: number): Shape => ({
   isOpen: true,
   contours: [randomPoints(d, createLengthGenerator(d, unit), d.int(2, 5))],
 })
 
 /** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */
-export function randomShapes(d: RandomSource, count: number, scale: number, includeTexts = false): Shape[] {
+export function randomShapes(d: Dice, count: number, scale: number, includeTexts = false): Shape[] {
   const shapes: Shape[] = []
   while (shapes.length < count) {
     const last = shapes.at(-1)

@@ -1,7 +1,7 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { createRandomDocument } from '../../engine/paint/chance/actions.ts'
 import {
-  type RandomSource,
+  type Dice,
   randomAppearanceFields,
   randomPaint,
   randomTextFields as typeByChance,
@@ -52,7 +52,7 @@ const withImageHashes = <T>(fields: T): T =>
       : value,
   )
 
-function randomAppearance(d: RandomSource, isText: boolean): object {
+function randomAppearance(d: Dice, isText: boolean): object {
   const { transform, size, name, textAutoResize, ...fields }: Record<string, unknown> = {
     ...randomAppearanceFields(d),
     ...(isText && typeByChance(d)),
@@ -62,7 +62,7 @@ function randomAppearance(d: RandomSource, isText: boolean): object {
   return withImageHashes(fields)
 }
 
-function randomStyledText(d: RandomSource, characters: string) {
+function randomStyledText(d: Dice, characters: string) {
   const from = d.int(0, characters.length - 1)
   const to = d.int(from + 1, characters.length)
   const own = d.is(0.5) ? { fillPaints: withImageHashes([randomPaint(d)]) } : { fontSize: d.of([10, 30]) }
@@ -76,7 +76,7 @@ function randomStyledText(d: RandomSource, characters: string) {
 const idOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 const parentOf = ({ parentIndex }: EngineNodeChange) => parentIndex!.guid as unknown as string
 
-export function randomStyledDesign(d: RandomSource): StyledDesign {
+export function randomStyledDesign(d: Dice): StyledDesign {
   const shared = withImageHashes(createRandomDocument(d)).filter((each) => idOf(each).startsWith('5:'))
   const dressed = randomDesign(d).layers.map((each): EngineNodeChange => {
     const characters = each.textData?.characters

@@ -2,7 +2,7 @@ import { testEngine } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
-import { InspectedDocument } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
@@ -128,7 +128,7 @@ function readPluginProperties(plugin: Plugin, ref: string, isText: boolean): Lay
   }
 }
 
-function readDevModeProperties(doc: InspectedDocument, ref: string): LayerProperties {
+function readDevModeProperties(doc: ViewerDoc, ref: string): LayerProperties {
   const input = doc.readInspectInput(ref)!
   const { node } = input
   const { x: left, y: top, width: w, height: h } = doc.boundsOnPage(ref)!
@@ -224,7 +224,7 @@ export const layerReaders: PropertyTest<Case> = {
     canvas.it.updateDerivedState()
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
     const plugin = createDocumentOps(context as unknown as PluginContext) as unknown as Plugin
-    const doc = new InspectedDocument(engine)
+    const doc = new ViewerDoc(engine)
     const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
     if (!nodeIds?.length) return
     const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })

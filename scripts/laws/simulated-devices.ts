@@ -14,7 +14,7 @@ import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/
 import {
   type Disk,
   newDisk,
-  openSharedFile,
+  openCopy,
   type QueuedConnection,
   SlowTime,
 } from '../../src/store/cloud/fixture.ts'
@@ -117,7 +117,7 @@ export class SimulatedDevice {
   /** Local copies that couldn't be synchronised any more. Each was kept when a fresh copy replaced it. */
   readonly kept: NodeTable[] = []
   #time!: SlowTime
-  #copy!: ReturnType<typeof openSharedFile>
+  #copy!: ReturnType<typeof openCopy>
   #line: Connection | null = null
   #saved!: LinkRecord
   #seen = 0
@@ -170,7 +170,7 @@ export class SimulatedDevice {
       }
     }
     this.#time = new SlowTime()
-    this.#copy = openSharedFile(disk, {
+    this.#copy = openCopy(disk, {
       time: this.#time,
       address: () => 'ws://room',
       connect,
@@ -195,7 +195,7 @@ export class SimulatedDevice {
 
   async reconnect() {
     this.isAway = false
-    this.#copy.link.reconnect()
+    this.#copy.link.rehello()
     await settlePromises()
   }
 

@@ -1,5 +1,5 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { hooks } from '../../engine/parts.ts'
 import type { TextEdit } from '../../engine/text/edit/text-edit.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -27,7 +27,7 @@ const LIST_KEYS = ['Tab', 'Shift+Tab']
 const redFill = (r: number) => ({ fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }] })
 const LOOKS = [{ fontSize: 30 }, { fontSize: 16 }, redFill(1), redFill(0.5)]
 
-function randomStep(d: RandomSource): Step {
+function randomStep(d: Dice): Step {
   if (d.is(0.3)) return { write: d.of([...WORDS, '- ']) }
   if (d.is(0.3))
     return { select: d.is(0.5) ? [d.next(), d.next()] : (Array(2).fill(d.next()) as [number, number]) }

@@ -1,5 +1,5 @@
 import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Call, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
 import type { TestStage } from '../../engine/paint/chance/stage.ts'
 import { describeDifferences, recordsAsJson } from './compare-records.ts'
@@ -14,7 +14,7 @@ const SINGLE_USER_CALLS = new Set([
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
 ])
 
-function generateCase(d: RandomSource): Play {
+function generateCase(d: Dice): Play {
   const play: Play = { layers: createRandomDocument(d), steps: [] }
   const stage = openStage(play)
   try {

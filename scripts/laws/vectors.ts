@@ -1,9 +1,9 @@
 import { runCommand } from '../../engine/commands/run.ts'
 import type { CommandName, CommandResult } from '../../engine/engine.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { solidPaint } from '../../engine/look/fixture.ts'
-import { outlineOf, vectorNetworkOf } from '../../engine/look/outline.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import { solid } from '../../engine/look/fixture.ts'
+import { networkOf, outlineOf } from '../../engine/look/outline.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { recordsAsJson } from './compare-records.ts'
 import { Fault, type PropertyTest } from './law.ts'
 import {
@@ -41,7 +41,7 @@ interface Case {
 }
 
 interface VectorOperationTest {
-  generateCase(d: RandomSource, scale: number): Omit<Case, 'work'>
+  generateCase(d: Dice, scale: number): Omit<Case, 'work'>
   checkCase(each: Case): void
 }
 
@@ -85,7 +85,7 @@ function expectNoDifference(what: string, at: string | null) {
 function expectFewPoints(engine: EngineInstance, { created }: CommandResult, sourceShapes: readonly Shape[]) {
   const had = sourceShapes.reduce((sum, each) => sum + estimatePointCount(each), 0)
   const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
-  const has = nodes.reduce((sum, node) => sum + (vectorNetworkOf(node!)?.vertices.length ?? 0), 0)
+  const has = nodes.reduce((sum, node) => sum + (networkOf(node!)?.vertices.length ?? 0), 0)
   if (has > 40 + 12 * had) throw new Fault(`Too many points {${has} of ${had}`)
 }
 
@@ -95,7 +95,7 @@ function estimatePointCount({ type, contours, children, count = 5, dashPattern }
   return (contours ? contours.flat().length * 3 : 4 * count) + (dashPattern ? 40 : 0)
 }
 
-const randomStroke = (d: RandomSource, unit: number): Partial<Shape> => ({
+const randomStroke = (d: Dice, unit: number): Partial<Shape> => ({
   strokePaints: BLACK,
   strokeWeight: d.of([1, 2, 5, 10, 20, 40, d.next() * 15]) * unit,
   strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE'] as const),
@@ -103,23 +103,23 @@ const randomStroke = (d: RandomSource, unit: number): Partial<Shape> => ({
   strokeCap: d.of(['NONE', 'ROUND', 'SQUARE'] as const),
   ...(d.is(0.3) && { miterLimit: d.of([1, 2, 4, 10, 28]) }),
 })
-const randomStrokedShape = (d: RandomSource, unit: number): Shape => ({
+const randomStrokedShape = (d: Dice, unit: number): Shape => ({
   ...(d.is(0.4) ? randomOpenPath(d, unit) : randomShape(d, unit)),
   ...randomStroke(d, unit),
   fillPaints: [],
 })
 
-const withRandomColors = (d: RandomSource, layers: readonly Shape[]): Shape[] =>
+const withRandomColors = (d: Dice, layers: readonly Shape[]): Shape[] =>
   layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
 
 /** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
-function randomColoredShapes(d: RandomSource, scale: number): Shape[] {
+function randomColoredShapes(d: Dice, scale: number): Shape[] {
   const layers = withRandomColors(d, randomShapes(d, d.int(1, 3), scale, d.is(0.4)))
   if (d.is(0.4)) {
     const children = withRandomColors(d, randomShapes(d, 2, scale))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
-      : { fillPaints: d.is(0.5) ? [] : [solidPaint(0.9, 0.5, 0)], w: 100 * scale, h: 100 * scale }
+      : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * scale, h: 100 * scale }
     return [...layers, { type: 'FRAME', x: 20 * scale, ...holder, children }]
   }
   const weight = d.int(1, 8) * scale

@@ -2,8 +2,8 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { addEncodedImage } from '../../engine/look/images.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { encodePng } from '../../engine/out/images.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import { pngOf } from '../../engine/out/images.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
 import { type ColorProfile, convertColorProfile } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -36,22 +36,22 @@ const ROUNDING_TOLERANCE = 4
  */
 const LOOSE_TOLERANCE = 8
 
-const randomChannel = (d: RandomSource) => d.of([0, 1, d.next(), d.next()])
-const randomColor = (d: RandomSource, a = 1) => ({
+const randomChannel = (d: Dice) => d.of([0, 1, d.next(), d.next()])
+const randomColor = (d: Dice, a = 1) => ({
   r: randomChannel(d),
   g: randomChannel(d),
   b: randomChannel(d),
   a,
 })
-const randomOpacity = (d: RandomSource) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
-const visibleWithOpacity = (d: RandomSource) => ({ opacity: randomOpacity(d), visible: true })
-const randomSolidFill = (d: RandomSource) => ({
+const randomOpacity = (d: Dice) => (d.is(0.75) ? 1 : d.int(2, 9) / 10)
+const visibleWithOpacity = (d: Dice) => ({ opacity: randomOpacity(d), visible: true })
+const randomSolidFill = (d: Dice) => ({
   type: 'SOLID',
   color: randomColor(d),
   ...visibleWithOpacity(d),
 })
 
-function randomGradient(d: RandomSource) {
+function randomGradient(d: Dice) {
   const stops = [0, d.int(3, 7) / 10, 1].map((position) => ({
     position,
     color: randomColor(d, d.is(0.9) ? 1 : 0.2),
@@ -64,7 +64,7 @@ function randomGradient(d: RandomSource) {
   return { type, stops: d.is(0.5) ? stops : [stops[0], stops[2]], transform, ...visibleWithOpacity(d) }
 }
 
-const randomImageFill = (d: RandomSource) => ({
+const randomImageFill = (d: Dice) => ({
   type: 'IMAGE',
   image: { hash: d.of(PICTURES) },
   imageScaleMode: 'FILL',
@@ -74,7 +74,7 @@ const randomImageFill = (d: RandomSource) => ({
 })
 
 const noFields = () => ({})
-const borderFields = (d: RandomSource) => ({
+const borderFields = (d: Dice) => ({
   strokePaints: [d.of([randomSolidFill, randomSolidFill, randomGradient])(d)],
   strokeWeight: BORDER,
   strokeAlign: 'INSIDE',
@@ -83,7 +83,7 @@ const borderFields = (d: RandomSource) => ({
  * Returns an inner shadow over a solid fill. In copied code, images with opacity become separate elements that would
  * cover the shadow.
  */
-const innerShadowFields = (d: RandomSource) => ({
+const innerShadowFields = (d: Dice) => ({
   fillPaints: [randomSolidFill(d)],
   effects: [
     {
@@ -96,7 +96,7 @@ const innerShadowFields = (d: RandomSource) => ({
   ],
 })
 
-const randomLayer = (d: RandomSource, index: number) =>
+const randomLayer = (d: Dice, index: number) =>
   layer(`1:${index + 2}`, FRAME, String.fromCharCode(40 + index), {
     size: { x: SIDE, y: SIDE },
     transform: {
@@ -146,7 +146,7 @@ function registerTestImages(): readonly string[] {
   if (files.length) return files
   for (const [i, hue] of HUES.entries()) {
     const pixels = Uint8ClampedArray.from({ length: SIDE * SIDE * 4 }, (_, at) => hue[at % 4] ?? 255)
-    const png = encodePng({ width: SIDE, height: SIDE, pixels })
+    const png = pngOf({ width: SIDE, height: SIDE, pixels })
     addEncodedImage(PICTURES[i]!.map((byte) => byte.toString(16)).join(''), png)
     files.push(`data:image/png;base64,${Buffer.from(png).toString('base64')}`)
   }

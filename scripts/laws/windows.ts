@@ -1,6 +1,6 @@
 import type { Box } from '../../engine/layer.ts'
 import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import {
   type Call,
   describePixelDifference,
@@ -25,14 +25,14 @@ type Camera = Record<'x' | 'y' | 'zoom', number>
 /** Calls that aren't part of the document, so the test has to make them in both windows. */
 const UNSYNCED_CALLS = new Set(['blurComes', 'pictureFails'])
 
-const randomZoom = (d: RandomSource) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
-const randomCameraCall = (d: RandomSource): Call => [
+const randomZoom = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
+const randomCameraCall = (d: Dice): Call => [
   'setCamera',
   { x: d.int(-200, 300), y: d.int(-200, 200), zoom: randomZoom(d) },
 ]
 
 /** Returns a camera with a random layer in the middle, or an empty list if there is none. */
-function cameraAtRandomLayer(d: RandomSource, stage: TestStage): Camera[] {
+function cameraAtRandomLayer(d: Dice, stage: TestStage): Camera[] {
   const { shownPage } = stage.it
   const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
   if (!box) return []

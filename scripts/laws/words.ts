@@ -1,6 +1,6 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { createFontWithCharacters } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
@@ -85,7 +85,7 @@ const CASES = [
   'SMALL_CAPS_FORCED',
 ] as const
 
-const randomTextStyle = (d: RandomSource): Fields => ({
+const randomTextStyle = (d: Dice): Fields => ({
   fontSize: d.of([12, 16, 24, 40]),
   textCase: d.of(CASES),
   textAlignHorizontal: d.of(['LEFT', 'LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED']),
@@ -101,7 +101,7 @@ const randomTextStyle = (d: RandomSource): Fields => ({
   }),
 })
 
-function randomPage(d: RandomSource): Page {
+function randomPage(d: Dice): Page {
   const texts: Text[] = []
   const pieces: Piece[] = []
   for (let row = 0, rows = d.int(1, 3); row < rows; row++)

@@ -1,6 +1,6 @@
 import { build, type Plugin } from 'esbuild'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
 import { BrowserInput, type Point } from './browser-input.ts'
@@ -241,9 +241,9 @@ const FORMATTING = {
 }
 
 /** Returns a random point in the field, usually on its text. */
-const randomPoint = (d: RandomSource): Point => [d.int(0, 160), 20 * d.int(0, 4) + 10]
+const randomPoint = (d: Dice): Point => [d.int(0, 160), 20 * d.int(0, 4) + 10]
 
-function randomStep(d: RandomSource, { field, formatting }: Formatted): Step {
+function randomStep(d: Dice, { field, formatting }: Formatted): Step {
   if (d.is(0.35)) return { write: d.of(WORDS) }
   const hasLines = formatting !== 'words'
   if (d.is(0.1)) {

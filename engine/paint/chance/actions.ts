@@ -1,12 +1,12 @@
 import { type EngineNodeChange, keysBetween } from '../../../src/shared/schema/index.ts'
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, type NodeRecord, PointerType } from '../../engine.ts'
 import {
+  color,
   createRandomLayer,
+  type Dice,
   HOLDERS,
-  type RandomSource,
   randomAppearanceFields,
   randomAutoLayoutFields,
-  randomColor,
   randomEffect,
   randomMatrix,
   randomPaint,
@@ -49,7 +49,7 @@ function createVariable(guid: string, position: string, type: string, values: ob
  * the `layerCounts`.
  */
 export function createRandomDocument(
-  d: RandomSource,
+  d: Dice,
   layerCounts: readonly number[] = [6, 14, 30],
 ): EngineNodeChange[] {
   const page = (guid: string, position: string, more = {}) =>
@@ -57,13 +57,13 @@ export function createRandomDocument(
   const layers: EngineNodeChange[] = [
     { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
     page('0:1', '!', { backgroundEnabled: true }),
-    page('0:3', '"', d.is(0.5) ? { backgroundColor: randomColor(d), backgroundEnabled: true } : {}),
+    page('0:3', '"', d.is(0.5) ? { backgroundColor: color(d), backgroundEnabled: true } : {}),
     page('0:2', '~', { internalOnly: true, visible: false }),
     made(SET, '0:2', '!', {
       type: 'VARIABLE_SET',
       variableSetModes: MODES.map((id, i) => ({ id, name: `Mode ${i}`, sortPosition: 'ab'[i] })),
     }),
-    createVariable(COLOR, '"', 'COLOR', [{ colorValue: randomColor(d) }, { colorValue: randomColor(d) }]),
+    createVariable(COLOR, '"', 'COLOR', [{ colorValue: color(d) }, { colorValue: color(d) }]),
     createVariable(NUMBER, '#', 'FLOAT', [{ floatValue: 4 }, { floatValue: 40 }]),
     made(STYLES.FILL, '0:2', '$', {
       type: 'ROUNDED_RECTANGLE',
@@ -94,7 +94,7 @@ export function createRandomDocument(
 }
 
 /** Fills a component, or one of its layers, with a pattern of the component's own instance, which is a cycle. */
-function addRecursivePattern(d: RandomSource, layers: readonly EngineNodeChange[]) {
+function addRecursivePattern(d: Dice, layers: readonly EngineNodeChange[]) {
   const instance = d.of(layers.filter(({ type }) => type === 'INSTANCE'))
   const main = instance?.symbolData?.symbolID
   const inside = layers.filter(
@@ -109,7 +109,7 @@ const EDGE = 20
  * Returns the calls of a random pointer drag, one list per frame. It may start by choosing a tool or on a corner of the
  * selection.
  */
-function createRandomGesture(d: RandomSource, stage: TestStage): Call[][] {
+function createRandomGesture(d: Dice, stage: TestStage): Call[][] {
   const at = () => [d.int(EDGE, WIDTH - EDGE), d.int(EDGE, HEIGHT - EDGE)] as const
   const [fromX, fromY] = at()
   const modifiers = d.is(0.7) ? 0 : d.of([MOD_SHIFT, MOD_ALT, MOD_PRIMARY])
@@ -163,7 +163,7 @@ const PLAIN_COMMANDS =
   RESET_SLOT CLEAR_SLOT CREATE_TEXT_PATH`.split(/\s+/)
 
 /** Returns a random user action as lists of engine calls. A frame is painted after each list. */
-export function createRandomSteps(d: RandomSource, stage: TestStage): Call[][] {
+export function createRandomSteps(d: Dice, stage: TestStage): Call[][] {
   const { it } = stage
   const page = it.shownPage?.key ?? '0:1'
   const rows = stage.call('readNodes', [page], { subtree: true, fields: [] }) as NodeRecord[]
@@ -211,7 +211,7 @@ export function createRandomSteps(d: RandomSource, stage: TestStage): Call[][] {
       () => set(d.some(of('TEXT')), randomTextFields(d)),
       () => set(d.some(of('FRAME', 'SYMBOL')), randomAutoLayoutFields(d)),
       () => set(d.some(own), randomAutoLayoutFields(d)),
-      () => set([page], { backgroundColor: randomColor(d), backgroundEnabled: d.is(0.9) }),
+      () => set([page], { backgroundColor: color(d), backgroundEnabled: d.is(0.9) }),
       ...Array<() => Call>(6).fill(() => run(d.of(PLAIN_COMMANDS), { refs: d.some(own) })),
       () => run(d.of(PLAIN_COMMANDS)),
       () => ['moveNodes', d.some(own), holder, d.int(0, 3), { keepLocal: d.is(0.3) }],
@@ -253,7 +253,7 @@ export function createRandomSteps(d: RandomSource, stage: TestStage): Call[][] {
           collection: SET,
           mode: d.of(MODES),
         }),
-      () => run('SET_VARIABLE_VALUE', { variable: COLOR, mode: d.of(MODES), value: randomColor(d) }),
+      () => run('SET_VARIABLE_VALUE', { variable: COLOR, mode: d.of(MODES), value: color(d) }),
       () => run('SET_VARIABLE_VALUE', { variable: NUMBER, mode: d.of(MODES), value: d.int(0, 60) }),
       () => run('APPLY_STYLE', { refs: [layer], style: d.of(Object.values(STYLES)) }),
       () => set([STYLES.FILL], { fillPaints: [randomPaint(d, own)] }),

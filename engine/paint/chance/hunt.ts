@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { random } from '../../fixture.ts'
 import { createRandomDocument, createRandomSteps } from './actions.ts'
-import { RandomSource } from './layers.ts'
+import { Dice } from './layers.ts'
 import { type Call, type Fault, findFault, findFaultInPlay, openStage, type Play, perform } from './play.ts'
 
 export interface Found {
@@ -18,7 +18,7 @@ export function findRandomFault(
   maxSteps: number,
   deadline = Number.POSITIVE_INFINITY,
 ): Found | null {
-  const d = new RandomSource(random(seed))
+  const d = new Dice(random(seed))
   const play: Play = { layers: createRandomDocument(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
   const stage = openStage(play)
   try {

@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { FAMILY, PICTURE } from './play.ts'
 
 /** Random choices from a seeded generator: integers, probabilities and list entries. */
-export class RandomSource {
+export class Dice {
   constructor(readonly next: () => number) {}
   int(from: number, to: number) {
     return from + Math.floor(this.next() * (to - from + 1))
@@ -22,14 +22,14 @@ type Fields = Record<string, unknown>
 
 const MODES = ['NORMAL', 'MULTIPLY', 'SCREEN', 'DIFFERENCE', 'OVERLAY', 'LUMINOSITY']
 
-export const randomColor = (d: RandomSource, a = 1) => ({
+export const color = (d: Dice, a = 1) => ({
   r: d.int(0, 4) / 4,
   g: d.int(0, 4) / 4,
   b: d.int(0, 4) / 4,
   a,
 })
 
-export function randomMatrix(d: RandomSource, maxOffset = 400) {
+export function randomMatrix(d: Dice, maxOffset = 400) {
   const [x, y] = [d.int(-40, maxOffset), d.int(-40, maxOffset * 0.7)]
   if (d.is(0.75)) return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
   const turn = (d.int(0, 11) * Math.PI) / 6
@@ -38,18 +38,18 @@ export function randomMatrix(d: RandomSource, maxOffset = 400) {
   return { m00: cos * flip, m01: -sin, m02: x + 40, m10: sin * flip, m11: cos, m12: y + 40 }
 }
 
-export function randomPaint(d: RandomSource, patternSources: readonly string[] = []): Fields {
+export function randomPaint(d: Dice, patternSources: readonly string[] = []): Fields {
   const more = {
     visible: d.is(0.95),
     opacity: d.is(0.7) ? 1 : d.int(1, 9) / 10,
     ...(d.is(0.1) && { blendMode: d.of(MODES) }),
   }
   const kind = d.int(0, 20)
-  if (kind < 12) return { type: 'SOLID', color: randomColor(d), ...more }
+  if (kind < 12) return { type: 'SOLID', color: color(d), ...more }
   if (kind < 15)
     return {
       type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']),
-      stops: [0, 1].map((position) => ({ position, color: randomColor(d, d.is(0.8) ? 1 : 0.3) })),
+      stops: [0, 1].map((position) => ({ position, color: color(d, d.is(0.8) ? 1 : 0.3) })),
       transform: { m00: 1, m01: 0, m02: d.int(-2, 2) / 10, m10: 0, m11: 1, m12: 0 },
       ...more,
     }
@@ -68,14 +68,14 @@ export function randomPaint(d: RandomSource, patternSources: readonly string[] =
     return {
       type: 'NOISE',
       noiseType: d.of(['MONOTONE', 'DUOTONE', 'MULTITONE']),
-      color: randomColor(d),
+      color: color(d),
       noiseSize: { x: 6, y: 6 },
       ...more,
     }
   return { ...randomPattern(d, d.of(patternSources) ?? '1:1'), ...more }
 }
 
-export const randomPattern = (d: RandomSource, sourceId: string): Fields => ({
+export const randomPattern = (d: Dice, sourceId: string): Fields => ({
   type: 'PATTERN',
   sourceNodeId: sourceId,
   scale: d.of([0.25, 0.5]),
@@ -83,7 +83,7 @@ export const randomPattern = (d: RandomSource, sourceId: string): Fields => ({
   patternSpacing: { x: d.int(0, 8), y: d.int(0, 8) },
 })
 
-export function randomEffect(d: RandomSource): Fields {
+export function randomEffect(d: Dice): Fields {
   const common = ['DROP_SHADOW', 'DROP_SHADOW', 'INNER_SHADOW', 'FOREGROUND_BLUR', 'BACKGROUND_BLUR']
   // these effects are slow to paint, so they are rare
   const type = d.of(d.is(0.85) ? common : ['NOISE', 'GRAIN', 'GLASS'])
@@ -94,14 +94,14 @@ export function randomEffect(d: RandomSource): Fields {
     ...(/SHADOW/.test(type) && {
       offset: { x: d.int(-30, 30), y: d.int(-30, 30) },
       spread: d.int(-4, 10),
-      color: randomColor(d, 0.7),
+      color: color(d, 0.7),
       showShadowBehindNode: d.is(0.3),
     }),
     ...(/BLUR/.test(type) && d.is(0.3) && { blurOpType: 'PROGRESSIVE', startRadius: d.int(0, 20) }),
     ...(/NOISE|GRAIN/.test(type) && {
       noiseSize: { x: 4, y: 4 },
       noiseType: 'MONOTONE',
-      color: randomColor(d),
+      color: color(d),
       seed: d.int(1, 9),
       density: 0.5,
       opacity: 0.6,
@@ -118,7 +118,7 @@ export function randomEffect(d: RandomSource): Fields {
   }
 }
 
-function randomStrokeFields(d: RandomSource, patternSources: readonly string[]): Fields {
+function randomStrokeFields(d: Dice, patternSources: readonly string[]): Fields {
   return {
     strokePaints: d.is(0.85) ? [randomPaint(d, patternSources)] : [],
     strokeWeight: d.of([1, 2, 5, 16]),
@@ -137,9 +137,9 @@ function randomStrokeFields(d: RandomSource, patternSources: readonly string[]):
 }
 
 const WORDS = 'The quick brown fox jumps over a lazy dog while nobody looks'.split(' ')
-const words = (d: RandomSource) => WORDS.slice(d.int(0, 5), d.int(6, 12)).join(d.is(0.2) ? '\n' : ' ')
+const words = (d: Dice) => WORDS.slice(d.int(0, 5), d.int(6, 12)).join(d.is(0.2) ? '\n' : ' ')
 
-export function randomTextFields(d: RandomSource): Fields {
+export function randomTextFields(d: Dice): Fields {
   return d.of<() => Fields>([
     () => ({ textData: { characters: words(d) } }),
     () => ({ fontSize: d.of([8, 14, 24, 60]) }),
@@ -158,7 +158,7 @@ export function randomTextFields(d: RandomSource): Fields {
 }
 
 /** Returns random values for some fields that any layer can have, such as fills, effects or its transform. */
-export function randomAppearanceFields(d: RandomSource, patternSources: readonly string[] = []): Fields {
+export function randomAppearanceFields(d: Dice, patternSources: readonly string[] = []): Fields {
   return d.of<() => Fields>([
     () => ({
       fillPaints: d.is(0.8)
@@ -193,7 +193,7 @@ export function randomAppearanceFields(d: RandomSource, patternSources: readonly
 }
 
 /** Returns random auto-layout settings, of a frame or of a layer in one. */
-export function randomAutoLayoutFields(d: RandomSource): Fields {
+export function randomAutoLayoutFields(d: Dice): Fields {
   const size = () => d.of(['FIXED', 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'])
   return d.of<() => Fields>([
     () => ({
@@ -238,7 +238,7 @@ const KINDS = [
 export const HOLDERS = new Set(['FRAME', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM', 'SYMBOL'])
 
 export function createRandomLayer(
-  d: RandomSource,
+  d: Dice,
   guid: string,
   parent: string,
   position: string,

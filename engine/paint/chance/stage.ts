@@ -2,9 +2,9 @@ import { E_INTERNAL, E_INVALID, type NodeRecord, type Status } from '../../engin
 import { blankDocument } from '../../fixture.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { paintWithMasks } from '../../look/masks.ts'
+import { paintMasked } from '../../look/masks.ts'
 import { type EngineExports, loadEngine } from '../../module/exports.ts'
-import { imagePaintSettings, renderPixels } from '../../out/pixels.ts'
+import { drawPixels, pictureLook } from '../../out/pixels.ts'
 import { pageBackgroundOf } from '../../out/thumbnails.ts'
 import { texts } from '../../text/texts.ts'
 
@@ -20,7 +20,7 @@ export const clock = { now: 1000, perLook: 0.01 }
 let exports: EngineExports
 
 /** Loads the engine in Node.js and replaces `performance.now()` by the simulated clock. */
-export async function prepareTestEngine(): Promise<void> {
+export async function startStage(): Promise<void> {
   exports = await loadEngine()
   const { fonts } = texts()
   for (const style of ['Regular', 'Medium', 'Semi Bold', 'Bold']) fonts.bind('Inter', style, 0)
@@ -162,11 +162,11 @@ export class TestStage {
     if (!page || page.rec.backgroundEnabled === false) return null
     const [left, top] = [Math.round(x), Math.round(y)]
     const part = { x: -left / zoom, y: -top / zoom, width: WIDTH / zoom, height: HEIGHT / zoom }
-    const look = imagePaintSettings(this.it, zoom)
+    const look = pictureLook(this.it, zoom)
     Object.assign(look, { leaves: false, view })
     try {
-      return renderPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
-        paintWithMasks(canvas, page.children, look),
+      return drawPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
+        paintMasked(canvas, page.children, look),
       )!.pixels
     } catch (error) {
       this.failures.push(`painting: ${error}`)

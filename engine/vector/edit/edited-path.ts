@@ -8,7 +8,7 @@ import { copyNetwork } from '../../geom/network-edits.ts'
 import { unbranchedLines } from '../../geom/network-lines.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Matrix, Vector } from '../../layer.ts'
-import { outlineOf, vectorNetworkOf } from '../../look/outline.ts'
+import { networkOf, outlineOf } from '../../look/outline.ts'
 import type { Write } from '../../steps/write.ts'
 import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
@@ -68,7 +68,7 @@ export class EditedPath {
     const before = this.net && { net: this.net, home: this.home }
     this.table = new StyleTable(node)
     this.net =
-      vectorNetworkOf(node) ??
+      networkOf(node) ??
       editableNetwork(node) ??
       networkFromPath(outlineOf(node).line, outlineOf(node).filled)
     if (!node.get('vectorData')) this.markSmoothPoints()

@@ -1,4 +1,4 @@
-import { interpolateStops } from '../../../src/shared/design/mix.ts'
+import { colorAt } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
 import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
 import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
@@ -217,10 +217,7 @@ export class GradientEdit implements InputMode {
     } else {
       const position = this.positionOf(this.toLayer(e))
       const { interpolationColorSpace: space, interpolationHueMethod: hue } = this.paint ?? {}
-      this.holdStop(
-        [...stops, { position, color: interpolateStops(stops, position, space, hue) }],
-        stops.length,
-      )
+      this.holdStop([...stops, { position, color: colorAt(stops, position, space, hue) }], stops.length)
     }
     if (this.held?.kind === 'stop') this.stop = this.held.index
     this.notifyState()

@@ -2,14 +2,14 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { createTestEngine, startPaintingInNode } from '../../look/fixture.ts'
-import { vectorNetworkOf } from '../../look/outline.ts'
+import { engineOf, startLookInNode } from '../../look/fixture.ts'
+import { networkOf } from '../../look/outline.ts'
 import { networkLayerFields } from '../network.ts'
 import { VectorEdit } from './vector-edit.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
 })
 
 const MB = 1 << 20
@@ -17,7 +17,7 @@ const POINTS = 3000
 
 /** Creates a circle with 3000 points and a vector edit for it. */
 function drawing(): { engine: EngineInstance; edit: VectorEdit } {
-  const engine = createTestEngine(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
+  const engine = engineOf(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
   const [node] = engine.doc.pages[0].nodes
   const net = emptyNetwork()
   for (let i = 0; i < POINTS; i++) {
@@ -42,7 +42,7 @@ it.each([
   const { engine, edit } = drawing()
   const [path] = edit.paths
   path.vertices.add(point)
-  const x = () => path.node.laid.transform.m02 + vectorNetworkOf(path.node)!.vertices[point].x
+  const x = () => path.node.laid.transform.m02 + networkOf(path.node)!.vertices[point].x
   const begin = x()
   const nudges = 60
   for (let i = 0; i < nudges; i++) edit.key({ phase: 'down', code: key, key, ...keys, repeat: false })

@@ -31,7 +31,7 @@ import type { Hooks } from '../../hooks.ts'
 import { type EngineInstance, FailedWithStatus } from '../../instance.ts'
 import type { Matrix, NodeChange } from '../../layer.ts'
 import { kit } from '../../look/kit.ts'
-import { outlineOf, vectorNetworkOf } from '../../look/outline.ts'
+import { networkOf, outlineOf } from '../../look/outline.ts'
 import { strokeWeightsOfSides } from '../../look/stroke.ts'
 import type { Write } from '../../steps/write.ts'
 import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
@@ -149,7 +149,7 @@ function areasAndLinesOf(node: DocNode): Part[] {
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
   const areas = shape.regions ?? [{ path: shape.fill, style: null }]
   const parts = areas.map(({ path, style }) => ({ path, filled: true, style: style?.styleID ?? 0 }))
-  const net = vectorNetworkOf(node)
+  const net = networkOf(node)
   if (!net) return parts
   const loose = removeSegments(net, new Set(net.regions.flatMap((region) => region.loops.flat())))
   const lines = unbranchedLines(loose).map((chain) => pathOfChain(loose, chain, { radiusOf: () => 0 }))
@@ -158,7 +158,7 @@ function areasAndLinesOf(node: DocNode): Part[] {
 
 /** Returns the open ends of a path that have their own cap, such as an arrowhead. */
 function strokeCapsAtEnds(node: DocNode) {
-  const net = vectorNetworkOf(node)
+  const net = networkOf(node)
   const styles = new StyleTable(node)
   if (!net || !styles.entries.some(({ strokeCap }) => strokeCap)) return []
   return endVertices(net).flatMap((vertex) => {

@@ -15,7 +15,7 @@ import { endVertices, fillClosedLoops, mergeVertices, removeSegments } from '../
 import { unbranchedLines } from '../../geom/network-lines.ts'
 import type { Command, Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { vectorNetworkOf } from '../../look/outline.ts'
+import { networkOf } from '../../look/outline.ts'
 import { parentsOf, removeEmptiedParents } from '../booleans.ts'
 import { combineNetworks, networkLayerFields, transformNetwork } from '../network.ts'
 import { withPaintsKeptInPlace } from '../paints-in-new-box.ts'
@@ -177,8 +177,8 @@ function withFilledLoops(net: VectorNetwork): VectorNetwork {
 function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const open = nodes.filter(
     (n) =>
-      endVertices(vectorNetworkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] })
-        .length > 0,
+      endVertices(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length >
+      0,
   )
   if (open.length === 0) it.refuse({ code: 'needs-path' })
   const front = open[open.length - 1]
@@ -188,7 +188,7 @@ function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[]
     open.map((n) => ({
       styleOf: (style) => styles.findOrAddStyle(0, { ...new StyleTable(n).entry(style) }),
       net: transformNetwork(
-        vectorNetworkOf(n) ?? (editableNetwork(n) as VectorNetwork),
+        networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
         multiply(home, it.doc.pageMatrix(n)),
       ),
     })),
@@ -225,13 +225,13 @@ function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[]
 
 /** Turns each connected piece of a path into a separate layer. */
 function splitDisconnectedPaths(it: EngineInstance, nodes: readonly DocNode[]): string[] {
-  const parts = nodes.map((node) => ({ node, groups: connectedSegmentGroups(vectorNetworkOf(node)) }))
+  const parts = nodes.map((node) => ({ node, groups: connectedSegmentGroups(networkOf(node)) }))
   if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Split', (write) => {
     const made = parts.flatMap(({ node, groups }) => {
       if (groups.length < 2) return [node.key]
       const table = new StyleTable(node)
-      const net = vectorNetworkOf(node) as VectorNetwork
+      const net = networkOf(node) as VectorNetwork
       const { transform } = node.laid
       const pieces = groups.map((group) => {
         const gone = new Set(net.segments.keys())

@@ -66,7 +66,7 @@ beforeEach(async () => {
     facts: () => ({}) as never,
   }) as FakeView
   const tab = { id: 't', kind: 'file', fileKey: 'file', title: '', status: 'ready' }
-  const tabs = { state: { tabs: [tab] }, tab: () => tab, front: tab, ensure: () => ({ view: page }) }
+  const tabs = { state: { tabs: [tab] }, tab: () => tab, front: tab, ensureLoaded: () => ({ view: page }) }
   agents = new Agents({
     platform,
     windows: { controllers: new Map([['main', { tabs, win: window }]]), front: undefined } as never,

@@ -14,8 +14,8 @@ import type { View } from './types.ts'
  * it.
  */
 const ECHO = `
-import { parentChannel } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, '../../store/channel.ts')).href)}
-const parent = parentChannel()
+import { openParentChannel } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, '../../store/channel.ts')).href)}
+const parent = openParentChannel()
 parent.listen({ init() {}, locale() {}, port: (_, port) => port.listen((said) => port.send(said), () => {}) })
 parent.post({ type: 'up' })
 // one after the other: on a slow machine they would fill the memory in place of keeping main busy

@@ -4,7 +4,7 @@ import { FolderGlyph, Icon, SidebarItem, useT } from '../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { openSidebarFolderMenu } from './commands.ts'
 import { DropTarget } from './drag-and-drop.tsx'
-import type { FolderIndex } from './folder-index.ts'
+import type { FolderIndex } from './folders.ts'
 import { folderItemId } from './items.ts'
 
 interface FolderTreeProps {

@@ -3,7 +3,7 @@ import { currentToast, dismissToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { FileBrowserModel } from './browser.ts'
 import { moveItems, runCommand, runMenuCommand, trashOrDeleteSelected } from './commands.ts'
-import { FolderIndex } from './folder-index.ts'
+import { FolderIndex } from './folders.ts'
 import { handleFileListKey } from './shortcuts.ts'
 import { EMPTY_WORKSPACE } from './workspace-data.ts'
 

@@ -12,7 +12,7 @@ import type { FilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { createDesignFileOnce, openFile } from '../files/open-file.ts'
 import { openSharedFile } from '../files/open-shared-file.ts'
-import { FolderIndex } from './folder-index.ts'
+import { FolderIndex } from './folders.ts'
 import {
   fileItemId,
   folderItemId,

@@ -5,7 +5,7 @@ import { type FileBrowserModel, useFileBrowser } from './browser.ts'
 import { moveItems } from './commands.ts'
 import { importFigFiles } from './import-files.ts'
 import { type HomeItem, targetsOfItemIds } from './items.ts'
-import { filterDroppable } from './moves.ts'
+import { droppable } from './moves.ts'
 
 const DRAG_TYPE = 'application/x-mirelo-items'
 
@@ -47,11 +47,7 @@ async function handleDrop(
     return
   }
   if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) return
-  await moveItems(
-    browser,
-    filterDroppable(targetsOfItemIds(ids), destination, browser.shown.index),
-    destination,
-  )
+  await moveItems(browser, droppable(targetsOfItemIds(ids), destination, browser.shown.index), destination)
 }
 
 interface DropTargetProps {

@@ -1,6 +1,6 @@
 /** Determines which files and folders a location lists, and in which order. */
 import type { BrowseSort, FolderRecord, ListedFile } from '../../shared/store/index.ts'
-import { compareByName, type FolderIndex } from './folder-index.ts'
+import { compareByName, type FolderIndex } from './folders.ts'
 import type { HomeLocation, SortKey } from './locations.ts'
 
 export type HomeItem =

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FolderRecord, ListedFile } from '../../shared/store/index.ts'
 import { branchSwitchMenu } from './branch-menu.ts'
-import { FolderIndex } from './folder-index.ts'
+import { FolderIndex } from './folders.ts'
 import { computeCardGrid, itemIndicesInBox } from './grid.ts'
 import { listItems, sortFiles, targetsOfItemIds } from './items.ts'
 import { fileQueryFor, locationTitle, sortAfterHeaderClick } from './locations.ts'

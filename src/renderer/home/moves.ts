@@ -1,7 +1,7 @@
 /** Moves files and folders to Trash and from folder to folder. The message after each move offers "Undo". */
 import { t, tp } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import type { FolderIndex } from './folder-index.ts'
+import type { FolderIndex } from './folders.ts'
 import type { HomeTargets } from './items.ts'
 import { guarded, showMessage } from './messages.ts'
 import type { WorkspaceService } from './workspace-data.ts'
@@ -32,7 +32,7 @@ export async function moveToTrash({ workspace }: ActionContext, targets: HomeTar
  * Moves files and folders into a folder. If `destination` is null, files go to Drafts and folders to the top level.
  * Returns whether anything was moved.
  */
-export async function moveToFolder(
+export async function moveTo(
   context: ActionContext,
   targets: HomeTargets,
   destination: string | null,
@@ -81,7 +81,7 @@ export async function moveToFolder(
  * Leaves out what can't be dropped on a folder: a folder can't be moved into itself or one of its subfolders, nor into
  * Drafts.
  */
-export function filterDroppable(
+export function droppable(
   targets: HomeTargets,
   destination: string | null,
   folders: FolderIndex,

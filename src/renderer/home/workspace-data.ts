@@ -8,7 +8,7 @@ import type {
   WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { FolderIndex } from './folder-index.ts'
+import { FolderIndex } from './folders.ts'
 import { fileQueryFor, type HomeLocation, locationKey } from './locations.ts'
 import { errorText } from './messages.ts'
 

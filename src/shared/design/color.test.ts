@@ -16,8 +16,8 @@ import {
   hsvPointToRgb,
   perceivedColorDistance,
 } from './contrast.ts'
-import { adjustHuesForDirection, interpolateStops, mixColorsInSpace } from './mix.ts'
-import { parseColor, parseColorInput, parseCssColor } from './parse-color.ts'
+import { adjustHuesForDirection, colorAt, mixColorsInSpace } from './mix.ts'
+import { parseColor, parseCssColor, parseHexInput } from './parse-color.ts'
 
 const hex = (text: string) => hexToRgba(text) as NonNullable<ReturnType<typeof hexToRgba>>
 const read = (text: string, options?: Parameters<typeof parseColor>[1]) => {
@@ -74,11 +74,11 @@ describe('typed colours', () => {
     expect(read('x abc', { strict: true })).toBeNull()
   })
   it('reads an opacity after a colour', () => {
-    expect(parseColorInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseColorInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseColorInput('red')).toEqual({ hex: '#ff0000' })
-    expect(parseColorInput('pear')?.hex).toBeDefined()
-    expect(parseColorInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
+    expect(parseHexInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseHexInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseHexInput('red')).toEqual({ hex: '#ff0000' })
+    expect(parseHexInput('pear')?.hex).toBeDefined()
+    expect(parseHexInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
   })
   it('reads colours from style sheets', () => {
     expect(parseCssColor('transparent')?.a).toBe(0)
@@ -119,12 +119,8 @@ describe('mixing', () => {
       { color: blue, position: 0.75 },
       { color: red, position: 0.25 },
     ]
-    expect([0, 0.5, 1].map((at) => rgbToHex(interpolateStops(stops, at)))).toEqual([
-      '#ff0000',
-      '#800080',
-      '#0000ff',
-    ])
-    expect(rgbToHex(interpolateStops([], 0.5))).toBe('#000000')
+    expect([0, 0.5, 1].map((at) => rgbToHex(colorAt(stops, at)))).toEqual(['#ff0000', '#800080', '#0000ff'])
+    expect(rgbToHex(colorAt([], 0.5))).toBe('#000000')
   })
 })
 

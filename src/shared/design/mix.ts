@@ -128,7 +128,7 @@ export const sortStops = <Stop extends ColorStop>(stops: readonly Stop[]): Stop[
   [...stops].sort((a, b) => a.position - b.position)
 
 /** Returns the colour of a gradient at a position. */
-export function interpolateStops(
+export function colorAt(
   stops: readonly ColorStop[],
   position: number,
   space?: InterpolationSpace,

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { rgbToHex } from './color.ts'
-import { interpolateStops } from './mix.ts'
+import { colorAt } from './mix.ts'
 import {
   changePaintType,
   flipGradient,
+  magnetStop,
   newStopPosition,
   type PickerPaint,
   previewPaintCss,
   setInterpolationSpace,
-  snapBesideNearbyStop,
 } from './paint.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -35,10 +35,10 @@ it('previews gradients in their own colour space', () => {
 })
 
 it('places a dropped stop next to its neighbour, on the side that it came from', () => {
-  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
-  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
-  expect(snapBesideNearbyStop(at(1, 0), 1, 1)).toBe(0.999)
-  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
+  expect(magnetStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
+  expect(magnetStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
+  expect(magnetStop(at(1, 0), 1, 1)).toBe(0.999)
+  expect(magnetStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
 })
 
 it('returns a position for the next stop', () => {
@@ -66,7 +66,7 @@ it.each(['DEFAULT', 'OKLCH', 'HSL'] as const)('flips a gradient into its mirror 
   const look = (
     { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
     place: number,
-  ) => rgbToHex(interpolateStops(stops, place, interpolationColorSpace, interpolationHueMethod))
+  ) => rgbToHex(colorAt(stops, place, interpolationColorSpace, interpolationHueMethod))
   for (const place of [0.1, 0.4, 0.6, 0.9])
     expect(look(flipGradient(paint), 1 - place)).toBe(look(paint, place))
 })

@@ -4,10 +4,10 @@ import { MAGNETIZED_STOP_GAP, STOP_MAGNET_DISTANCE } from './interaction.ts'
 import {
   BLACK,
   type ColorStop,
+  colorAt,
   type HueMethod,
   hasHueChannel,
   type InterpolationSpace,
-  interpolateStops,
   sortStops,
 } from './mix.ts'
 import { rgbaToCss } from './parse-color.ts'
@@ -164,7 +164,7 @@ const added = (stops: Stops, stop: ColorStop): Placed => ({ stops: [...stops, st
 export const addStop = (stops: Stops, position: number, paint: PickerPaint): Placed =>
   added(stops, {
     position,
-    color: interpolateStops(stops, position, paint.interpolationColorSpace, paint.interpolationHueMethod),
+    color: colorAt(stops, position, paint.interpolationColorSpace, paint.interpolationHueMethod),
   })
 
 export const duplicateStop = (stops: Stops, index: number, position: number): Placed =>
@@ -195,7 +195,7 @@ export function newStopPosition(stops: Stops, selectedIndex: number): number {
  * Returns the position for a dropped stop. If it is very close to another stop, it is placed right next to it, on the
  * side that it came from.
  */
-export function snapBesideNearbyStop(stops: Stops, index: number, position: number): number {
+export function magnetStop(stops: Stops, index: number, position: number): number {
   let near: number | null = null
   stops.forEach((stop, at) => {
     const distance = Math.abs(stop.position - position)
@@ -228,7 +228,7 @@ export function flipGradient(paint: PickerPaint): PickerPaint {
 }
 
 /** Distributes the stops evenly between the first and the last one. */
-export function distributeStopsEvenly(stops: Stops): ColorStop[] {
+export function redistributeStops(stops: Stops): ColorStop[] {
   const sorted = sortStops(stops)
   const start = sorted[0]?.position ?? 0
   const length = (sorted.at(-1)?.position ?? 1) - start

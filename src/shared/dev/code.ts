@@ -28,7 +28,7 @@ const WRITERS: Readonly<Record<CodeLanguage, Writer>> = {
  * Returns the code for a layer in the chosen language and units. The code panel, plugins, agents and "Copy as code" all
  * use this.
  */
-export function generateCode(
+export function codeSections(
   input: InspectInput,
   language: CodeLanguage,
   units: UnitSettings = DEFAULT_UNITS,
@@ -54,4 +54,4 @@ const ruleText = ({ selector, name, lines, language }: CodeSection): string => {
 }
 
 export const layerCss = (input: InspectInput, units?: UnitSettings): string =>
-  sectionsText(generateCode(input, 'css', units))
+  sectionsText(codeSections(input, 'css', units))

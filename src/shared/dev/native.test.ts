@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { generateCode, sectionsText } from './code.ts'
+import { codeSections, sectionsText } from './code.ts'
 import type { CodeLanguage, InspectInput } from './inspection.ts'
 import { toAndroidResourceName, toKotlinString, toSwiftString, VariableBindings } from './native.ts'
 import { swiftColor, swiftPaintView } from './swiftui.ts'
@@ -26,7 +26,7 @@ const variables: InspectInput['variables'] = {
 }
 const written = (node: EngineNodeChange, language: CodeLanguage, units?: UnitSettings) =>
   sectionsText(
-    generateCode(
+    codeSections(
       { node, parentStackMode: null, parent: null, childrenFill: false, variables, styles: {} },
       language,
       units,
@@ -213,7 +213,7 @@ test.each<[string, EngineNodeChange['fillPaints']]>([
     ['xml', text, '<item name="android:textColor">#FF336699</item>'],
   ]
   for (const [language, node, code] of cases)
-    expect(sectionsText(generateCode({ ...input, node }, language))).toContain(code)
+    expect(sectionsText(codeSections({ ...input, node }, language))).toContain(code)
 })
 
 test('lists each constant once, and uses CSS for an unknown language', () => {

@@ -256,7 +256,7 @@ export function presetProps(key: string, props: PresetProps = {}): Record<string
 }
 
 /** Returns the tracks that a preset creates. Returns null for unknown presets. */
-export const generatePresetTracks = (
+export const presetOutput = (
   presetKey: string,
   props: PresetProps,
   durationUs: number,

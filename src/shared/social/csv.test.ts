@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
 import {
-  decodeCsvText,
+  csvText,
   type ParsedCsvPosts,
   parseCsv,
-  parseCsvPosts,
   parsePastedCells,
+  readCsvPosts,
   unquotePastedCell,
 } from './csv.ts'
 
@@ -33,7 +33,7 @@ test.each<[string, number[]]>([
   ['UTF-16', [0xff, 0xfe, 0x5e, 0x01, 0xf6, 0x00, 0x6c, 0x00, 0x31, 0x01]],
   ["a Turkish system's own letters", [0xde, 0xf6, 0x6c, 0xfd]],
 ])('a file in %s', (_, bytes) => {
-  expect(decodeCsvText(Uint8Array.from(bytes))).toBe('Şölı')
+  expect(csvText(Uint8Array.from(bytes))).toBe('Şölı')
 })
 
 test.each([
@@ -43,13 +43,13 @@ test.each([
   '"caption"\n"Yaz, güz"',
   '"Price, net, ""new""\n(€)";caption\n5;Yaz, güz',
 ])('cells of %j', (text) => {
-  expect(parseCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
+  expect(readCsvPosts(text)).toMatchObject({ posts: [{ caption: 'Yaz, güz' }] })
 })
 
 test('accepts column names as shown in the table of posts, but prefers the standard names', () => {
   registerCatalogue('tr', TR)
   setLocale('tr')
-  const values = (text: string) => (parseCsvPosts(text) as ParsedCsvPosts).posts[0]!.values
+  const values = (text: string) => (readCsvPosts(text) as ParsedCsvPosts).posts[0]!.values
   expect(values('Call to Action,Headline\nBuy,New')).toEqual({ cta: 'Buy', headline: 'New' })
   expect(values('Eylem çağrısı;BAŞLIK\nAl;Yeni')).toEqual({ cta: 'Al', headline: 'Yeni' })
   expect(values('Call to action,cta\nBuy,Go')).toEqual({ cta: 'Go' })
@@ -57,7 +57,7 @@ test('accepts column names as shown in the table of posts, but prefers the stand
 })
 
 test('ignores upper and lower case in the header, and reports errors', () => {
-  expect(parseCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
+  expect(readCsvPosts(' Headline ;Caption;Hashtags;Price\nŞölen;"İki\nsatır";#yaz, güz kış;5')).toEqual({
     columns: ['headline', 'caption', 'hashtags'],
     others: ['Price'],
     posts: [
@@ -71,13 +71,13 @@ test('ignores upper and lower case in the header, and reports errors', () => {
       },
     ],
   })
-  expect(parseCsvPosts('headline,caption')).toMatchObject({ posts: [] })
-  expect(parseCsvPosts('\n\n')).toEqual({ error: 'The file is empty' })
-  expect(parseCsvPosts('price\n5')).toEqual({
+  expect(readCsvPosts('headline,caption')).toMatchObject({ posts: [] })
+  expect(readCsvPosts('\n\n')).toEqual({ error: 'The file is empty' })
+  expect(readCsvPosts('price\n5')).toEqual({
     error:
       'No known column in the first row (headline, body, cta, label, caption, hashtags, alt, product, brand)',
   })
-  expect(parseCsvPosts(`caption\n${'x\n'.repeat(501)}`)).toEqual({
+  expect(readCsvPosts(`caption\n${'x\n'.repeat(501)}`)).toEqual({
     error: 'At most 500 rows (this file has 501)',
   })
 })
@@ -85,7 +85,7 @@ test('ignores upper and lower case in the header, and reports errors', () => {
 test('skips blank rows, and reports the row of an unclosed quote', () => {
   const blank = ';;\r\n'.repeat(600)
   const captions = (text: string) => {
-    const read = parseCsvPosts(text)
+    const read = readCsvPosts(text)
     return 'error' in read ? read.error : read.posts.map(({ caption }) => caption)
   }
   expect(captions(`${blank}caption;alt;cta\r\nYaz;;\r\n${blank};Deniz;\r\n ; ;\r\n`)).toEqual(['Yaz', ''])

@@ -31,7 +31,7 @@ const MAX_CSV_ROWS = 500
  * bytes aren't valid UTF-8, they are read as Turkish Windows text, whose encoding also contains the letters of Western
  * Europe.
  */
-export function decodeCsvText(bytes: Uint8Array): string {
+export function csvText(bytes: Uint8Array): string {
   const [first, second] = bytes
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
@@ -146,7 +146,7 @@ function indexOfColumn(column: CsvColumn, headerNames: readonly string[]): numbe
 }
 
 /** Reads posts from CSV text. An error is a translated sentence for the user who chose the file. */
-export function parseCsvPosts(csv: string): { error: string } | ParsedCsvPosts {
+export function readCsvPosts(csv: string): { error: string } | ParsedCsvPosts {
   // Some spreadsheets specify the delimiter in the first line, as in "sep=;".
   const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(csv) ?? []
   const { rows: all, openRow } = splitCsvRows(csv.slice(said.length), sign)

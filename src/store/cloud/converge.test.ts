@@ -28,7 +28,7 @@ import {
   type Disk,
   newDisk,
   nextTurn,
-  openSharedFile,
+  openCopy,
   type QueuedConnection,
   Room,
   SlowTime,
@@ -61,7 +61,7 @@ let pages = 100
 
 class Person {
   disk = newDisk('file-1234567890', 'a'.repeat(24))
-  copy!: ReturnType<typeof openSharedFile>
+  copy!: ReturnType<typeof openCopy>
   road!: QueuedConnection
   isAway = false
   #page = 0
@@ -80,7 +80,7 @@ class Person {
 
   #open() {
     this.#page = ++pages
-    this.copy = openSharedFile(this.disk, {
+    this.copy = openCopy(this.disk, {
       time: new SlowTime(),
       address: () => 'ws://room',
       connect: (_, events) => {

@@ -40,7 +40,7 @@ export const newDisk = (key: string, copy: string): Disk => ({
 type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
 
 /** Opens a shared file on a simulated device, with the file's journal in memory. */
-export function openSharedFile(disk: Disk, hostOptions: Outside) {
+export function openCopy(disk: Disk, hostOptions: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
   const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0, label = '') => {

@@ -721,7 +721,7 @@ export class CloudLinks {
     this.client.abortRequests()
     const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
     this.reconnectOfflineFiles()
-    for (const link of live) link.reconnect()
+    for (const link of live) link.rehello()
   }
 
   /** Uploads the schema in which this client encodes changes, and returns its SHA-1. */

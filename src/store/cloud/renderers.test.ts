@@ -10,9 +10,9 @@ test('a request goes to the editor that the user looks at, and its response to t
   let [hellos, count] = [0, 0]
   const links = {
     connectionOf: () => ({
-      sendMessage: (message: object) => said.push(message),
-      reconnect: () => hellos++,
-      whenSent: async () => void steps.push('sent'),
+      sendIfConnected: (message: object) => said.push(message),
+      rehello: () => hellos++,
+      waitUntilSent: async () => void steps.push('sent'),
     }),
     record: (fileKey: string) => (fileKey === 'plan' ? { key: 'room', since: 7 } : null),
     client: {

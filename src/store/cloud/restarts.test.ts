@@ -22,7 +22,7 @@ import {
   type Disk,
   newDisk,
   nextTurn,
-  openSharedFile,
+  openCopy,
   type QueuedConnection,
   Room,
   SlowTime,
@@ -85,7 +85,7 @@ function typed(table: NodeTable, isLayer: boolean, from: number, to: number, let
 
 class Person {
   disk = newDisk('file-1234567890', 'a'.repeat(24))
-  copy!: ReturnType<typeof openSharedFile>
+  copy!: ReturnType<typeof openCopy>
   road: QueuedConnection | null = null
   /** The link's record as it was last saved to disk. */
   #saved: LinkRecord
@@ -102,7 +102,7 @@ class Person {
 
   #open() {
     const { disk, room } = this
-    this.copy = openSharedFile(disk, {
+    this.copy = openCopy(disk, {
       time: new SlowTime(),
       address: () => 'ws://room',
       save: async (isUrgent) => {
@@ -197,7 +197,7 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
       for (let i = share < 0.4 ? below(12) : 0; i >= 0; i--) person !== away && person.down()
     } else if (what < 0.95) void person.save()
     else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
-    else person.copy.link.reconnect()
+    else person.copy.link.rehello()
     // sometimes the next step follows before the program has finished its work
     if (random() < 0.7) await nextTurn()
     else for (let i = below(12); i > 0; i--) await Promise.resolve()
@@ -286,7 +286,7 @@ test('a text for which many changes were combined is corrected although the conn
   send(typist)
   hear(typist)
   for (let i = 0; i < 5000 && typist.copy.link.pendingCount > 0; i++) await Promise.resolve()
-  typist.copy.link.reconnect()
+  typist.copy.link.rehello()
   await nextTurn()
   await settle(people)
   const [characters, other] = read()
@@ -314,13 +314,13 @@ test('a layer that was wrapped in a frame is where a colleague moved it, even af
   disk.record.acked = 1
   let road!: QueuedConnection
   const open = () => {
-    const connect: Parameters<typeof openSharedFile>[1]['connect'] = (_, events) => {
+    const connect: Parameters<typeof openCopy>[1]['connect'] = (_, events) => {
       road = { events, up: [], down: [], sessionID: 0 }
       queueMicrotask(() => events.open())
       const own = road
       return { send: (data) => own.up.push(data), close: () => room.roads.delete(own) }
     }
-    const copy = openSharedFile(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
+    const copy = openCopy(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
     copy.link.start()
     return copy
   }

@@ -25,7 +25,7 @@ import {
   type Message,
   type NodeChange,
 } from '../../shared/schema/index.ts'
-import { type Disk, newDisk, nextTurn, openSharedFile, RecordedConnection, SlowTime } from './fixture.ts'
+import { type Disk, newDisk, nextTurn, openCopy, RecordedConnection, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
 import { createServerBusyError } from './retry.ts'
 
@@ -38,7 +38,7 @@ const rename = (name: string): Message => ({
 function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Partial<LinkHost> = {}) {
   const time = new SlowTime()
   const lines: RecordedConnection[] = []
-  const copy = openSharedFile(disk, {
+  const copy = openCopy(disk, {
     time,
     address: () => 'ws://room',
     connect(_, events) {

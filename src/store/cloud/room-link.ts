@@ -247,7 +247,7 @@ export class RoomLink {
   }
 
   /** Reconnects, because the service is told only at the start of a connection what this client can do. */
-  reconnect(): void {
+  rehello(): void {
     if (!this.#socket) return
     this.#closeConnection(1000, 'hello again')
     void this.#connect()

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../shared/schema/index.ts'
 import { type FileData, lastSeqOf, PageFiles, type PageFilesParts } from './files.ts'
 import { KEYS, writeRecord } from './records.ts'
-import { createMemoryStorage } from './storage.ts'
+import { memoryStorage } from './storage.ts'
 
 test("colleagues' changes don't wait for the disk, which takes what came meanwhile at once", async () => {
   const fileKey = 'file-1234567890'
-  const storage = { ...createMemoryStorage(), flush: () => new Promise<void>(() => {}) }
+  const storage = { ...memoryStorage(), flush: () => new Promise<void>(() => {}) }
   writeRecord(storage, KEYS.file(fileKey), { snapshotSeq: 0, nextLocal: 1, lastBatchSeq: {}, blobRefs: [] })
   const files = new PageFiles({
     storage,

@@ -1,10 +1,10 @@
 import { StoreClient } from '../../shared/store/index.ts'
 import { connectStore } from './connect.ts'
-import type { InPageStore } from './in-page-store.ts'
+import type { InPageStore } from './dev-store.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 export { connectStore } from './connect.ts'
-export type { InPageStore } from './in-page-store.ts'
+export type { InPageStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
 export { whenNotEdited } from './locks.ts'
 
@@ -76,11 +76,11 @@ export function getStoreClient(): StoreClient {
 
 async function openStoreInPage(storeClient: StoreClient): Promise<InPageStore> {
   // loaded only when needed, because pages of the desktop application never use it
-  const { createInPageStore } = await import('./in-page-store.ts')
+  const { createDevStore } = await import('./dev-store.ts')
   const query = new URLSearchParams(location.search)
   const role = query.has('editor') ? 'editor' : 'home'
   if (!people) {
-    opened = createInPageStore({
+    opened = createDevStore({
       client: storeClient,
       role,
       openStorage: () => openStorageOrFallback('mirelo.local'),
@@ -92,7 +92,7 @@ async function openStoreInPage(storeClient: StoreClient): Promise<InPageStore> {
   const { connectPageCloud } = await import('./cloud.ts')
   const isFile = query.has('editor') || query.has('present')
   let cloud: ReturnType<typeof connectPageCloud> | undefined
-  opened = createInPageStore({
+  opened = createDevStore({
     client: storeClient,
     role,
     seed: false,
@@ -109,8 +109,8 @@ async function openStoreInPage(storeClient: StoreClient): Promise<InPageStore> {
 
 async function openStorageOrFallback(databaseName: string | null): Promise<KeyValueStorage> {
   const { openIdbStorage } = await import('./indexed-db-storage.ts')
-  const { openLocalStorage, createMemoryStorage } = await import('./storage.ts')
-  if (databaseName === null) return createMemoryStorage()
+  const { openLocalStorage, memoryStorage } = await import('./storage.ts')
+  if (databaseName === null) return memoryStorage()
   try {
     const storage = await openIdbStorage({ name: databaseName })
     storage.onClosedElsewhere = () => location.reload()
@@ -119,7 +119,7 @@ async function openStorageOrFallback(databaseName: string | null): Promise<KeyVa
     const fallback = people ? null : openLocalStorage()
     const kept = fallback ? 'documents have little room' : 'nothing is kept between page loads'
     console.warn(`[cache] IndexedDB is unavailable; ${kept}`, error)
-    return fallback ?? createMemoryStorage()
+    return fallback ?? memoryStorage()
   }
 }
 

@@ -38,7 +38,7 @@ export interface KeyValueStorage {
 }
 
 /** Returns a storage that loses everything when the page closes. */
-export function createMemoryStorage(): KeyValueStorage {
+export function memoryStorage(): KeyValueStorage {
   const values = new Map<string, string>()
   return {
     get: (key) => values.get(key) ?? null,

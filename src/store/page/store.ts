@@ -55,7 +55,7 @@ import {
 } from './records.ts'
 import { createFilesRepository } from './repository.ts'
 import { createServiceStorage } from './service-storage.ts'
-import { createMemoryStorage, type KeyValueStorage } from './storage.ts'
+import { type KeyValueStorage, memoryStorage } from './storage.ts'
 
 export interface MemoryStoreOptions {
   storage?: KeyValueStorage
@@ -156,7 +156,7 @@ export class StoreInPage implements ServedStore {
   }
 
   static async open(options: MemoryStoreOptions = {}): Promise<StoreInPage> {
-    const { storage = createMemoryStorage(), clock = systemClock, log = consoleLog } = options
+    const { storage = memoryStorage(), clock = systemClock, log = consoleLog } = options
     const deviceOrdinal = Number(storage.get(KEYS.device)) || FIRST_DEVICE
     const hlc = new HlcClock(deviceOrdinal, clock)
     saveCurrentSchema(storage)

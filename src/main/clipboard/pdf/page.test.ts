@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { svgToMessage } from '../../../shared/svg/message.ts'
 import { pdfToSvg } from './page.ts'
 import { parsePostScript, runPostScript } from './postscript.ts'
-import { convertPdfOrThrow, createTestPagePdf, pdfOf, streamOf } from './testing.ts'
+import { createTestPagePdf, draw, pdfOf, streamOf } from './testing.ts'
 
 const square = '10 10 20 20 re'
 const body = (svg: string) => svg.replace(/^<svg[^>]*>(<defs>.*<\/defs>)?/, '').replace('</svg>', '')
@@ -21,7 +21,7 @@ it.each([
     'M90 190L90 170L70 170L70 190Z',
   ],
 ])('positions a path on %s', (_case, page, size, path) => {
-  const { svg, paths } = convertPdfOrThrow(createTestPagePdf(`${square} f`, { page }))
+  const { svg, paths } = draw(createTestPagePdf(`${square} f`, { page }))
   expect(svg).toBe(
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}"><path d="${path}" fill="#000000"/></svg>`,
   )
@@ -46,14 +46,12 @@ it.each([
 ])('paints %s', (content, attributes) => {
   const resources = `/ExtGState << /A << /ca .5 >> >> /ColorSpace << /All [/Separation /All /DeviceGray 9 0 R]
     /None [/DeviceN [/None /None] /DeviceGray 9 0 R] /Table [/Indexed /DeviceRGB 1 <FF00000000FF>] >>`
-  expect(body(convertPdfOrThrow(createTestPagePdf(content, { resources })).svg)).toMatch(
-    new RegExp(`" ${attributes}/>$`),
-  )
+  expect(body(draw(createTestPagePdf(content, { resources })).svg)).toMatch(new RegExp(`" ${attributes}/>$`))
 })
 
 it('puts consecutive paths with the same clips into one group', () => {
   const clip = '0 0 50 50 re W n'
-  const { svg } = convertPdfOrThrow(
+  const { svg } = draw(
     createTestPagePdf(
       `0 0 200 100 re W n q ${clip} ${square} f ${square} f 5 5 9 9 re W* n ${square} f Q ${square} f`,
     ),
@@ -72,7 +70,7 @@ const offsets = (svg: string) =>
 
 it('converts shadings to gradients', () => {
   const filled = (pattern: string) =>
-    convertPdfOrThrow(
+    draw(
       createTestPagePdf(`/Pattern cs /P scn ${square} f`, { resources: '/Pattern << /P 5 0 R >>' }, pattern),
     ).svg
   const straight = filled(axial(blend('1 0 0', '0 0 1')))
@@ -95,7 +93,7 @@ it('converts colours under a mask of greys to transparent colours', () => {
       /Pattern << /Run 6 0 R /Tile 7 0 R >>`
     const tile = streamOf(`/Fade gs 0 0 1 rg 0 0 200 100 re f`, '/PatternType 1 /BBox [0 0 200 100]')
     const group = streamOf(mask, '/Subtype /Form /BBox [0 0 200 100]')
-    return convertPdfOrThrow(createTestPagePdf(content, { resources }, group, more, tile)).svg
+    return draw(createTestPagePdf(content, { resources }, group, more, tile)).svg
   }
   const whole = '/Pattern cs /Run scn 0 0 200 100 re f'
   expect(fades(whole)).toContain(
@@ -120,15 +118,15 @@ it.each([
     /Normal << /BM /Normal /SMask /None >> /Mask << /SMask << /S /Alpha /G 6 0 R >> >> >>`
   const dots = streamOf('0 0 2 2 re f', '/PatternType 1 /PaintType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4')
   const shape = streamOf('0 0 m 9 9 l 0 9 l f', '/Subtype /Form /BBox [0 0 99 99]')
-  expect(
-    convertPdfOrThrow(createTestPagePdf(`${state} ${square} f`, { resources }, dots, shape)).skipped.looks,
-  ).toBe(looks)
+  expect(draw(createTestPagePdf(`${state} ${square} f`, { resources }, dots, shape)).skipped.looks).toBe(
+    looks,
+  )
 })
 
 it('reads colours from samples and programs', () => {
   const space = (tint: string) =>
     body(
-      convertPdfOrThrow(
+      draw(
         createTestPagePdf(
           `/Ink cs .5 scn ${square} f`,
           { resources: '/ColorSpace << /Ink [/Separation /Gold /DeviceRGB 5 0 R] >>' },
@@ -162,9 +160,7 @@ it('stops programs and content that would run endlessly', () => {
   expect(stack.length).toBeLessThanOrEqual(100)
   expect(parsePostScript('{'.repeat(100_000))).toHaveLength(1)
   const form = streamOf('/F Do '.repeat(3), '/Subtype /Form')
-  expect(() =>
-    convertPdfOrThrow(createTestPagePdf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form)),
-  ).toThrow()
+  expect(() => draw(createTestPagePdf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form))).toThrow()
 })
 
 it('draws forms in a page, and counts omitted texts and images', () => {
@@ -172,7 +168,7 @@ it('draws forms in a page, and counts omitted texts and images', () => {
     `${square} f`,
     '/Subtype /Form /Group << >> /Matrix [1 0 0 1 100 0] /BBox [0 0 50 50]',
   )
-  const { svg, skipped, paths } = convertPdfOrThrow(
+  const { svg, skipped, paths } = draw(
     createTestPagePdf(
       'BT (Hi) Tj [(a) 3 (b)] TJ () Tj ET BI /W 1 /H 1 ID \x00 EI f\x01 EI /A gs /F Do /I Do',
       { resources: '/XObject << /F 5 0 R /I 6 0 R >> /ExtGState << /A << /ca .5 >> >>' },

@@ -25,7 +25,7 @@ export function createTestPagePdf(
   )
 }
 
-export function convertPdfOrThrow(bytes: Uint8Array): PdfDrawing {
+export function draw(bytes: Uint8Array): PdfDrawing {
   const drawing = pdfToSvg(bytes, (data) => inflateSync(data))
   if (!drawing) throw new Error('no page')
   return drawing

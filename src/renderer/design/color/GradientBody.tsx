@@ -5,20 +5,20 @@ import type { ColorStop, HueMethod, InterpolationSpace } from '../../../shared/d
 import { HUE_METHODS, hasHueChannel, INTERPOLATION_SPACES } from '../../../shared/design/mix.ts'
 import {
   addStop,
-  distributeStopsEvenly,
   duplicateStop,
   flipGradient,
   GRADIENT_TYPES,
   MIN_STOPS,
+  magnetStop,
   moveStop,
   newStopPosition,
   ordered,
   type PaintType,
   previewPaintCss,
+  redistributeStops,
   removeStop,
   roundStopPosition,
   setInterpolationSpace,
-  snapBesideNearbyStop,
 } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
@@ -108,7 +108,7 @@ export function GradientEditor({ edit, types, onType, onStopColor, onRotate }: G
     if (kind === 'space') edit.send(setInterpolationSpace(value, choice as InterpolationSpace), PICKED_CHANGE)
     else if (kind === 'hue')
       edit.send({ ...value, interpolationHueMethod: choice as HueMethod }, PICKED_CHANGE)
-    else setStops(distributeStopsEvenly(stops), PICKED_CHANGE)
+    else setStops(redistributeStops(stops), PICKED_CHANGE)
   }
   return (
     <div className="ds-gradient">
@@ -267,8 +267,7 @@ function GradientStopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps
         dragging.current = false
         const done = moved ?? (threshold === 0 ? { stops: base, position: base[index]?.position ?? 0 } : null)
         if (!cancelled && done) {
-          const position =
-            alt || !moved ? done.position : snapBesideNearbyStop(done.stops, index, done.position)
+          const position = alt || !moved ? done.position : magnetStop(done.stops, index, done.position)
           const placed = ordered(moveStop(base, index, position), index)
           edit.preview({ ...start, stops: placed.stops })
           edit.selectStop(placed.index, placed.stops)

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import {
+  commitTyped,
   evaluateExpression,
   formatNumber,
-  parseTypedValue,
   roundAndClamp,
 } from '../../../shared/design/expression.ts'
 import { addDeltaToListNumbers, itemIndexesInSelection, textRangeOfItems } from './number-list.ts'
@@ -40,17 +40,17 @@ describe('expressions', () => {
 
 describe('typed text', () => {
   it('changes a value only when the text says something new', () => {
-    expect(parseTypedValue('3.14159', 1)).toBe(3.14)
-    expect(parseTypedValue('12', 12)).toBeNull()
-    expect(parseTypedValue('pear', 12)).toBeNull()
-    expect(parseTypedValue('5000', 12, { max: 100 })).toBe(100)
-    expect(parseTypedValue('', 12)).toBe('clear')
-    expect(parseTypedValue('', null)).toBeNull()
+    expect(commitTyped('3.14159', 1)).toBe(3.14)
+    expect(commitTyped('12', 12)).toBeNull()
+    expect(commitTyped('pear', 12)).toBeNull()
+    expect(commitTyped('5000', 12, { max: 100 })).toBe(100)
+    expect(commitTyped('', 12)).toBe('clear')
+    expect(commitTyped('', null)).toBeNull()
   })
   it('reads the field’s own unit as a unit and other signs as arithmetic', () => {
-    expect(parseTypedValue('50%', 80, { unit: '%' })).toBe(50)
-    expect(parseTypedValue('%50', 80, { unit: '%' })).toBe(50)
-    expect(parseTypedValue('50%', 80)).toBe(40)
+    expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
+    expect(commitTyped('%50', 80, { unit: '%' })).toBe(50)
+    expect(commitTyped('50%', 80)).toBe(40)
   })
   it.each([
     ['80%+10', '%', 90],
@@ -59,7 +59,7 @@ describe('typed text', () => {
     ['45° + 10', '°', 55],
     ['300ms/2', 'ms', 150],
   ])('continues to calculate after a unit: %s', (text, unit, value) => {
-    expect(parseTypedValue(text, 1, { unit })).toBe(value)
+    expect(commitTyped(text, 1, { unit })).toBe(value)
   })
   it.each([
     ['12.500', 12500],
@@ -68,10 +68,10 @@ describe('typed text', () => {
     ['0.125', 0],
     ['１２', 12],
   ])('reads %s between whole numbers as %d', (text, value) => {
-    expect(parseTypedValue(text, 1, { precision: 0 })).toBe(value)
+    expect(commitTyped(text, 1, { precision: 0 })).toBe(value)
   })
   it('returns a function for items with different values', () => {
-    const typed = parseTypedValue('2x', null)
+    const typed = commitTyped('2x', null)
     expect(typed && typeof typed === 'object' && [5, 7].map(typed.each)).toEqual([10, 14])
   })
   it('rounds decimals as one does on paper', () => {

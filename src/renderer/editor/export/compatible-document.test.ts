@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
-import { startPaintingInNode } from '../../../../engine/look/fixture.ts'
+import { startLookInNode } from '../../../../engine/look/fixture.ts'
 import {
   createLocalCopy,
   hasUnexportableArtwork,
@@ -14,7 +14,7 @@ import { INSTANCES, POSTER } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startPaintingInNode()
+  kit = await startLookInNode()
 })
 
 type Engine = ReturnType<typeof testEngine>

@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { setTrackCount } from '../../../shared/geometry/grid-tracks.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import { type AssetNode, findAssets, imageFillHash } from './assets.ts'
-import { InspectedDocument } from './viewer-doc.ts'
+import { ViewerDoc } from './viewer-doc.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const ready = { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 4e9 } }
@@ -23,7 +23,7 @@ test('reads the positions, statuses and annotations on a page', () => {
       }),
     ),
   )
-  const doc = new InspectedDocument(engine)
+  const doc = new ViewerDoc(engine)
   expect(doc.boundsOnPage('1:4')).toEqual({ x: 116, y: 16, width: 100, height: 100 })
   expect(doc.unionBox(['1:4', '1:5', '9:9'])).toEqual({ x: 0, y: 0, width: 216, height: 116 })
   expect(doc.unionBox(['9:9'])).toBeNull()
@@ -43,13 +43,13 @@ test('reads the positions, statuses and annotations on a page', () => {
 
 test('reads a layer with the names and modes of its variables', () => {
   const engine = testEngine(VARIABLES_DOCUMENT)
-  const { variables, parent, node } = new InspectedDocument(engine).readInspectInput('2:1')!
+  const { variables, parent, node } = new ViewerDoc(engine).readInspectInput('2:1')!
   expect(parent).toBeNull()
   expect(node.cornerRadius).toBe(8)
   expect(variables['fillPaints[0].color']).toMatchObject({ collection: 'Theme', mode: 'Light' })
   engine.command('SET_VARIABLE_MODE', { page: '0:1', collection: '7:2', mode: '5:201' })
-  expect(new InspectedDocument(engine).boundVariablesOf('2:1')['fillPaints[0].color'].mode).toBe('Dark')
-  expect(new InspectedDocument(engine).readInspectInput('9:9')).toBeNull()
+  expect(new ViewerDoc(engine).boundVariablesOf('2:1')['fillPaints[0].color'].mode).toBe('Dark')
+  expect(new ViewerDoc(engine).readInspectInput('9:9')).toBeNull()
 })
 
 test('knows whether a layer determines the height of its grid row', () => {
@@ -64,7 +64,7 @@ test('knows whether a layer determines the height of its grid row', () => {
         layer('1:3', '1:1', '"', other),
       ),
     )
-    return new InspectedDocument(engine).readInspectInput('1:2')?.holdsRow
+    return new ViewerDoc(engine).readInspectInput('1:2')?.holdsRow
   }
   expect(held({}, fills)).toBe(true)
   expect(held({}, {})).toBe(false)
@@ -79,7 +79,7 @@ test('detects wrapping auto layout whose children are all stretched', () => {
       layer('1:3', '0:1', '"', { type: 'FRAME', stackMode: 'HORIZONTAL', stackWrap: 'WRAP' }),
     ),
   )
-  const doc = new InspectedDocument(engine)
+  const doc = new ViewerDoc(engine)
   expect([doc.readInspectInput('1:1')!.childrenFill, doc.readInspectInput('1:3')!.childrenFill]).toEqual([
     true,
     false,
@@ -97,7 +97,7 @@ test('distinguishes parents in auto layout from absolutely positioned ones', () 
       layer('1:5', '1:4', '!', {}),
     ),
   )
-  const doc = new InspectedDocument(engine)
+  const doc = new ViewerDoc(engine)
   const inspected = (key: 'parentInFlow' | 'first') =>
     ['1:2', '1:3', '1:5'].map((id) => doc.readInspectInput(id)![key])
   expect(inspected('parentInFlow')).toEqual([true, true, false])

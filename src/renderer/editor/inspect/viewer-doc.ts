@@ -148,7 +148,7 @@ const FILL_SIZING_FIELDS = [
  * Reads a document for Dev Mode. All results are cached, so components can request them each time they render. After
  * the document has changed, create a new instance.
  */
-export class InspectedDocument {
+export class ViewerDoc {
   private readonly trees = new Map<string, LayerTree>()
   private readonly parents = new Map<string, string | null>()
   private readonly geometry = new Map<string, Geometry | null>()

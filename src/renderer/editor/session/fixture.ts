@@ -12,7 +12,7 @@ import {
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
-import { createInPageStore } from '../../../store/page/in-page-store.ts'
+import { createDevStore } from '../../../store/page/dev-store.ts'
 import { readNodeTable } from '../load/engine-document.ts'
 import { StoreSource } from '../source/store-source.ts'
 import { RemoteChangeApplier } from './remote-applier.ts'
@@ -89,7 +89,7 @@ export function createSlowTestEditor(
 
 /** Opens a document in several editors. The store puts their changes into one order. */
 export async function createTestEditors(count: number, document: EngineMessage) {
-  const store = createInPageStore({ storage: 'memory', seed: false })
+  const store = createDevStore({ storage: 'memory', seed: false })
   const { client } = store
   const { files } = await store.ready
   const { fileKey } = await client.workspace.createFile({ name: 'Buttons' })

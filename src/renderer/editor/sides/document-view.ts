@@ -3,12 +3,12 @@ import type { LayerRecord } from '../../../shared/dev/changes/compare-design.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
-import { InspectedDocument } from '../inspect/viewer-doc.ts'
+import { ViewerDoc } from '../inspect/viewer-doc.ts'
 
 /** A document from which layers can be read and drawn, such as one of two versions that are compared. */
 export interface DocumentView {
   engine: Engine
-  doc: InspectedDocument
+  doc: ViewerDoc
   image: (hash: string) => Promise<Uint8Array | null>
   end(): void
 }
@@ -16,7 +16,7 @@ export interface DocumentView {
 /** Returns the open document in its present state. */
 export const createOpenDocumentView = (ed: EditorController): DocumentView => ({
   engine: ed.engine,
-  doc: new InspectedDocument(ed.engine),
+  doc: new ViewerDoc(ed.engine),
   image: (hash) => ed.images.bytes(hash),
   end() {},
 })
@@ -33,7 +33,7 @@ export async function viewDocument(
   try {
     engine.setImageSource(image)
     if (load(engine) !== 0) throw new Error('the document could not be read')
-    return { engine, doc: new InspectedDocument(engine), image, end: () => engine.destroy() }
+    return { engine, doc: new ViewerDoc(engine), image, end: () => engine.destroy() }
   } catch (error) {
     engine.destroy()
     throw error

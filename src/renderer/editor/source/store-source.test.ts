@@ -8,7 +8,7 @@ import {
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
-import { createInPageStore, type InPageStore } from '../../../store/page/in-page-store.ts'
+import { createDevStore, type InPageStore } from '../../../store/page/dev-store.ts'
 import { readNodeTable } from '../load/engine-document.ts'
 import type { ExternalChange } from './document-source.ts'
 import { openStoreDocument, type SourceOptions } from './store-source.ts'
@@ -25,7 +25,7 @@ const EMPTY = { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: [] } as const
 
 /** Opens a new file. `edit` changes it in this session, `remote` stores a change of another person. */
 async function open(options: SourceOptions = {}) {
-  const store = createInPageStore({ storage: 'memory', seed: false })
+  const store = createDevStore({ storage: 'memory', seed: false })
   stores.push(store)
   const { fileKey } = await store.client.workspace.createFile({ name: 'Poster' })
   const source = await openStoreDocument(store.client, fileKey, { prepareEagerly: false, ...options })

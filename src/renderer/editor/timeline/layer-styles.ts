@@ -15,9 +15,9 @@ import {
 import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
-  generatePresetTracks,
   isPresetAllowed,
   type PresetDefinition,
+  presetOutput,
   presetProps,
   presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
@@ -83,7 +83,7 @@ export function addAnimationStyle(
   } = when
   context.write()
   const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
-  const output = generatePresetTracks(definition.key, props, durationUs, literal)
+  const output = presetOutput(definition.key, props, durationUs, literal)
   const [made] = runMotionCommand(context, 'MOTION_ADD_ANIMATION', {
     nodes: [id],
     preset: definition.key,

@@ -3,7 +3,7 @@ import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
 import { formatShortcut, type MenuEntry, type MenuItem } from '../../design/index.ts'
-import { compareByName } from '../folder-index.ts'
+import { compareByName } from '../folders.ts'
 
 export type OrgItem =
   | { kind: 'folder'; id: string; folder: OrgProject; place?: string }

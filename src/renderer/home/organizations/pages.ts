@@ -9,7 +9,7 @@ import {
   type TeamPage,
 } from '../../../shared/store/index.ts'
 import type { FilesBackend } from '../../files/backend.ts'
-import { compareByName } from '../folder-index.ts'
+import { compareByName } from '../folders.ts'
 import type { HomeLocation } from '../locations.ts'
 
 export type OrgAccess = Pick<FilesBackend['org'], 'orgs' | 'teams' | 'projects'>

@@ -2,7 +2,7 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../../../engi
 import { hooks } from '../../../../engine/parts.ts'
 import type { TextEdit } from '../../../../engine/text/edit/text-edit.ts'
 import { decodeMessage, type TextData } from '../../../shared/schema/index.ts'
-import { newDisk, nextTurn, openSharedFile, type QueuedConnection, type Room, SlowTime } from '../fixture.ts'
+import { newDisk, nextTurn, openCopy, type QueuedConnection, type Room, SlowTime } from '../fixture.ts'
 
 const ARTICLE = '1:2'
 
@@ -24,7 +24,7 @@ export function createArticleDocument(textData: TextData): Uint8Array {
 /** A user who types in the article of a shared file: a page with its editor, and the page's copy of the file. */
 export class Typist {
   readonly engine: TestEngine
-  readonly #copy: ReturnType<typeof openSharedFile>
+  readonly #copy: ReturnType<typeof openCopy>
   #road!: QueuedConnection
   /** The number of journal entries that the page has applied. */
   #seen = 1
@@ -39,13 +39,13 @@ export class Typist {
     disk.journal.push({ seq: 1, isOwn: false, message: start, batchSeq: 0 })
     disk.table.apply(decodeMessage(start))
     disk.record.acked = 1
-    const connect: Parameters<typeof openSharedFile>[1]['connect'] = (_, events) => {
+    const connect: Parameters<typeof openCopy>[1]['connect'] = (_, events) => {
       const road: QueuedConnection = { events, up: [], down: [], sessionID: 0 }
       this.#road = road
       queueMicrotask(() => events.open())
       return { send: (data) => road.up.push(data), close: () => room.roads.delete(road) }
     }
-    this.#copy = openSharedFile(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
+    this.#copy = openCopy(disk, { time: new SlowTime(), address: () => 'ws://room', connect })
     this.#copy.link.start()
     this.engine = testEngine(undefined, 50 + number)
     this.engine.loadKiwi(start)

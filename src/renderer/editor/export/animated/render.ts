@@ -122,19 +122,15 @@ async function encodeAnimation(
     return made(
       await encodeVideoWithSound(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end),
     )
-  const { encodeVectorFile, createVectorScene } = await import('./vector.ts')
-  const found = await createVectorScene(
-    engine,
-    { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' },
-    onFrame,
-  )
+  const { vectorFile, vectorScene } = await import('./vector.ts')
+  const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {
     notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: joinFirstNames(lost) }))
   }
   await nextTask()
-  return made(await encodeVectorFile(found, format, name, scale))
+  return made(await vectorFile(found, format, name, scale))
 }
 
 /**

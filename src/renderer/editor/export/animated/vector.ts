@@ -23,7 +23,7 @@ export interface VectorScene {
 }
 
 /** Converts an animation to shapes that move. Returns null if it has none or the export was cancelled. */
-export async function createVectorScene(
+export async function vectorScene(
   engine: Engine,
   {
     root,
@@ -78,7 +78,7 @@ const pngDataUrl = (png: Uint8Array) => {
 
 const encodeUtf8 = (text: string) => new TextEncoder().encode(text)
 
-export async function encodeVectorFile(
+export async function vectorFile(
   { scene, images }: VectorScene,
   format: string,
   name: string,

@@ -1,4 +1,4 @@
-import { generateCode, sectionsText } from '../../../../shared/dev/code.ts'
+import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
 import { isVectorClass } from '../../../../shared/dev/css-layer.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
 import { formatPixels } from '../../../../shared/dev/numbers.ts'
@@ -7,7 +7,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { readCodeUnits } from '../../inspect/code-units.ts'
-import { InspectedDocument, type ViewerEngine } from '../../inspect/viewer-doc.ts'
+import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
 import { createYielder } from '../../session/scheduling.ts'
 import { canCopySelection } from './copy-as.ts'
 
@@ -34,7 +34,7 @@ export async function codeOf(
   units: UnitSettings = DEFAULT_UNITS,
   isCancelled = () => false,
 ): Promise<string> {
-  const doc = new InspectedDocument(engine)
+  const doc = new ViewerDoc(engine)
   const all = format === 'css-all'
   const pause = createYielder()
   const found: string[] = []
@@ -44,7 +44,7 @@ export async function codeOf(
     await pause()
     if (isCancelled()) return ''
     const input = doc.readInspectInput(layer)
-    const own = input && sectionsText(generateCode(input, LANGUAGES[format], units))
+    const own = input && sectionsText(codeSections(input, LANGUAGES[format], units))
     const text = all && input && own ? `${extraCssForNesting(doc, input, own, units)}${own}` : own
     // A layer's name may contain the characters that end a CSS comment.
     if (input && text)
@@ -59,7 +59,7 @@ export async function codeOf(
 
 /** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
 function extraCssForNesting(
-  doc: InspectedDocument,
+  doc: ViewerDoc,
   { node }: InspectInput,
   layerCss: string,
   units: UnitSettings,

@@ -2,18 +2,18 @@ import { useSyncExternalStore } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { perFileService } from '../../file-services.ts'
-import { InspectedDocument } from '../../inspect/viewer-doc.ts'
+import { ViewerDoc } from '../../inspect/viewer-doc.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 
 /** Changes that follow each other within this time, in ms, cause only one update. */
 const UPDATE_DELAY_MS = 120
 
 /**
- * Provides the document to all panels of Dev Mode. They share one `InspectedDocument`, which caches what it has computed and is
+ * Provides the document to all panels of Dev Mode. They share one `ViewerDoc`, which caches what it has computed and is
  * replaced after the document has changed. Selecting, hovering and panning don't affect it.
  */
 export class DocumentReader {
-  #doc: InspectedDocument | null = null
+  #doc: ViewerDoc | null = null
   #updateTimer: ReturnType<typeof setTimeout> | undefined
   readonly #readers = new Set<() => void>()
   readonly #offs: (() => void)[]
@@ -28,7 +28,7 @@ export class DocumentReader {
     ]
   }
 
-  readonly get = (): InspectedDocument => (this.#doc ??= new InspectedDocument(this.ed.engine))
+  readonly get = (): ViewerDoc => (this.#doc ??= new ViewerDoc(this.ed.engine))
 
   readonly subscribe = (reader: () => void): (() => void) => {
     this.#readers.add(reader)
@@ -63,7 +63,7 @@ const documentReaderOf = perFileService(
  * Returns the document for reading. It is a new object after each change, so it can be used as a dependency of React
  * hooks.
  */
-export function useViewerDoc(): InspectedDocument {
+export function useViewerDoc(): ViewerDoc {
   const reader = documentReaderOf(useEditor())
   return useSyncExternalStore(reader.subscribe, reader.get)
 }

@@ -14,7 +14,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { sortAsInLayersList } from '../../controller/layer-rows.ts'
-import { applyRenameRule, PLACEHOLDERS } from './rename.ts'
+import { PLACEHOLDERS, renameAll } from './rename.ts'
 import './rename-layers.css'
 
 const ROW_HEIGHT = 24
@@ -46,10 +46,7 @@ function RenameLayersDialog({ refs }: { refs: readonly string[] }) {
   const [start, setStart] = useState(1)
   const layers = useMemo(() => sortAsInLayersList(ed.getTree(), refs), [ed, refs])
   const names = useMemo(() => layerNamesOf(ed, layers), [ed, layers])
-  const renamed = useMemo(
-    () => applyRenameRule(names, { match, renameTo, start }),
-    [names, match, renameTo, start],
-  )
+  const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
   const field = useRef<HTMLInputElement | null>(null)
 
   const close = () => {

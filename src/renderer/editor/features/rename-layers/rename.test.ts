@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyRenameRule } from './rename.ts'
+import { renameAll } from './rename.ts'
 
 const RULE = { match: '', renameTo: '', start: 1 }
 
@@ -11,5 +11,5 @@ test.each([
   ['removing a part', ['Copy of a', 'b'], { match: 'Copy of ' }, ['a', 'b']],
   ['special characters are kept', ['a$&.*'], { match: '.*', renameTo: "$$&$'" }, ["a$&$.*$'"]],
 ])('renames layers: %s', (_, names, rule, expected) => {
-  expect(applyRenameRule(names, { ...RULE, ...rule })).toEqual(expected)
+  expect(renameAll(names, { ...RULE, ...rule })).toEqual(expected)
 })

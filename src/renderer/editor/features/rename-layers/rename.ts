@@ -32,7 +32,7 @@ function fillPlaceholders(
 /**
  * Returns new names for layers. `names` contains the current names as the layers panel lists them, from top to bottom.
  */
-export function applyRenameRule(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
+export function renameAll(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
   return names.map((name, i) => {
     const expanded = (current: string) =>
       fillPlaceholders(renameTo, current, start + names.length - 1 - i, start + i)

@@ -1,11 +1,11 @@
 import { useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
-  decodeCsvText,
+  csvText,
   findBrandAndProduct,
   isTextRole,
-  parseCsvPosts,
   ROLE_LABEL,
+  readCsvPosts,
   resolveFormat,
   TEXT_ROLES,
 } from '../../../../shared/social/index.ts'
@@ -39,7 +39,7 @@ export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
   const brands = useBrands().brands ?? []
   const templates = useTemplates()
   const boardBrand = useBoardBrandId() ?? NONE
-  const [file, setFile] = useState<{ name: string; read: ReturnType<typeof parseCsvPosts> } | null>(null)
+  const [file, setFile] = useState<{ name: string; read: ReturnType<typeof readCsvPosts> } | null>(null)
   const [chosenKey, setKey] = useState<string | null>(null)
   const [picked, setPicked] = useState<string | null>(null)
   const [name, setName] = useState('')
@@ -86,7 +86,7 @@ export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
     setProblem(null)
     setFile({
       name: found.name,
-      read: parseCsvPosts(decodeCsvText(new Uint8Array(await found.arrayBuffer()))),
+      read: readCsvPosts(csvText(new Uint8Array(await found.arrayBuffer()))),
     })
     setName((now) => now || found.name.replace(/\.csv$/i, ''))
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
-import { startPaintingInNode } from '../../../../../engine/look/fixture.ts'
+import { startLookInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createTestEditor } from '../../controller/fixture.ts'
 import type { Paint } from '../../images/paints.ts'
@@ -122,7 +122,7 @@ test('lists and changes the colours of areas in a flattened shape', async () => 
       fillPaints: [paint(i / 2)],
     }),
   )
-  await startPaintingInNode()
+  await startLookInNode()
   const { engine } = await createTestEditor(documentOf(...shapes))
   const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
   const reds = () => {

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { rotationAndMirror } from '../../../../../shared/dev/box.ts'
-import { generateCode } from '../../../../../shared/dev/code.ts'
+import { codeSections } from '../../../../../shared/dev/code.ts'
 import { cssDeclarationRows, generateCssSnippet } from '../../../../../shared/dev/css.ts'
 import { isVectorClass } from '../../../../../shared/dev/css-layer.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
@@ -13,7 +13,7 @@ import { readDeviceValue, writeDeviceValue } from '../../../../device-storage.ts
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import { renderExport } from '../../../export/render.ts'
-import type { InspectedDocument } from '../../../inspect/viewer-doc.ts'
+import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
 import { CodeLanguageMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
 import { CopyableValue } from '../copy-buttons.tsx'
@@ -90,7 +90,7 @@ interface CodeProps {
 function LayerCode({ input, settings: { language, units } }: CodeProps) {
   const svg = useVectorSvg(input, language === 'css')
   const sections = useMemo(
-    () => generateCode(svg ? { ...input, svg } : input, language, units),
+    () => codeSections(svg ? { ...input, svg } : input, language, units),
     [input, svg, language, units],
   )
   return <CodeSections layer={input.node.guid!} sections={sections} />
@@ -121,7 +121,7 @@ const SVG_SETTING: Setting = {
 }
 
 /** Whether a layer or one of its ancestors is rotated or mirrored. */
-function isRotatedOrMirroredOnPage(doc: InspectedDocument, id: string): boolean {
+function isRotatedOrMirroredOnPage(doc: ViewerDoc, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
     const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
     if (rotate || mirror) return true

@@ -12,7 +12,7 @@ import { EmptyState, IconButton, ScrollArea, Select, useT } from '../../../../de
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import type { InspectedDocument } from '../../../inspect/viewer-doc.ts'
+import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
 import { useViewerDoc } from '../viewer-doc.ts'
 import '../dev-mode.css'
 import { openFocusView } from '../state.ts'
@@ -26,7 +26,7 @@ export function ReadyForDev() {
   return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyForDevView /> : null
 }
 
-const readyItemsOf = ({ engine }: EditorController, doc: InspectedDocument): ReadyItem[] =>
+const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
   listDesignsWithStatus({
     pages: () => engine.pages(),
     statuses: (page) => doc.devStatuses(page),

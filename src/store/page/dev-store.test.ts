@@ -13,13 +13,13 @@ import {
   writeBinarySchema,
 } from '../../shared/schema/index.ts'
 import type { FileChange, OpenedFile } from '../../shared/store/index.ts'
-import { createInPageStore, type InPageStore } from './in-page-store.ts'
+import { createDevStore, type InPageStore } from './dev-store.ts'
 import { KEYS } from './records.ts'
-import { createMemoryStorage, type KeyValueStorage } from './storage.ts'
+import { type KeyValueStorage, memoryStorage } from './storage.ts'
 
 const open: InPageStore[] = []
-const start = (options: Parameters<typeof createInPageStore>[0] = {}) => {
-  const store = createInPageStore({ storage: 'memory', ...options })
+const start = (options: Parameters<typeof createDevStore>[0] = {}) => {
+  const store = createDevStore({ storage: 'memory', ...options })
   open.push(store)
   return store
 }
@@ -55,7 +55,7 @@ test('a page without a store process shows the demo workspace', async () => {
 })
 
 test('edits survive reloading the page, and session numbers aren’t used twice', async () => {
-  const storage = createMemoryStorage()
+  const storage = memoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({ name: ' Poster ' })
   const opened = await first.client.files.open(fileKey, { mode: 'edit', tabId: 't1' })
@@ -80,7 +80,7 @@ test('edits survive reloading the page, and session numbers aren’t used twice'
 
 test('keeps the changes of both pages that change a file’s record at the same time', async () => {
   const page = () => {
-    const storage = createMemoryStorage()
+    const storage = memoryStorage()
     const listeners: ((key: string, value: string | null) => void)[] = []
     const hear = (from: KeyValueStorage, key: string) => {
       const value = from.get(key)
@@ -112,7 +112,7 @@ test('keeps the changes of both pages that change a file’s record at the same 
 })
 
 test('reads documents of an earlier version with the schema that it saved', async () => {
-  const storage = createMemoryStorage()
+  const storage = memoryStorage()
   const first = start({ storage, seed: false })
   const { fileKey } = await first.client.workspace.createFile({})
   const { sessionID } = await first.client.files.open(fileKey, { mode: 'edit' })
@@ -195,7 +195,7 @@ test('restores a version by adding a change', async () => {
 })
 
 test('acknowledges a change only when the full storage has space again', async () => {
-  const storage = createMemoryStorage()
+  const storage = memoryStorage()
   let full = false
   const flush = async () => {
     if (full) throw new DOMException('full', 'QuotaExceededError')
@@ -230,7 +230,7 @@ test('saves changes made right before closing the page once and in order, even i
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
   onTestFinished(() => void vi.unstubAllGlobals())
-  const storage = createMemoryStorage()
+  const storage = memoryStorage()
   const { client } = start({ storage, seed: false })
   const { fileKey } = await client.workspace.createFile({ name: 'Poster' })
   const { sessionID } = await client.files.open(fileKey, { mode: 'edit', tabId: 't1' })

@@ -4,7 +4,7 @@ import type { Interchange } from '../interchange.ts'
 import { StoreServer } from '../server.ts'
 import { seedDemoWorkspace } from './demo-workspace.ts'
 import { runExclusively } from './locks.ts'
-import { createMemoryStorage, type KeyValueStorage, openLocalStorage, PAGE_CLOSE_EVENTS } from './storage.ts'
+import { type KeyValueStorage, memoryStorage, openLocalStorage, PAGE_CLOSE_EVENTS } from './storage.ts'
 import { StoreInPage } from './store.ts'
 
 export interface InPageStoreOptions {
@@ -39,7 +39,7 @@ export function createObjectUrl(bytes: Uint8Array, mime: string): string {
 }
 
 /** Opens a store inside the page, and returns a client that uses it in the same way as the store process. */
-export function createInPageStore(options: InPageStoreOptions = {}): InPageStore {
+export function createDevStore(options: InPageStoreOptions = {}): InPageStore {
   let opened: StoreInPage | null = null
   let server: StoreServer | null = null
   const thumbnails = new Map<string, { version: number; url: string }>()
@@ -176,5 +176,5 @@ async function chooseStorage({
 }: InPageStoreOptions): Promise<KeyValueStorage> {
   if (openStorage) return openStorage()
   if (typeof storage !== 'string') return storage
-  return (storage === 'browser' && openLocalStorage()) || createMemoryStorage()
+  return (storage === 'browser' && openLocalStorage()) || memoryStorage()
 }
