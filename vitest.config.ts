@@ -6,7 +6,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node'
 const exclude = ['**/node_modules/**', '**/dist/**']
 /** ms to wait for something: what a busy machine takes longer for still comes. */
 const PATIENCE = 20_000
-/** The same for real programs, as `until` and the browser's driver have it, too: see `e2e/application.ts`. */
+/** The same for real programs. Must match `WAIT_TIMEOUT_MS` in `e2e/application.ts`. */
 const LONG_PATIENCE = 60_000
 
 /** Starts the longest real run first. A fresh clone knows no durations and starts large files first: this small one last. */

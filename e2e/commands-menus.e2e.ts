@@ -12,7 +12,6 @@ beforeEach(async () => {
   await page.addStyleTag({ content: '.ds-toast-host { display: none }' })
 })
 
-/** Returns the centre of a layer on the screen. */
 const screenCentreOf = (name: string) =>
   page.evaluate((wanted) => {
     const { engine, store } = window.__quorixEditor!

@@ -45,7 +45,6 @@ async function readPixel(page: Page, x: number, y: number): Promise<number[]> {
   )
 }
 
-/** Returns the bounds of a layer on the canvas. */
 const canvasBoundsOf = (page: Page, ref: string) =>
   page.evaluate((id) => {
     const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }

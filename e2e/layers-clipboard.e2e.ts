@@ -12,7 +12,6 @@ const names = ({ page }: EditorControls) =>
     return engine.readNodes(childIds, { fields: ['name'] }).map(({ name }) => name)
   })
 
-/** Returns the bounds of the selection on its page. */
 const selectionBounds = ({ page }: EditorControls) =>
   page.evaluate(() => {
     const { engine } = window.__quorixEditor!

@@ -99,7 +99,6 @@ const names = ({ page }: EditorControls) =>
       .sort()
   })
 
-/** Draws a rectangle with the mouse and names it. */
 async function drawNamedRectangle(
   app: Application,
   editor: EditorControls,

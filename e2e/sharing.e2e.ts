@@ -31,7 +31,6 @@ const names = ({ page }: EditorControls) =>
     return nodes.flatMap(({ type, name }) => (type === 'ROUNDED_RECTANGLE' ? [name] : [])).sort()
   })
 
-/** Draws a rectangle with the mouse and names it. */
 async function drawNamedRectangle(
   app: Application,
   editor: EditorControls,

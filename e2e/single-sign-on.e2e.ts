@@ -56,7 +56,6 @@ async function saveScreenshot(page: Page, name: string) {
   await page.screenshot({ path: join(folder, `sso-${name}.png`) })
 }
 
-/** Opens a page in a new browser profile. */
 async function openInNewProfile(address: string, options?: BrowserContextOptions): Promise<Page> {
   const page = await (await browser.newContext(options)).newPage()
   await page.goto(address)

@@ -88,7 +88,7 @@ export interface VirtualDisplay {
   look(): Screenshot
   /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
   saveScreenshot(name: string): void
-  /** Waits until `findColor` returns the same result for two images in a row, and returns it. */
+  /** Waits until `find` returns the same result for two images in a row, and returns it. */
   waitToSee<T>(what: string, find: (shot: Screenshot) => T): Promise<NonNullable<T>>
   /** Waits until the window with this title has the keyboard focus. */
   waitForWindow(title: string): Promise<void>
@@ -99,7 +99,6 @@ export interface VirtualDisplay {
   type(text: string): Promise<void>
   /** Puts data of a MIME type on the clipboard, such as an image as "image/png". */
   copy(type: string, content: Uint8Array): Promise<void>
-  /** Returns the text on the clipboard. */
   clipboardText(): Promise<string>
   stop(): void
 }

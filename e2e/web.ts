@@ -27,7 +27,6 @@ export function setUpWebBuild(): WebBuild {
   return web
 }
 
-/** Opens the editor with one of its sample documents. */
 export async function openSampleInEditor(web: WebBuild, sampleName: string): Promise<Page> {
   const page = await web.open(`editor&doc=${sampleName}`)
   await page.waitForFunction(() => window.__quorixEditor)

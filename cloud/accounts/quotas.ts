@@ -80,7 +80,7 @@ export async function countOrgsCreatedBy(db: Db, userId: string): Promise<number
 }
 
 /**
- * Throws if an account would exceed its number of files or previews, or its storage. `more` is the number of files or
+ * Throws if an account would exceed its number of files or previews, or its storage. `added` is the number of files or
  * bytes to add.
  */
 export async function requireQuota(

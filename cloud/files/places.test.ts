@@ -16,7 +16,7 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** Starts a computer. Only with `connectionOf` does it exchange changes with the service while a file is open. */
+/** Starts a computer. Only with `live` does it exchange changes with the service while a file is open. */
 async function computer(token?: string, live = false) {
   const made = await newComputer(cloud.service.origin, { live })
   ends.push(made.end)

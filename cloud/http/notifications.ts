@@ -15,7 +15,6 @@ import { answerEditRequest } from './file-members.ts'
 import { answerGuestRequest } from './guest-invitations.ts'
 import { answerOrgInvitation } from './org-invitations.ts'
 
-/** Registers the routes for a user's notifications. */
 export const registerNotifications: RouteGroup = (serve, service) => {
   const { db } = service
 

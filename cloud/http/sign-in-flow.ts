@@ -14,7 +14,7 @@ export type SignInParameters = Query<'GET /auth/login'>
 
 /**
  * How a user has proved their identity: with a password, the configured identity provider, or an organisation's single
- * sign-on (SAML), which may limit the session to the time `sessionEndsAt`
+ * sign-on (SAML), which may limit the session to the time `until`
  */
 export type IdentityProof =
   { by: 'password' | 'google' } | { by: 'saml'; tenant: string; until: number | null }

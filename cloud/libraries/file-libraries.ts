@@ -116,7 +116,6 @@ function settingsForLocation(
   }
 }
 
-/** Whether a library is offered to files in a location. */
 const isOfferedAt = (library: Library, location: LibraryLocation) =>
   isLibraryAvailable(library) && (library.scope === 'org' || library.team_id === location.teamId)
 

@@ -204,7 +204,6 @@ export function requireValidParent(
     throw new Refusal('invalid', `Folders can be ${MAX_FOLDER_DEPTH} levels deep`, { field: 'parentId' })
 }
 
-/** Returns a folder and all folders in it. */
 export function folderWithSubfolders(folders: Map<string, Folder>, id: string): Folder[] {
   const inside = new Set([id])
   const byDepth = [...folders.values()].sort((a, b) => a.depth - b.depth)

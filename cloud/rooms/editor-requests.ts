@@ -70,7 +70,7 @@ export class EditorRequests {
   openTimeoutMs = OPEN_TIMEOUT_MS
 
   /**
-   * `deletePart` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open
+   * `drop` deletes a stored object that is no longer needed. `summon` asks a device of the file's owner to open
    * the file.
    */
   constructor(

@@ -198,7 +198,6 @@ export async function deleteScimUser(context: ScimContext, id: string): Promise<
   await deleteLink(context, link)
 }
 
-/** Removes a member from the organisation and ends their sessions. */
 async function removeMemberAndEndSessions(context: ScimContext, email: string) {
   const gone = await runPersonRulesAndStore(context, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return

@@ -179,7 +179,7 @@ const NONE: ReadonlySet<DocNode> = new Set()
 
 /**
  * Returns the components and sets that remaining layers still show (`saved`, only the outermost), and all layers that
- * can be deleted (`toDelete`).
+ * can be deleted (`going`).
  */
 function findUsedComponents(
   doc: Doc,

@@ -438,7 +438,7 @@ export function findOverridesOf(layer: InnerLayer): { entry: NodeChange; path: G
 }
 
 /**
- * Sets the value of a component property on an instance, or removes it if `given` is null. `textBefore` is the text
+ * Sets the value of a component property on an instance, or removes it if `newValue` is null. `textBefore` is the text
  * that the user saw before, which is needed to merge it with another user's typing.
  */
 export function setPropertyValue(

@@ -99,7 +99,7 @@ export class Doc {
    * call runs.
    */
   replacedRecords: ReplacedRecords | null = null
-  /** All changes since `EngineInstance.settle` last updated the indexes and caches, with the old values. */
+  /** All changes since `EngineInstance.updateDerivedState` last updated the indexes and caches, with the old values. */
   recentChanges = new IndexedChangeLog(true)
   /** Nodes whose changes layout still has to process, with the groups of their changed fields. */
   readonly pendingForLayout = new MarkedNodes()
@@ -383,8 +383,8 @@ export class Doc {
 
   /**
    * Converts a layer's visible position in its parent into the position that its record stores. They differ for groups
-   * whose contents have moved, and for the layers in these groups: see `groupOffsets`. `before`: converts by the state
-   * before the open write.
+   * whose contents have moved, and for the layers in these groups: see `groupOffsets`. `beforeWrite`: converts by the
+   * state before the open write.
    */
   toRecordedTransform(
     visible: Matrix,
@@ -400,7 +400,7 @@ export class Doc {
 
   /**
    * Converts a layer's recorded position into its visible position in the parent, as the inverse of
-   * `toRecordedTransform`. `before`: converts by the state before the open write.
+   * `toRecordedTransform`. `beforeWrite`: converts by the state before the open write.
    */
   seen(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
     if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return recorded
@@ -432,7 +432,7 @@ export class Doc {
   }
 
   /**
-   * Marks a node as changed in these groups of fields. `moved`: whether only its position changed, and not its
+   * Marks a node as changed in these groups of fields. `isOnlyMoved`: whether only its position changed, and not its
    * appearance.
    */
   markChanged(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
@@ -943,7 +943,7 @@ function createEmptyChanges(): DocumentChanges {
 }
 
 /**
- * Adds a node to the end of one of its parent's lists: `nodes` for layers, `animationVersion` for keyframes and
+ * Adds a node to the end of one of its parent's lists: `nodes` for layers, `motion` for keyframes and
  * animations.
  */
 function appendChild(parent: DocNode, node: DocNode) {
@@ -980,7 +980,7 @@ function sortLastChild(parent: DocNode, node: DocNode) {
   list.splice(at, 0, node)
 }
 
-/** Returns the index that a node has, or should get, among the first `movedCount` nodes of a sorted list. */
+/** Returns the index that a node has, or should get, among the first `count` nodes of a sorted list. */
 function sortedInsertionIndex(list: readonly DocNode[], node: DocNode, count: number): number {
   let low = 0
   let high = count

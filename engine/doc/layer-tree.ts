@@ -47,7 +47,6 @@ export function withoutDescendants<L extends Layer>(layers: readonly L[]): L[] {
   return layers.filter((layer) => !withAncestors(layer.parent).some((up) => listed.has(up)))
 }
 
-/** Groups nodes by their parent. */
 export function groupByParent(nodes: readonly DocNode[]): Map<DocNode, DocNode[]> {
   const sets = new Map<DocNode, DocNode[]>()
   for (const node of nodes) {
@@ -181,7 +180,6 @@ export function canMoveIntoSlot(node: DocNode, slot: Layer): boolean {
   return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.nestingProblem([node], instance)
 }
 
-/** Whether a node can be moved into `parent`. */
 export function canMoveInto(node: DocNode, parent: DocNode): boolean {
   const { root } = node.doc
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false

@@ -92,7 +92,7 @@ export class DocNode implements Layer, LayoutResult {
   at = -1
   /** The node's index in the newest change log of a write (`Doc.trace`). */
   indexInTrace = -1
-  /** The node's index in the newest log of recent changes (`Doc.recent`). */
+  /** The node's index in the newest log of recent changes (`Doc.recentChanges`). */
   indexInRecent = -1
   /**
    * The record, if the layer looks exactly as the record says and no other layer depends on it (`isSelfContained`). Null
@@ -289,7 +289,6 @@ export class DocNode implements Layer, LayoutResult {
   }
 }
 
-/** Returns the default value of a field for this layer. */
 export function defaultValueOf<K extends keyof Fields>(layer: Layer, field: K): Fields[K] {
   const usual = DEFAULT_VALUES[field]
   return (typeof usual === 'function' ? usual(layer) : usual) as Fields[K]

@@ -17,7 +17,7 @@ export interface RoundBox {
   radii: number[]
 }
 
-/** Returns an ellipse whose outline is moved inwards by the distance `by`, as a box with round corners. */
+/** Returns an ellipse whose outline is moved inwards by the distance `inset`, as a box with round corners. */
 export function insetEllipse(w: number, h: number, inset: number): RoundBox {
   const [rx, ry] = [Math.max(0, w / 2 - inset), Math.max(0, h / 2 - inset)]
   return {

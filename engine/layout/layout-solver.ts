@@ -58,7 +58,7 @@ const NO_SHARES: readonly number[] = []
 
 /**
  * A container that has changed its size, so that the constraints of its children must be applied. `was` is the size for
- * which their positions are stored, `presentSize` the present one. `matrix` converts the coordinates of a group in the
+ * which their positions are stored, `is` the present one. `matrix` converts the coordinates of a group in the
  * container to those of the container.
  */
 interface ResizedContainer {

@@ -219,7 +219,6 @@ function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
   }
 }
 
-/** Returns the constraints that layers have in common. */
 export function commonConstraintsOf(layers: readonly DocNode[]): PositionFields {
   if (canContainDesigns(layers[0]?.parent?.type)) return {}
   return {

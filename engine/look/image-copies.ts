@@ -225,7 +225,7 @@ export function transferCopies(picture: DecodedImage, deadline: number): boolean
 
 /**
  * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
- * a while, but not those of the image `addCopy`.
+ * a while, but not those of the image `keptPicture`.
  */
 function freeMemoryFor(neededBytes: number, keptPicture: DecodedImage, isRequired: boolean): boolean {
   const most = cacheLimitFor(MAX_COPY_BYTES)

@@ -404,7 +404,6 @@ function isInsideContour({ curves }: Contour, around: Contour): boolean {
   return curves.every(({ x0, y0 }, i) => i % step > 0 || contourContains(around, x0, y0))
 }
 
-/** Converts a path from a layer's coordinates to those of its parent. */
 export const toParentCoordinates = (layer: Layer, path: PathData): PathData =>
   transformPath(path, visibleTransformInParent(layer))
 

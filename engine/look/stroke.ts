@@ -431,7 +431,6 @@ export function fillAndStrokeArea(layer: Layer): PathData {
   return unitePaths(kit(), [fill, strokeAreaOf(layer)]) ?? fill
 }
 
-/** Returns the area that all strokes of a layer cover. */
 export function strokeAreaOf(layer: Layer): PathData {
   const areas = strokePartsOf(layer).map((p) =>
     p.line ? outlineOfStroke(kit(), p.path, p.line, FINE_PRECISION) : p.path,

@@ -72,7 +72,6 @@ export function mergeDuplicateTracks(write: Write, trackParent: DocNode) {
 
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
-/** Returns the layer's fields without the effect of its animation. */
 export function fieldsWithoutMotion(layer: AnimatableLayer): RecordFields {
   if (isInsideInstance(layer))
     return { ...layer.sharedLayer.fieldsWithoutAnimation, ...(!layer.posed && layer.laid) }

@@ -107,7 +107,6 @@ export function* visiblePaintsIn(
   }
 }
 
-/** Returns the hashes of all images that the layers use. */
 export function imageHashesOf(layers: Iterable<Layer>): string[] {
   const hashes = new Set([...visiblePaintsIn(layers)].map(([, paint]) => imageHashToHex(paint.image?.hash)))
   hashes.delete('')

@@ -618,7 +618,7 @@ function pageColor(page: DocNode | null, theme: 'LIGHT' | 'DARK'): Float32Array 
   // blend a translucent page colour with white, which is behind every page
   const over = (channel: number) => channel * opacity + (1 - opacity)
   if (!page || !usesDisplayP3(page)) return Float32Array.of(over(r), over(g), over(b), 1)
-  // `dropAllRecordings` expects sRGB, where a Display P3 colour can have channels outside 0 to 1; let the library
+  // `canvas.clear` expects sRGB, where a Display P3 colour can have channels outside 0 to 1; let the library
   // convert it
   const paint = new (kit().Paint)()
   paint.setColorComponents(over(r), over(g), over(b), 1, colorSpaceOf(page))

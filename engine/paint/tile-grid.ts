@@ -14,7 +14,6 @@ export interface TileGrid {
   top: number
 }
 
-/** The position of a tile in its grid. */
 interface TilePosition {
   level: TileGrid
   column: number

@@ -643,7 +643,7 @@ function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
 }
 
 /**
- * Whether a tile's changes are repainted at once instead of over several frames. With `showChangesAtOnce`, that is done
+ * Whether a tile's changes are repainted at once instead of over several frames. With `now`, that is done
  * however long it takes.
  */
 const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =>

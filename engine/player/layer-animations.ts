@@ -356,7 +356,6 @@ export class LayerAnimations {
     return move.ease(progress)
   }
 
-  /** Removes animations that have ended. */
   removeEndedAnimations(time: number) {
     if (this.held !== null || !this.busy) return
     // request another frame, so that the last one shows the document without animation

@@ -49,7 +49,8 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /**
-   * Whether the bounding box of the layer at index `i`, extended by `margin` on each side, overlaps an area of the page.
+   * Whether the bounding box of the layer at this index, extended by `margin` on each side, overlaps an area of the
+   * page.
    */
   overlapsArea(index: number, { x, y, width, height }: Box, margin = 0): boolean {
     this.ensureMeasured(index)
@@ -85,7 +86,7 @@ export abstract class MeasuredList extends PaintList {
     return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
-  /** Makes sure that the transform and the bounding box of the layer at index `i` are computed. */
+  /** Makes sure that the transform and the bounding box of the layer at this index are computed. */
   ensureMeasured(index: number) {
     for (
       let up = this.outermostUnmeasuredIndex(index);

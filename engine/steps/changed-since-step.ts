@@ -94,7 +94,7 @@ export function isChangedOnlyByLayout(
 
 /**
  * Whether only an auto layout can have moved a layer since a step, and no user. This is so if the layer's parent has
- * auto layout, and the layer wasn't rotated or scaled since. `left` is its transform at the end of the step.
+ * auto layout, and the layer wasn't rotated or scaled since. `after` is its transform at the end of the step.
  */
 export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaledSince(rec, after)

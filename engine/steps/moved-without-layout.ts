@@ -34,10 +34,8 @@ interface ChangeWhileLayoutOff {
   size?: Vector
 }
 
-/** Whether a step added auto layout to a node. */
 const addedAutoLayout = ({ before, after }: NodeEdit = {}) =>
   !isAutoLayoutMode(before?.stackMode) && isAutoLayoutMode(after?.stackMode)
-/** Whether a step removed auto layout from a node. */
 const removedAutoLayout = ({ before, after }: NodeEdit) =>
   isAutoLayoutMode(before?.stackMode) && !isAutoLayoutMode(after?.stackMode)
 

@@ -31,7 +31,7 @@ import type { NodeChangeLog } from '../hooks.ts'
 import { hasOtherParent, withoutOriginMove } from './changed-since-step.ts'
 
 /**
- * What a step did to one node, for undo: the node was created, removed or changed. In `oldValues` and `after`,
+ * What a step did to one node, for undo: the node was created, removed or changed. In `before` and `after`,
  * undefined stands for an absent field.
  */
 export interface NodeEdit {
@@ -277,7 +277,6 @@ export function positionsOfUnmovedChildren(
   return still
 }
 
-/** Returns a node's record as it was before the write. */
 export function recordBeforeWrite(node: DocNode, notes: NodeChangeLog): NodeChange {
   return hasAnyField(notes.before) ? { ...node.rec, ...notes.before } : node.rec
 }

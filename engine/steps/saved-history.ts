@@ -69,7 +69,7 @@ export function encodeUndoHistory(
       size += totalBytesOf(sections)
       if (size > (i === list.length - 1 ? MAX_NEWEST_STEP_BYTES : MAX_SAVED_BYTES)) break
       parts.push(...sections)
-      // `changedByOthers` matters only for layers that a step created, which are always in `withoutPhase`
+      // `changedByOthers` matters only for layers that a step created, which are always in `whole`
       if (changedByOthers.size)
         for (const key of edits.whole.keys()) if (changedByOthers.has(key)) theirsHere.add(key)
     }

@@ -321,7 +321,7 @@ export class Steps {
 
   /**
    * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `revertChangeLog` can revert, or null if another
+   * notifying anyone or adding an undo step. Returns the edits, which `takeBack` can revert, or null if another
    * write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be
    * stored. Other results of layout needn't be, as they are computed again.
    */
@@ -339,8 +339,8 @@ export class Steps {
   }
 
   /**
-   * Reverts a write of `play`, except for values that were changed since. Returns the edits of this reversal. Passing
-   * them to `revertChangeLog` repeats the write.
+   * Reverts a write of `runPrototypeWrite`, except for values that were changed since. Returns the edits of this
+   * reversal. Passing them to `takeBack` repeats the write.
    */
   takeBack(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host

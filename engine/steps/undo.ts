@@ -717,7 +717,7 @@ function keepOrderWithAddedLayers(
   }
 }
 
-/** Plans to insert nodes into the parent of the layer `made`, directly before that layer. */
+/** Plans to insert nodes into the parent of `sibling`, directly before it. */
 function planInsertBefore(sibling: DocNode, nodes: readonly DocNode[], plan: PlannedFields) {
   const { parent, position: own } = sibling
   const keys = tryCreatePositionKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)

@@ -32,7 +32,6 @@ interface Helper {
 interface RestHelperHost {
   open(fileKey: string): View | null
   close(view: View): void
-  /** Whether a tab has the file open. */
   isOpenInTab(fileKey: string): boolean
   enabled(): Promise<boolean>
   log(text: string): void

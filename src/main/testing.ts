@@ -5,7 +5,7 @@
 import type { Shell } from './shell.ts'
 
 /**
- * A request from the test program. `runTestRequest` and `files` prepare the answers to the next questions and file
+ * A request from the test program. `answer` and `files` prepare the answers to the next questions and file
  * dialogs.
  */
 export type TestRequest =

@@ -179,7 +179,6 @@ export function canPushToMainComponent(node: DocNode): boolean {
   return !!node.rec.symbolData?.symbolOverrides?.some(canPushOverrides)
 }
 
-/** Applies the overrides of an instance to its component. */
 function pushOverridesToComponent(it: EngineInstance, topInstance: DocNode) {
   const content = resolvedInstanceOf(topInstance).content!
   const write = it.steps.write!

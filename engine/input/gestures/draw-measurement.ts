@@ -135,7 +135,6 @@ export class DrawMeasurement implements Gesture {
   }
 }
 
-/** Highlights one side of a layer. */
 export function highlightSide(pen: ChromePen, { layer, side }: LayerSide) {
   const { x, y, width, height } = boundingBoxOnPage(layer)
   const place = sidePosition({ x, y, width, height }, side)

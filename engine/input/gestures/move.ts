@@ -222,7 +222,7 @@ export class MoveLayers implements Gesture {
       // in its original parent, a layer stays part of the auto layout; elsewhere it becomes part of one when it is
       // dropped
       const stays = flows && home === parent && !this.#copies
-      // Layers in `draggedLayoutPositions` are painted in front of their siblings until the drag ends. This one is
+      // Layers in `held` are painted in front of their siblings until the drag ends. This one is
       // written both now and at the end, so it is also repainted both times.
       if (flows && home === parent) held.set(node, start.laid)
       const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning

@@ -272,7 +272,6 @@ export class TextEdit implements InputMode {
     return true
   }
 
-  /** Replaces the selection with text. */
   replaceSelection(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return

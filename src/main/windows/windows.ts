@@ -78,7 +78,6 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return [...this.controllers.values()].some(({ win }) => win.state.focused)
   }
 
-  /** Returns the saved bounds of the first window. */
   readFirstWindowBounds(): Bounds {
     return readSavedBounds(
       (readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null,

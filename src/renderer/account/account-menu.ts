@@ -11,7 +11,6 @@ interface MenuOptions {
   settings?: boolean
 }
 
-/** Returns the entries of the account menu. */
 export function createAccountMenu(state: AccountState | null, options: MenuOptions = {}): MenuEntry[] {
   const { theme = 'system', multi = false, settings = true } = options
   const choice = (id: string, label: string) => ({ id: `theme:${id}`, label, checked: theme === id })

@@ -88,5 +88,4 @@ export const useBrands = (): BrandsState => useSyncExternalStore(brandList.subsc
 /** Returns a brand from the list that was loaded last, without waiting for the store. */
 export const findLoadedBrand = (id: string | null | undefined): Brand | null =>
   brandList.get().brands?.find((brand) => brand.id === id) ?? null
-/** Loads a brand from the store. */
 export const loadBrand = async (id: string): Promise<Brand | null> => brandsRepository().get(id)

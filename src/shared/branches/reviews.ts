@@ -65,7 +65,6 @@ export function recordVerdict(
   return addOrReplaceReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
 }
 
-/** Withdraws the user's verdict. */
 export function withdrawVerdict(review: Review, user: Person): BranchReview {
   if (!isOpenReview(review)) throw noOpenReviewError(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))

@@ -15,7 +15,7 @@ import { updateCalls } from './updates.ts'
 
 /**
  * All groups of calls from pages to the main process. A new group also needs a handler, which is registered with
- * `serve` in the main process.
+ * `registerCallHandlers` in the main process.
  */
 const GROUPS = [
   accountCalls,

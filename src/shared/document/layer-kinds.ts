@@ -117,7 +117,6 @@ const SHAPES: ReadonlySet<Type> = new Set(['ELLIPSE', 'LINE', 'STAR', 'REGULAR_P
 /** Whether a layer of this type is a single shape without children. Boolean groups aren't. */
 export const isShape = (type: Type): boolean => SHAPES.has(type) || isRectangle(type)
 
-/** Whether an image can be set as the layer's fill. */
 export const canHaveImageFill = (kind: LayerKind): boolean =>
   isDesign(kind) || kind.type === 'BOOLEAN_OPERATION' || (isShape(kind.type) && kind.type !== 'LINE')
 

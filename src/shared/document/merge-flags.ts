@@ -12,7 +12,6 @@ export const KEEPS_PAGE_POSITIONS = 2
 /** The message moves layers into another parent, but leaves them at the same position on the page. */
 export const MOVES_NOTHING_ON_PAGE = 4
 
-/** Whether a message repeats an earlier change. */
 export const isRepeatedChange = ({ ackID = 0 }: Message): boolean => ackID % 2 === 1
 /**
  * Returns the `ackID` for a message that repeats the change with the number `changeNumber`. The room, which is the

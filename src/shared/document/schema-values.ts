@@ -17,7 +17,7 @@ export interface ValueLocation {
 
 const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
 
-/** Returns the replacement for a value of the schema type `definition`, or undefined to remove the value. */
+/** Returns the replacement for a value of the schema type `def`, or undefined to remove the value. */
 export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
 
 /**

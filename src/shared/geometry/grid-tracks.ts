@@ -20,7 +20,6 @@ export interface Track {
   sizing: { type: GridTrackSizingType; value: number }
 }
 
-/** A child of the grid. */
 export interface GridItem {
   guid: GuidText
   node: EngineNodeChange

@@ -28,7 +28,7 @@ export function scaledImageSideFor(originalSide: number, drawnSide: number): num
   return size
 }
 
-/** Scales a size so that its longer side has `drawnSide` pixels. */
+/** Scales a size so that its longer side has `longerSide` pixels. */
 export function fitSizeToLongerSide({ width, height }: Size, longerSide: number): Size {
   const longer = Math.max(width, height)
   const at = (own: number) => Math.max(1, Math.round((own * longerSide) / longer))

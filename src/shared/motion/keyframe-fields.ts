@@ -165,7 +165,6 @@ export const keyframeFieldSpecOf = (field: KeyframeField): KeyframeFieldSpec | u
     ? KEYFRAME_FIELDS[field.name]
     : undefined
 
-/** Returns the type of a field's values. */
 export function keyframeValueTypeOf(field: KeyframeField): KeyframeValue['type'] {
   if (field.type === 'PROPERTY') return keyframeFieldSpecOf(field)?.value ?? 'FLOAT'
   if (field.collection === 'effects') return field.field?.endsWith('COLOR') ? 'COLOR' : 'FLOAT'

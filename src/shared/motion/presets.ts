@@ -228,7 +228,6 @@ export const ANIMATION_PRESETS: readonly PresetDefinition[] = [
 export const findPreset = (key: string): PresetDefinition | undefined =>
   ANIMATION_PRESETS.find((one) => one.key === key)
 
-/** Returns a preset's default duration in microseconds. */
 export function defaultPresetDurationUs(definition: PresetDefinition): number {
   const seconds = definition.props.find(({ key }) => key === 'duration')?.default
   return typeof seconds === 'number' ? Math.round(seconds * 1_000_000) : DEFAULT_PRESET_DURATION_US

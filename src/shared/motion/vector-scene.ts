@@ -29,7 +29,6 @@ export type ScenePaint =
       stops: { position: number; color: Rgba }[]
     } & GradientPosition)
 
-/** Whether a gradient is linear or circular, not elliptical. */
 export function isLinearOrCircularGradient({ from, to, side }: GradientPosition): boolean {
   if (!side) return true
   const [x, y] = [to.x - from.x, to.y - from.y]

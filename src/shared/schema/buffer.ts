@@ -65,7 +65,7 @@ export class ByteBuffer {
   }
 
   /**
-   * Creates a buffer for untrusted data. Reading throws an `TooManyRecordsError` if the data contains far more records
+   * Creates a buffer for untrusted data. Reading throws a `TooManyRecordsError` if the data contains far more records
    * than real documents.
    */
   static fromUntrusted(data: Uint8Array): ByteBuffer {

@@ -164,7 +164,6 @@ export function parsePostData(value: unknown): PostData | null {
   }
 }
 
-/** Returns the data of a new post. */
 export const createPostData = (
   formatId: string,
   fields: Partial<Pick<PostData, 'brandId' | 'campaignId' | 'productIds'>> = {},
@@ -221,7 +220,6 @@ export function withSocialRecord(pluginData: Entries, name: SocialKey, record: u
   return at < 0 ? [...kept, own] : kept.with(at, own)
 }
 
-/** Whether an automatic check found the problem. */
 export const isFromAutomaticCheck = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
 
 /**

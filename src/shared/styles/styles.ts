@@ -73,7 +73,6 @@ export function canHaveStyle(kind: LayerKind, slot: StyleSlot): boolean {
   }
 }
 
-/** Returns the fields that a layer gets from a style. */
 export function layerFieldsFromStyle(style: Fields, slot: StyleSlot): Fields {
   switch (slot) {
     case 'fill':

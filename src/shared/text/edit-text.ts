@@ -8,7 +8,6 @@ interface StyleEntry {
   styleID?: number
 }
 
-/** The settings of one paragraph. */
 interface ParagraphSettings {
   lineType?: string
   indentationLevel?: number

@@ -24,7 +24,7 @@ export type SendResult = 'taken' | 'later' | { refused: string }
 /** A small saved record that several browser pages may share. */
 export interface SharedRecord {
   read(): Promise<unknown>
-  /** Replaces the record with the result of `changeSavedQueue`. No other page can change it in the meantime. */
+  /** Replaces the record with the result of `change`. No other page can change it in the meantime. */
   change(change: (record: unknown) => unknown): Promise<void>
 }
 

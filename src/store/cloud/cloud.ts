@@ -488,7 +488,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       return status
     },
     /**
-     * Reconnects after the network changed. `hasLostAccess` means that existing connections are dead, because the
+     * Reconnects after the network changed. `isLost` means that existing connections are dead, because the
      * device has switched networks or slept. Otherwise a network has become available.
      */
     networkChanged(isLost = false) {

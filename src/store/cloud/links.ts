@@ -81,7 +81,7 @@ export interface CloudLinksHost {
    */
   isHere?(uid: string | null): boolean
   /**
-   * Turns a local copy into a draft of its user, because the service has no file for it any more. `disconnectAll`
+   * Turns a local copy into a draft of its user, because the service has no file for it any more. `leave`
    * removes the link.
    */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>

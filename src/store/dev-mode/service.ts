@@ -41,7 +41,7 @@ export interface DevModeHost {
   newId(): string
 }
 
-/** Where a file's records are stored: at the service if `roomKey` is set, otherwise next to the document. */
+/** Where a file's records are stored: at the service if `room` is set, otherwise next to the document. */
 interface RecordLocation {
   /** The file's key on this device, or null if it has no local copy. */
   fileKey: string | null

@@ -84,7 +84,6 @@ export class PackedSnapshot {
     return { schema: this.schema, message: await decompress(this.chunk).catch(throwReadError) }
   }
 
-  /** Whether the document has the current schema. */
   get hasCurrentSchema(): boolean {
     return isCurrentSchema(this.schema)
   }

@@ -131,7 +131,6 @@ export class FileStore {
   #filesByKey = new Map<string, FileInMemory>()
   /** Closed files that are still loaded, beginning with the one that was closed first. */
   #closed = new Set<FileInMemory>()
-  /** Running background tasks. */
   #backgroundTasks = new Set<Promise<unknown>>()
 
   constructor(readonly parts: FileStoreParts) {}

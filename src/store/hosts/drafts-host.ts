@@ -35,7 +35,6 @@ export interface DraftFiles {
   hasLocalVersions(fileKey: string): Promise<boolean>
   /** Returns the complete current document, encoded. */
   headSnapshot(fileKey: string): Promise<Uint8Array>
-  /** Returns the number of the last change. */
   lastChangeSeq(fileKey: string): Promise<number>
   /** Reads the saved state of the drafts service. */
   load(): Promise<unknown>

@@ -35,7 +35,6 @@ export class LibraryFiles implements LibraryStorage {
     protected readonly tmpDir: string,
   ) {}
 
-  /** Whether a folder's name is the key of a library. */
   protected isLibraryKey(name: string): boolean {
     return isLocalLibraryKey(name)
   }

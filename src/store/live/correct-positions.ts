@@ -672,7 +672,7 @@ function layersInMovedGroups(
 /**
  * Finds out which of the layers `keys` this client's changes moved on their page.
  *
- * - `translateMatrix`: a user moved the layer, and didn't only put it into another parent.
+ * - `moved`: a user moved the layer, and didn't only put it into another parent.
  * - `kept`: a correction kept the layer where an earlier change of this client had put it.
  * - `misread`: another client has put the layer into another parent, so the service received a wrong position first. A
  *   later change that moves nothing has the right one, but doesn't count as a move.

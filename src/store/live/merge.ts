@@ -174,7 +174,7 @@ interface PositionsOfOthers {
   written: string
 }
 
-/** `PositionsOfOthers` positions in a form that JSON can store, with the numbers of their changes. */
+/** The stored form of `PositionsOfOthers`: encoded messages with the numbers of their changes. */
 export type KeptPlaces = [number: number, message: string][]
 
 /**

@@ -170,7 +170,7 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: TreeAtService): Tree
 
 /**
  * Returns the layers that messages moved on their page, each with the number of the change that did so first. Leaves
- * out layers that were moved later. `seq` is the number of the last message.
+ * out layers that were moved later. `lastSeq` is the number of the last message.
  */
 export function findMovedLayers(
   room: TreeAtService,

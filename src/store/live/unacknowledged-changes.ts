@@ -82,7 +82,6 @@ export const affectsPositions = (message: Message): boolean =>
 export const changesTree = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(({ phase, parentIndex }) => phase || parentIndex)
 
-/** An unacknowledged change. */
 interface UnacknowledgedChange {
   seq: number
   parts: ChangePart[]

@@ -182,7 +182,6 @@ export class PageDocuments {
     })
   }
 
-  /** Returns a version's record and its document. */
   readVersion(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
       const record = getVersionOrThrow(data.record, id)

@@ -154,7 +154,6 @@ export function saveCurrentSchema(storage: KeyValueStorage): void {
   if (storage.get(key) === null) storage.set(key, bytesToBase64(SCHEMA_BINARY))
 }
 
-/** Converts a stored message to the current schema. */
 export function convertToCurrentSchema(
   storage: KeyValueStorage,
   message: Uint8Array,

@@ -17,7 +17,6 @@ export class FolderTree {
     return folderWithAncestors(this.model.folders, id)
   }
 
-  /** Returns the ids of a folder and of all folders inside it. */
   folderIdsWithin(id: string): Set<string> {
     const found = new Set([id])
     for (const parent of found) {

@@ -37,7 +37,7 @@ async function resolveCheckedAddress(
   return found.byProxy ? null : found.address
 }
 
-/** Fetches a text from the web. With `part`, only its first `maxBytes` bytes are requested and read. */
+/** Fetches a text from the web. With `part`, only its first `most` bytes are requested and read. */
 export async function fetchText(
   address: string,
   context: WebContext,

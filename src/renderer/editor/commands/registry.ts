@@ -79,7 +79,6 @@ export function runEditorCommand(ed: EditorController, id: string): boolean {
 export const shortcutOf = ({ keys }: EditorCommand): string | undefined =>
   keys?.[0] && formatShortcut(keys[0])
 
-/** Returns the menu item for a command. */
 export function createCommandMenuItem(ed: EditorController, id: string, label?: string): MenuItem {
   const found = requireCommand(id)
   const shortcut = shortcutOf(found)

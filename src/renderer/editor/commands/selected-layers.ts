@@ -87,7 +87,6 @@ function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined)
 export const hasSelection = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
 export const hasSeveralSelected = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
 
-/** Returns the ids of the selected text layers. */
 export const selectedTextIds = ({ engine, selection }: EditorController): string[] =>
   engine
     .readNodes(selection, { fields: [] })

@@ -165,7 +165,6 @@ export function paintSwatchCss(paint: Paint, imageUrl: string | null): string {
   return rgbToHex(paint.color ?? BLACK)
 }
 
-/** Rotates a gradient by 90°. */
 export function rotateGradient90(paint: Paint): Paint {
   const { m00, m01, m02, m10, m11, m12 } = paint.transform ?? IDENTITY_MATRIX
   // Subtracting from 0 avoids -0, which comparisons may treat as another value than 0.

@@ -17,7 +17,6 @@ export type SectionId =
   | 'export'
 
 export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
-/** Whether a layer is inside an instance. */
 export const isInsideInstance = ({ guid }: NodeRecord): boolean => isIdInsideInstance(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])

@@ -12,7 +12,6 @@ import {
   translateTo,
 } from './node-builders.ts'
 
-/** Creates a white frame on the page. */
 const createWhiteFrame = (
   guid: string,
   name: string,

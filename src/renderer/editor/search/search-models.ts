@@ -20,7 +20,6 @@ export type ModelCalls = Pick<AiCalls, 'models' | 'modelDownload' | 'onModelStat
 
 const unfinishedDownloadText = () => t("The download didn't finish.")
 
-/** Combines the states of the models into one. */
 export function combineModelStates(states: readonly AiModelState[]): SearchModelsState {
   const missing = states.filter(({ state }) => state !== 'ready').map(({ id }) => id)
   const all = { bytes: states.reduce((sum, { bytes }) => sum + bytes, 0), missing }

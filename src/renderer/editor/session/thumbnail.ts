@@ -69,7 +69,6 @@ export function pageContaining(ed: EditorController, ref: string): PageRow | und
   return undefined
 }
 
-/** Returns a page's background as a CSS colour. */
 function pageBackgroundCss(page: PageRow | undefined): string {
   const { r, g, b } = page?.backgroundColor ?? { r: 0.96, g: 0.96, b: 0.96 }
   const alpha = page?.backgroundEnabled === false ? 0 : (page?.backgroundOpacity ?? 1)

@@ -57,7 +57,6 @@ export const readSubtree = ({ engine }: DocumentView, root: string): LayerRecord
 
 /** Maximum length of an image's longer side, in px. */
 const MAX_IMAGE_SIDE = 1200
-/** Maximum scale of an image. */
 const MAX_IMAGE_SCALE = 2
 
 /** Draws a layer as a PNG image. Returns null if it can't be drawn. */

@@ -346,7 +346,6 @@ export const socialOf = perFileService((ed: EditorController) => new SocialIndex
 export const pageOfPost = ({ engine }: HasEngine, id: string): string =>
   engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid ?? ''
 
-/** Returns the board that a post is on. */
 export function boardOfPost(ed: EditorController, id: string): SocialBoard {
   const page = pageOfPost(ed, id)
   return page === ed.store.page ? socialOf(ed).get() : readBoard(ed, page)

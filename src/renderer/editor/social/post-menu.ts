@@ -45,7 +45,6 @@ export const formatMenuItems = (idPrefix: string): MenuEntry[] =>
     })),
   }))
 
-/** Whether the editor has a panel for agents. */
 export const hasAgentsPanel = (): boolean => componentForSlot('tab.agents') !== undefined
 
 /** Starts a message in the agents' panel. The user completes and sends it. */

@@ -74,7 +74,6 @@ function runMotionCommands(context: MotionWriter, commands: readonly MotionComma
   for (const { name, args } of commands) runMotionCommand(context, name as CommandName, args)
 }
 
-/** Replaces all tracks of a layer. */
 export const replaceTracks = (context: MotionWriter, id: string, tracks: unknown) =>
   runMotionCommands(
     context,

@@ -31,7 +31,6 @@ export interface ClipboardVariable {
 /** Marks a text on the clipboard as copied variables. */
 const CLIPBOARD_MARK = 'com.vuzir.copiedVariables'
 
-/** Converts variables to a text for the clipboard. */
 export function variablesToClipboardText(ed: EditorController, ids: readonly string[]): string {
   const { lookup } = reloadLocalAssets(ed)
   const copied = new Set(ids)

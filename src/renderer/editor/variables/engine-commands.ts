@@ -14,7 +14,6 @@ export interface CommandResult {
   refusal?: Refusal
 }
 
-/** Runs a command of the engine, and returns the result. */
 export function runEngineCommand(
   ed: EditorController,
   name: CommandName,

@@ -200,7 +200,6 @@ function withReversedCurves(curves: readonly Curve[], { playback }: FramePlan): 
   return [...curves, ...back]
 }
 
-/** The parts of a layer's transform. */
 export interface TransformParts {
   /** The position of the layer's anchor point in its parent. */
   place: readonly number[]

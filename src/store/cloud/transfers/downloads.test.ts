@@ -16,8 +16,7 @@ const idOf = (text: string) => {
 }
 
 /**
- * Simulates downloads from a service. Images are short texts, and `rooms` lists those that each file has. A request
- * waits until the test calls `let`.
+ * Simulates downloads from a service. Images are short texts, and `rooms` lists those that each file has.
  */
 function start(rooms: Record<string, string[]>, atOnce = 1) {
   const here = new Set<string>()

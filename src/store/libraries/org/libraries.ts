@@ -203,7 +203,6 @@ export class OrgLibraries {
     return kept && this.cacheVersion(shelf, kept)
   }
 
-  /** Returns the newest version that is stored on this device. */
   async newestStoredVersion(libraryKey: string): Promise<LibraryVersion | null> {
     const shelf = await this.loadAccountLibraries()
     const numbers = [

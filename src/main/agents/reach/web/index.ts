@@ -4,7 +4,6 @@ import { createSkillToolsHandler } from '../skills/index.ts'
 import { type CaptureParts, captureWebDesign } from './capture-design.ts'
 import { readWebPage } from './read-page.ts'
 
-/** Creates the handler for all tools that access the web. */
 export function createWebToolsHandler(services: CaptureParts & WebParts): OutsideToolHandler {
   const skills = createSkillToolsHandler(services)
   return (name, args, context) => {

@@ -83,7 +83,6 @@ export function matchScore(query: string, label: string, alternates: readonly st
 
 // ---------------------------------------------------------------- fuzzy search for plugins
 
-/** Whether a word starts at this index of a text. */
 const isWordStart = (text: string, at: number): boolean =>
   at === 0 || /[^\p{L}\p{N}]/u.test(text[at - 1] as string)
 

@@ -8,7 +8,6 @@ import { matchScore } from './matching.ts'
 import type { PluginRow } from './plugin-rows.ts'
 import { POPULAR_ACTIONS, synonymsOf } from './synonyms.ts'
 
-/** A row of the Actions menu. */
 export interface ActionRow {
   /** Identifies the row. The same action can have two rows, one of them among the recent actions. */
   key: string

@@ -90,7 +90,7 @@ export class Branching {
   }
 
   /**
-   * Updates the state with a loaded record. Ignored if a newer request (with a higher `reading` number) has been made
+   * Updates the state with a loaded record. Ignored if a newer request (with a higher `request` number) has been made
    * since.
    */
   async #take(record: BranchRecord | null, request: number) {

@@ -21,7 +21,6 @@ export interface AttachmentHost {
   imageSize(file: File): Promise<Size>
   /** Returns a still image of a video, as PNG. */
   videoThumbnail(file: File): Promise<Size & { png: Uint8Array }>
-  /** Shows an error message. */
   showError(message: string): void
 }
 

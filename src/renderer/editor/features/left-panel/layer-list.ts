@@ -274,7 +274,6 @@ export class LayerList {
     return id !== undefined && (this.#selection.has(id) || this.#isInsideSelected(id))
   }
 
-  /** Whether a layer is inside a selected one. */
   #isInsideSelected(id: string): boolean {
     if (this.#selection.size === 0) return false
     return ancestorsOf(this.tree, id).some((above) => this.#selection.has(above))

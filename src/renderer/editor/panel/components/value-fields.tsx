@@ -67,7 +67,6 @@ interface NumberProps {
   onEnter?: (value: number | undefined) => void
 }
 
-/** Number field for the value of a component property. */
 export function PropertyNumberField({ value, label, onCommit, onEnter }: NumberProps) {
   const entered = useRef(value)
   return (

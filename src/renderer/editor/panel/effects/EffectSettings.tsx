@@ -56,7 +56,6 @@ function EffectBlendModeMenu({ value, onChange }: { value: string; onChange: (mo
   )
 }
 
-/** Popover with all settings of one effect. */
 export function EffectSettingsPopover(props: EffectSettingsProps) {
   const { effect, anchor, full, onChange, onCancel, onClose, nodes = [] } = props
   const t = useT()

@@ -36,7 +36,6 @@ export interface ShaderParamsProps {
   onChoose?: (button: Element) => void
 }
 
-/** Fields for the settings of one shader. */
 export function ShaderSettings({ target, onChange, onCancel, onChoose }: ShaderParamsProps) {
   const t = useT()
   const preset = shaderPresetOf(target)
@@ -152,7 +151,6 @@ export interface ShaderEffectsProps extends Pick<PopoverProps, 'anchor' | 'place
   list?: readonly ShaderPreset[]
 }
 
-/** Popover for choosing a shader. */
 export function ShaderPickerPopover(props: ShaderEffectsProps) {
   const { anchor, placement = 'left-of-panel', onboarding, onGotIt, onPick, onClose } = props
   const { title = 'Shader effects', list = SHADER_EFFECTS } = props

@@ -27,7 +27,6 @@ interface GuideSettingsProps {
   onClose: () => void
 }
 
-/** Popover with all settings of one layout guide. */
 export function GuideSettingsPopover({ guide, anchor, onChange, onCancel, onClose }: GuideSettingsProps) {
   const t = useT()
   const kind = guideKind(guide)

@@ -17,7 +17,6 @@ import { PaddingRows } from './PaddingRows.tsx'
 import { DimensionsRow, SizeLimitRow, useAxesWithLimits } from './SizeRows.tsx'
 import { useSpacingHighlight } from './spacing-highlight.ts'
 
-/** Whether a layer can have auto layout. */
 const canHaveAutoLayout = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 /** Whether all layers are frames with auto layout. */
 const haveAllAutoLayout = (nodes: readonly NodeRecord[]): boolean =>

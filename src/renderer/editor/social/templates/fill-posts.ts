@@ -122,8 +122,8 @@ export function writeAndRefitLogos(ed: EditorController, write: () => void): voi
 
 /**
  * Adjusts the size of a logo to its new shape, because one brand's logo may be wide and another's square. In a post
- * from a template, the logo stays within the space that it has there (`space`). Elsewhere it covers the same area as
- * before, with the same centre. In both cases, switching back restores the original size.
+ * from a template, the logo stays within the space that it has there (`availableSize`). Elsewhere it covers the same
+ * area as before, with the same centre. In both cases, switching back restores the original size.
  */
 function fitLogo(
   ed: EditorController,

@@ -1,7 +1,6 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 
 export const isModelServer = ({ kind }: Pick<ProviderInfo, 'kind'>): boolean => kind === 'openai-compatible'
-/** Whether the provider is a server that the user added. */
 export const isAddedByUser = ({ id }: Pick<ProviderInfo, 'id'>): boolean => id.startsWith('custom:')
 
 /** Returns a provider's status as an English text, which is translated when it is shown. */

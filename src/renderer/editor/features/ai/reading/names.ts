@@ -49,7 +49,6 @@ export function groupCorrespondingLayers(candidates: readonly LayerInfo[]): Laye
   return groups
 }
 
-/** Counts the visible layers in these trees. */
 export const countVisibleLayers = (roots: readonly LayerInfo[]): number =>
   roots.reduce(
     (sum, { hidden, transparent, children }) =>

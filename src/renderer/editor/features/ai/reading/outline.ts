@@ -39,7 +39,6 @@ export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string 
   return lines.join('\n')
 }
 
-/** Counts the layers and levels of a tree. */
 function countLayersAndLevels({ children }: LayerInfo): { layers: number; levels: number } {
   let [layers, levels] = [1, 1]
   for (const child of children) {
