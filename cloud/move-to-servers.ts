@@ -90,10 +90,10 @@ async function copyTable(from: Db, to: Db, name: string) {
   }
 }
 
-async function copyObjects(from: Db, folder: ObjectStore, bucket: ObjectStore): Promise<number> {
+async function copyObjects(db: Db, sourceStore: ObjectStore, targetStore: ObjectStore): Promise<number> {
   let count = 0
   for (let after = ''; ; ) {
-    const rows = await from.all<{ id: string; size: number }>(
+    const rows = await db.all<{ id: string; size: number }>(
       'SELECT id, size FROM objects WHERE id > $1 ORDER BY id LIMIT 1000',
       [after],
     )
@@ -101,8 +101,8 @@ async function copyObjects(from: Db, folder: ObjectStore, bucket: ObjectStore): 
       after = id
       // Skip objects that are incomplete or missing in the folder, and those that are in the bucket already.
       const stored = storedSize(id, size)
-      if (!(await folder.has(id, stored)) || (await bucket.has(id, stored))) continue
-      await bucket.put(id, await folder.get(id), stored)
+      if (!(await sourceStore.has(id, stored)) || (await targetStore.has(id, stored))) continue
+      await targetStore.put(id, await sourceStore.get(id), stored)
       count++
     }
     if (rows.length < 1000) return count

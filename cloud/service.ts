@@ -1,4 +1,4 @@
-import type { ReservedNetworks } from './access/reserved-networks.ts'
+import type { NetworkAccessGuard } from './access/reserved-networks.ts'
 import type { DataKeyStore } from './engines/data-keys.ts'
 import type { Db } from './engines/db.ts'
 import type { IdentityProvider } from './engines/identity-provider.ts'
@@ -39,7 +39,7 @@ export interface Service {
   bus: MessageBus
   mail: Mailer
   keys: DataKeyStore
-  networks: ReservedNetworks
+  networks: NetworkAccessGuard
   /** Requests to servers of others, whose URLs were entered by users */
   outside: OutgoingHttpClient
   /** An external identity provider for signing in, if one is configured */

@@ -9,7 +9,7 @@ export class SharedCapacity {
   constructor(readonly most: number) {}
 
   /** Reserves an amount for an account. Returns a function that releases it, or null if too little is left. */
-  take(accountId: string, amount: number): (() => void) | null {
+  reserve(accountId: string, amount: number): (() => void) | null {
     if (this.#usedBy(accountId) + amount > this.most - this.#totalUsed - amount) return null
     this.#changeUse(accountId, amount)
     return () => this.#changeUse(accountId, -amount)

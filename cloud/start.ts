@@ -3,7 +3,7 @@ import type { Server } from 'node:http'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
-import { createReservedNetworks } from './access/reserved-networks.ts'
+import { createNetworkAccessGuard } from './access/reserved-networks.ts'
 import { requestBackgroundEditor } from './comments/inbox-messages.ts'
 import { acceptNotificationSockets } from './comments/notification-sockets.ts'
 import { createDataKeyStore, isRightMasterKey } from './engines/data-keys.ts'
@@ -84,7 +84,7 @@ export async function startService(settings: Settings): Promise<RunningService> 
       mail: settings.smtp
         ? createSmtpMailer(settings.smtp)
         : createFolderMailer(join(settings.data, 'mail'), settings.printLine),
-      networks: createReservedNetworks(db, bus),
+      networks: createNetworkAccessGuard(db, bus),
       outside: createOutgoingHttpClient(settings),
       provider: settings.oidc ? createIdentityProvider(settings.oidc) : null,
       vault,

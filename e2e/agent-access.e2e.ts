@@ -49,7 +49,7 @@ let design: EditorControls
 
 beforeAll(async () => {
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   await site.start()
   listener.listen(0, '127.0.0.1')
   await once(listener, 'listening')

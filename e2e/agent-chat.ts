@@ -14,8 +14,11 @@ type Listening = { heard: Heard }
  * Opens a file whose page requests agents' answers as a chat does. The page records the events and questions that it
  * receives.
  */
-export async function openEditorWithAgentRecording(app: Application, name: string): Promise<EditorControls> {
-  const hands = await openEditor(app, name)
+export async function openEditorWithAgentRecording(
+  app: Application,
+  fileName: string,
+): Promise<EditorControls> {
+  const hands = await openEditor(app, fileName)
   await recordAgentEvents(hands)
   return hands
 }

@@ -62,7 +62,7 @@ export class FakeAgentPrograms {
     rmSync(join(binFolder, name))
   }
 
-  signIn(name: string, isSignedIn = true): void {
+  setSignedIn(name: string, isSignedIn = true): void {
     const account = join(this.#folder, `${name}.account`)
     if (isSignedIn) writeFileSync(account, '')
     else rmSync(account, { force: true })
@@ -81,7 +81,7 @@ export class FakeAgentPrograms {
     renameSync(`${file}.new`, file)
   }
 
-  kept(): LogEntry[] {
+  readLog(): LogEntry[] {
     const log = join(this.#folder, 'log')
     if (!existsSync(log)) return []
     return (
@@ -95,7 +95,7 @@ export class FakeAgentPrograms {
 
   /** Returns the log entry of the latest start for a message that contains these words. */
   findStart(words: string): LogEntry | undefined {
-    return this.kept().findLast(({ input }) => input?.includes(words))
+    return this.readLog().findLast(({ input }) => input?.includes(words))
   }
 
   started(words: string): Promise<LogEntry> {

@@ -36,7 +36,7 @@ const programs = new FakeAgentPrograms(join(home, 'standins'))
 let app: Application
 beforeAll(async () => {
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   app = await startApplication({
     env: {
       HOME: home,
@@ -67,7 +67,7 @@ const callWithExpiredToken = ({ server: { url, headers } }: LogEntry) =>
 test('an agent reads the selection and streams its answer, and the next message continues the conversation', async () => {
   design = await chatPage('Poster')
   // no agent is started before the user sends a message
-  expect(programs.kept()).toEqual([])
+  expect(programs.readLog()).toEqual([])
   programs.setScenario({
     turns: {
       'What is this': [
@@ -101,7 +101,7 @@ test('an agent reads the selection and streams its answer, and the next message 
   expect(first.args.join(' ')).not.toContain(first.server.headers.Authorization.slice(7))
   expect(first.args).toContain('low')
   expect(first.args).not.toContain('--bad')
-  expect(programs.kept().find(({ call }) => call === 'get_selection')?.text).toContain('"Poster"')
+  expect(programs.readLog().find(({ call }) => call === 'get_selection')?.text).toContain('"Poster"')
 
   const session = events.find((event) => event.type === 'session')!
   const resume = (session as { resume: string }).resume
@@ -130,7 +130,7 @@ async function startStubbornAgent(hands: EditorControls, words: string) {
   await waitUntil('the question', async () =>
     (await readRecordedEvents(hands)).questions.some((one) => one.turnId === turnId),
   )
-  const { started, detached } = programs.kept().find((kept) => kept.pid === pid && kept.started)!
+  const { started, detached } = programs.readLog().find((kept) => kept.pid === pid && kept.started)!
   const all: number[] = [pid, started, detached]
   expect(all.map(isProcessAlive)).toEqual([true, true, true])
   return { turnId, pid, all }
@@ -149,7 +149,7 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
   )
   await waitForProcessesToEnd(first)
   expect((await waitForAnswer(design, first.turnId)).at(-1)).toEqual({ type: 'done', stopped: true })
-  expect(programs.kept().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
+  expect(programs.readLog().findLast(({ call }) => call === 'file_action')?.text).toContain("didn't allow")
 
   // Stopped during the first checks, before any program has started. None may start afterwards
   const turnId = await design.page.evaluate(async () => {
@@ -196,7 +196,7 @@ test('an agent can put files into Trash only if the user allows it', async () =>
     await waitForAnswer(design, turnId)
     return waitUntil('the tool’s answer', () => {
       const { pid } = programs.findStart(words)!
-      return programs.kept().find((kept) => kept.pid === pid && kept.call)
+      return programs.readLog().find((kept) => kept.pid === pid && kept.call)
     })
   }
   const say = ({ page }: EditorControls, reqId: number, allow: boolean) =>
@@ -221,7 +221,7 @@ test('an agent that opens a new file still works in the file of its chat', async
   const { turnId } = await sendChatPrompt(design, 'Make a landing page')
   await waitForAnswer(design, turnId)
   const { pid } = programs.findStart('Make a landing page')!
-  const [made, looked] = programs.kept().filter((kept) => kept.pid === pid && kept.call)
+  const [made, looked] = programs.readLog().filter((kept) => kept.pid === pid && kept.call)
   expect(made!.text).toContain('This chat goes on working in its own file')
   expect(JSON.parse(looked!.text)).toMatchObject({ file: 'Poster' })
   const { fileKey } = JSON.parse(made!.text).created
@@ -250,7 +250,7 @@ test('ten simultaneous answers in three files each work in their own file', asyn
     const { words, at } = asked[i]!
     expect(answerTextOf(await waitForAnswer(files[at]!, turnId))).toBe(words)
     const { pid } = programs.findStart(words)!
-    const call = programs.kept().find((kept) => kept.pid === pid && kept.call)
+    const call = programs.readLog().find((kept) => kept.pid === pid && kept.call)
     expect(JSON.parse(call!.text).file).toBe(names[at])
     const others = await Promise.all(files.filter((_, n) => n !== at).map((other) => eventsOf(other, turnId)))
     expect(others.flat()).toEqual([])
@@ -385,7 +385,7 @@ test('chats can use the tools of connected servers that the user allows', async 
       }
       expect(errorOf(await waitForAnswer(hands, turnId))).toBe('')
       const { pid } = programs.findStart(words)!
-      return programs.kept().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
+      return programs.readLog().filter((kept) => kept.pid === pid && (kept.call || kept.tools))
     }
     /** Returns the texts of tool results without the tags that mark them as untrusted. */
     const said = (kept: LogEntry[]) =>
@@ -449,7 +449,7 @@ test('each agent of a team has its own role, and each task its own folder and to
   const { pid, input, cwd, server } = programs.findStart('Write it')!
   expect(input).toContain("[You are Copywriter, a member of the owner's team.\nWrite texts.]\n\n")
   expect(cwd).toBe(join(app.userData, 'agents/work/team/tasks', turnId))
-  const [list, refused] = programs.kept().filter((kept) => kept.pid === pid && (kept.tools || kept.call))
+  const [list, refused] = programs.readLog().filter((kept) => kept.pid === pid && (kept.tools || kept.call))
   expect(list!.tools).toContain('get_selection')
   expect(list!.tools).not.toContain('create_nodes')
   expect(refused!.text).toContain("create_nodes isn't one of your tools")

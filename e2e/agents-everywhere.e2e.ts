@@ -46,7 +46,7 @@ function writePlugin() {
 beforeAll(async () => {
   writePlugin()
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   app = await startApplication({
     userData,
     env: {
@@ -537,7 +537,7 @@ test('a manager agent assigns three tasks, two at a time, and each can be undone
   await keepScreen('everywhere-tasks')
   header.open()
   await waitUntil('the end of the third task', () =>
-    programs.kept().some(({ call }) => call === 'get_metadata'),
+    programs.readLog().some(({ call }) => call === 'get_metadata'),
   )
   await panel.getByText('Claude Code is working').waitFor()
   // each task can be undone separately

@@ -64,7 +64,7 @@ const attachmentPaths = () =>
     /attachments\/./.test(path),
   )
 /** Returns the log entry of the latest message that the stand-in agent received. */
-const lastRequest = () => programs.kept().findLast(({ input }) => input !== undefined)!
+const lastRequest = () => programs.readLog().findLast(({ input }) => input !== undefined)!
 
 test('while AI is off, the panel says so, starts no agent and links to the setting', async () => {
   programs.install('claude')
@@ -79,7 +79,7 @@ test('while AI is off, the panel says so, starts no agent and links to the setti
   await press('Settings › AI')
   const dialog = editor.page.locator('[data-settings-modal]')
   await dialog.getByRole('switch').first().waitFor()
-  expect(programs.kept()).toEqual([])
+  expect(programs.readLog()).toEqual([])
   await dialog.getByRole('switch').first().click()
   programs.remove('claude')
   await editor.page.locator('[data-settings-close]').click()
@@ -107,7 +107,7 @@ const card = (name: string, x: number) => ({ type: 'RECTANGLE', name, x, y: 200,
 test('an answer’s changes can be undone separately while the user continues to work', async () => {
   const last = programs.gate()
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   programs.setScenario({
     turns: {
       'three cards': [
@@ -486,7 +486,7 @@ test('an agent continues after a refused permission, and acts after a granted on
   await keyboard.type(' text')
   expect(await field().inputValue()).toBe('And then text')
   await field().fill('')
-  const answers = programs.kept().filter(({ call }) => call === 'file_action')
+  const answers = programs.readLog().filter(({ call }) => call === 'file_action')
   expect(answers.map(({ isError }) => isError)).toEqual([true, true, false])
   // the collapsed steps still show that one of them failed
   await panel()

@@ -74,7 +74,7 @@ const back = () => files.locator('.agents-bar button').first().click()
 
 test('without any agent or model nothing is started, and the settings say that none was found', async () => {
   design = await openEditorWithAgentRecording(app, 'Poster')
-  expect(programs.kept()).toEqual([])
+  expect(programs.readLog()).toEqual([])
   files = await waitUntil('the settings', async () => {
     // a new page may not listen to commands yet, so the command is repeated
     await app.command('prefs.settings')
@@ -267,7 +267,7 @@ test.each([
 ])('%s puts a frame into the open file, and goes on with the chat', async (providerId, program) => {
   if (program) {
     programs.install(program)
-    programs.signIn(program)
+    programs.setSignedIn(program)
     programs.setScenario({
       turns: {
         'Draw a frame': [{ say: 'On it' }, { call: 'create_nodes', args: FRAME }],
@@ -310,7 +310,7 @@ test.each([
 })
 
 test('permissions that an agent gets in the user’s own folder are removed after its answer', () => {
-  const kept = programs.kept().filter(({ project }) => project)
+  const kept = programs.readLog().filter(({ project }) => project)
   expect(kept.length).toBe(2)
   for (const { at, project } of kept) {
     expect(existsSync(at)).toBe(false)
@@ -405,11 +405,11 @@ test('another program is connected to the open file and disconnected again', asy
 test('nobody can read the server’s key or an agent’s token', async () => {
   needs('ps')
   const tokens = programs
-    .kept()
+    .readLog()
     .flatMap(({ server }) => server?.headers.Authorization.slice('Bearer '.length) ?? [])
   expect(tokens.length).toBeGreaterThan(3)
   const commandLines = programs
-    .kept()
+    .readLog()
     .flatMap(({ args }) => args ?? [])
     .join('\n')
   const searched = readdirSync(app.userData, { recursive: true, withFileTypes: true })

@@ -8,10 +8,10 @@ import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridg
 import {
   type Application,
   type ApplicationOptions,
+  blockMainThread,
   findCommandLinesUsing,
   pressKeysThatClose,
   startApplication,
-  startBlockingPage,
   waitUntil,
 } from './application.ts'
 import { openEditor, switchToTab } from './editor.ts'
@@ -238,7 +238,7 @@ test('a window whose main page crashes is restored each time, and can be closed'
 test('the tab bar responds while a page is blocked', async () => {
   const home = await start()
   const [, busy] = await openFiles(home, 'Poster', 'Book')
-  const end = await startBlockingPage(app, busy!)
+  const end = await blockMainThread(app, busy!)
   const strip = await app.frame('tabbar')
   await strip.locator('.ds-strip-home').click()
   await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')

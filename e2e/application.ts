@@ -127,7 +127,7 @@ export async function waitUntilMouseReaches(app: Application, page: Frame): Prom
  * Blocks a page with an endless loop until the returned function is called. Meanwhile the page can't respond to
  * anything.
  */
-export async function startBlockingPage(app: Application, page: Frame): Promise<() => Promise<void>> {
+export async function blockMainThread(app: Application, page: Frame): Promise<() => Promise<void>> {
   const hand = await app.window.context().newCDPSession(page)
   const working = page.evaluate(() => {
     for (;;);

@@ -1,7 +1,7 @@
 /** Test layers of every kind that code is generated for, and a document that contains them. */
 import type { CanvasKit } from 'canvaskit-wasm'
 import { EngineInstance } from '../engine/instance.ts'
-import { createTestRecords, type Drawn, solid } from '../engine/look/fixture.ts'
+import { createTestRecords, type Drawn, solidPaint } from '../engine/look/fixture.ts'
 import { hooks } from '../engine/parts.ts'
 import { ViewerDoc, type ViewerEngine } from '../src/renderer/editor/inspect/viewer-doc.ts'
 import { rotation } from '../src/shared/geometry/matrix.ts'
@@ -10,8 +10,8 @@ import type { Paint } from '../src/shared/schema/index.ts'
 export const PHOTO = { hash: 'ab'.repeat(20), width: 80, height: 60 }
 
 const color = (r: number, g: number, b: number, a = 1) => ({ r, g, b, a })
-const blue = [solid(0.2, 0.5, 1)]
-export const ink = [solid(0.1, 0.1, 0.2)]
+const blue = [solidPaint(0.2, 0.5, 1)]
+export const ink = [solidPaint(0.1, 0.1, 0.2)]
 const stops = [
   { color: color(1, 0, 0), position: 0 },
   { color: color(1, 1, 0), position: 0.5 },
@@ -77,7 +77,7 @@ export const createAutoLayoutFrame = (
 export const createRectangle = (w: number, h: number, overrides: Drawn = {}): Drawn => ({
   w,
   h,
-  fillPaints: [solid(1, 0.6, 0.2)],
+  fillPaints: [solidPaint(1, 0.6, 0.2)],
   ...overrides,
 })
 
@@ -135,7 +135,7 @@ function createMixedTextLayer(parts: [words: string, style?: Drawn][], overrides
   })
 }
 const strong: Drawn = { fontName: { family: 'Inter', style: 'Bold', postscript: '' } }
-const orange: Drawn = { fillPaints: [solid(0.9, 0.4, 0)], fontSize: 20 }
+const orange: Drawn = { fillPaints: [solidPaint(0.9, 0.4, 0)], fontSize: 20 }
 const link: Drawn = {
   fillPaints: blue,
   textDecoration: 'UNDERLINE',
@@ -168,13 +168,13 @@ export const LAYERS: Record<string, Drawn> = {
     rectangleBottomRightCornerRadius: 20,
   },
   ellipse: { type: 'ELLIPSE', fillPaints: blue },
-  'two fills': { fillPaints: [solid(1, 0, 0), solid(0, 0, 1, 0.4)] },
+  'two fills': { fillPaints: [solidPaint(1, 0, 0), solidPaint(0, 0, 1, 0.4)] },
   linear: { fillPaints: [gradient('GRADIENT_LINEAR')] },
   'linear, slanted': { h: 60, fillPaints: [gradient('GRADIENT_LINEAR', slanted)] },
   radial: { fillPaints: [gradient('GRADIENT_RADIAL')] },
   'radial, wide': { h: 50, fillPaints: [gradient('GRADIENT_RADIAL')] },
   angular: { fillPaints: [gradient('GRADIENT_ANGULAR')] },
-  'gradient over colour': { fillPaints: [solid(0, 0.5, 0), gradient('GRADIENT_LINEAR')] },
+  'gradient over colour': { fillPaints: [solidPaint(0, 0.5, 0), gradient('GRADIENT_LINEAR')] },
   'picture, filling': { fillPaints: [picture('FILL')] },
   'picture, whole': { fillPaints: [picture('FIT')] },
   'picture, tiled': { fillPaints: [picture('TILE', { scale: 0.5 })] },
@@ -320,7 +320,7 @@ export const LAYERS: Record<string, Drawn> = {
   'words with a shadow': createTextLayer('Stone', { fontSize: 30, effects: [shadow({ radius: 6 })] }),
   'outlined words': createTextLayer('Hob', {
     fontSize: 40,
-    strokePaints: [solid(1, 0, 0)],
+    strokePaints: [solidPaint(1, 0, 0)],
     strokeWeight: 4,
     strokeAlign: 'OUTSIDE',
   }),
@@ -343,24 +343,27 @@ export const LAYERS: Record<string, Drawn> = {
         y: 20,
         w: 90,
         h: 50,
-        fillPaints: [solid(1, 1, 1, 0.3)],
+        fillPaints: [solidPaint(1, 1, 1, 0.3)],
         effects: [{ type: 'BACKGROUND_BLUR', radius: 12, visible: true }],
       },
     ],
     { fillPaints: ink },
   ),
   'multiplied fill': {
-    fillPaints: [solid(1, 0.3, 0.3), { ...solid(0.3, 0.3, 1, 0.5), blendMode: 'MULTIPLY' }],
+    fillPaints: [solidPaint(1, 0.3, 0.3), { ...solidPaint(0.3, 0.3, 1, 0.5), blendMode: 'MULTIPLY' }],
   },
   'gradient that screens': {
-    fillPaints: [solid(0.2, 0.4, 0.3), { ...gradient('GRADIENT_LINEAR'), opacity: 0.7, blendMode: 'SCREEN' }],
+    fillPaints: [
+      solidPaint(0.2, 0.4, 0.3),
+      { ...gradient('GRADIENT_LINEAR'), opacity: 0.7, blendMode: 'SCREEN' },
+    ],
   },
   'half a ring': {
     type: 'ELLIPSE',
     fillPaints: blue,
     arcData: { startingAngle: 0, endingAngle: Math.PI, innerRadius: 0.5 },
   },
-  star: { type: 'STAR', count: 5, starInnerScale: 0.4, fillPaints: [solid(1, 0.6, 0.2)] },
+  star: { type: 'STAR', count: 5, starInnerScale: 0.4, fillPaints: [solidPaint(1, 0.6, 0.2)] },
   'turned in a row': createAutoLayoutFrame('HORIZONTAL', [
     createRectangle(60, 20, { transform: { m00: 0, m01: -1, m02: 20, m10: 1, m11: 0, m12: 0 } }),
     createRectangle(20, 20),
@@ -401,7 +404,7 @@ export const LAYERS: Record<string, Drawn> = {
   }),
   'hidden fill, clear stops': {
     fillPaints: [
-      { ...solid(1, 0, 0), visible: false },
+      { ...solidPaint(1, 0, 0), visible: false },
       {
         type: 'GRADIENT_LINEAR',
         opacity: 0.8,
@@ -439,7 +442,7 @@ export const LAYERS: Record<string, Drawn> = {
       h: 51,
       fontSize: 12,
       stackChildPrimaryGrow: 1,
-      fillPaints: [solid(1, 1, 1)],
+      fillPaints: [solidPaint(1, 1, 1)],
     }),
   ]),
   'bordered and plain, sharing a row': createAutoLayoutFrame('HORIZONTAL', [
@@ -491,7 +494,7 @@ export const LAYERS: Record<string, Drawn> = {
     strokeAlign: 'INSIDE',
     effects: [shadow()],
   }),
-  'shadow of a clear box': { fillPaints: [solid(0.2, 0.5, 1, 0.4)], effects: [shadow()] },
+  'shadow of a clear box': { fillPaints: [solidPaint(0.2, 0.5, 1, 0.4)], effects: [shadow()] },
   'hugging words': createAutoLayoutFrame(
     'VERTICAL',
     [
@@ -502,7 +505,7 @@ export const LAYERS: Record<string, Drawn> = {
             w: 24,
             h: 17,
             textAutoResize: 'WIDTH_AND_HEIGHT',
-            fillPaints: [solid(1, 1, 1)],
+            fillPaints: [solidPaint(1, 1, 1)],
           }),
         ],
         {
@@ -586,7 +589,7 @@ export function openTestSheetInViewer(kit: CanvasKit): { engine: EngineInstance;
     type: 'FRAME',
     w: WIDTH,
     h: HEIGHT,
-    fillPaints: [solid(1, 1, 1)],
+    fillPaints: [solidPaint(1, 1, 1)],
     children: cells,
   })
 }

@@ -1,5 +1,5 @@
 /** A product page, whose code is copied as CSS for all its layers. */
-import { type Drawn, solid } from '../engine/look/fixture.ts'
+import { type Drawn, solidPaint } from '../engine/look/fixture.ts'
 import {
   createAutoLayoutFrame,
   createFrame,
@@ -10,7 +10,7 @@ import {
 } from './code-layers.ts'
 
 const hugging: Drawn = { stackPrimarySizing: HUG, stackCounterSizing: HUG }
-const white = [solid(1, 1, 1)]
+const white = [solidPaint(1, 1, 1)]
 const label = (name: string, characters: string, more: Drawn = {}) =>
   createTextLayer(characters, { name, textAutoResize: 'WIDTH_AND_HEIGHT', ...more })
 
@@ -21,7 +21,7 @@ const avatars = (of: string): Drawn =>
       createRectangle(28, 28, {
         name: `${of} face ${n}`,
         type: 'ELLIPSE',
-        fillPaints: [solid(n / 4, 0.4, 0.6)],
+        fillPaints: [solidPaint(n / 4, 0.4, 0.6)],
       }),
     ),
     {
@@ -67,7 +67,7 @@ const card = (n: number): Drawn =>
       name: `Card ${n}`,
       w: 240,
       stackPrimarySizing: HUG,
-      fillPaints: [solid(0.94, 0.95, 0.97)],
+      fillPaints: [solidPaint(0.94, 0.95, 0.97)],
       cornerRadius: 12,
     },
   )

@@ -3,11 +3,11 @@ import { createRequire } from 'node:module'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { Language, Parser } from 'web-tree-sitter'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { addEncodedImage } from '../engine/look/images.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
-import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
+import { generateCodeForLayers } from '../src/renderer/editor/features/clipboard/copy-code.ts'
 import { codeSections, formatSection, layerCss } from '../src/shared/dev/code.ts'
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
@@ -35,7 +35,7 @@ const web = setUpWebBuild()
 let kit: CanvasKit
 let photo: Uint8Array
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
   const { width, height } = PHOTO
   const pixels = new Uint8ClampedArray(width * height * 4)
   for (let y = 0; y < height; y++)
@@ -89,7 +89,7 @@ it('looks like the design', async () => {
   /** Returns the SVG code of a layer in place of a CSS box. */
   const drawing = (id: string) => {
     const made = hooks.calls.exportNodes!(engine, [id], { imageType: 'SVG', useAbsoluteBounds: true })
-    const { m02 = 0, m12 = 0 } = doc.node(id)!.transform
+    const { m02 = 0, m12 = 0 } = doc.geometryOf(id)!.transform
     return `<div style="position: absolute; left: ${m02}px; top: ${m12}px">${'bytes' in made ? new TextDecoder().decode(made.bytes) : ''}</div>`
   }
   const rules: string[] = []
@@ -125,7 +125,7 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
 
 it('a page built from the copied CSS of all layers has the same positions as the design', async () => {
   const { doc } = openInViewer(kit, PRODUCTS)
-  const css = await codeOf(doc.engine, [SHEET], 'css-all')
+  const css = await generateCodeForLayers(doc.engine, [SHEET], 'css-all')
   const rules = css.split(/^\/\* (.*) \*\/$/m).slice(1)
   const named = new Map(rules.flatMap((name, i) => (i % 2 ? [] : [[name, rules[i + 1]]])))
   expect(named.size).toBeGreaterThan(70)

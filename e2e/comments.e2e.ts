@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Application, startApplication, startBlockingPage } from './application.ts'
+import { type Application, blockMainThread, startApplication } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
@@ -175,7 +175,7 @@ test('a comment receives keys and clicks as soon as its tab is in front again', 
   const { x, y } = (await field.boundingBox())!
   const other = await openEditor(app, 'Other')
   // until the blocked page responds, it is unknown whether it has received more input that was meant for this page
-  const end = await startBlockingPage(app, other.page)
+  const end = await blockMainThread(app, other.page)
   try {
     await app.command('window.previous-tab')
     await ed.page.waitForFunction(() => !document.hidden && document.hasFocus())

@@ -28,7 +28,11 @@ export interface EditorControls {
 }
 
 /** Opens a file in a tab and waits for its editor. Creates a new file if no key is given. */
-export async function openEditor(app: Application, name: string, fileKey?: string): Promise<EditorControls> {
+export async function openEditor(
+  app: Application,
+  fileName: string,
+  fileKey?: string,
+): Promise<EditorControls> {
   const home = await app.frame('files')
   const key = await home.evaluate(
     async ([title, known]) => {
@@ -37,7 +41,7 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
       await nav.openFile({ fileKey: known, title })
       return known
     },
-    [name, fileKey] as const,
+    [fileName, fileKey] as const,
   )
   return waitForEditorOf(app, key)
 }

@@ -5,14 +5,14 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { EngineInstance } from '../engine/instance.ts'
 import { createExampleSheet, SHEET_PICTURE } from '../engine/look/example-sheet.ts'
-import { createTestRecords, type Drawn, solid, startLookInNode } from '../engine/look/fixture.ts'
+import { createTestRecords, type Drawn, solidPaint, startPaintingInNode } from '../engine/look/fixture.ts'
 import { addEncodedImage } from '../engine/look/images.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { needs } from '../scripts/needs.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
 import type * as pipeline from '../src/shared/export/render-export.ts'
-import { createLocalCopy, prepareFigImport } from '../src/shared/interchange/index.ts'
+import { createLocalFigCopy, prepareFigImport } from '../src/shared/interchange/index.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -37,7 +37,7 @@ let kit: CanvasKit
 let picture: Uint8Array
 
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
   const { hash, width, height } = SHEET_PICTURE
   const pixels = new Uint8ClampedArray(width * height * 4)
   // an asymmetric test image that gets transparent towards the bottom
@@ -64,7 +64,7 @@ function createSheet(children: Drawn[]): Design {
     type: 'FRAME',
     w,
     h,
-    fillPaints: [solid(1, 1, 1)],
+    fillPaints: [solidPaint(1, 1, 1)],
     children,
   }
   const message: Message = {
@@ -220,7 +220,7 @@ describe.each([
 
   it('looks the same after conversion to a copy for other programs and back', async () => {
     const nodeChanges = design.message.nodeChanges!.map((node) => ({ phase: 'CREATED' as const, ...node }))
-    const { bytes } = await createLocalCopy({
+    const { bytes } = await createLocalFigCopy({
       message: encodeMessage({ ...design.message, nodeChanges }),
       meta: { name, thumbnail: null },
       thumbnail: null,

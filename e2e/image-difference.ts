@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'playwright-core'
 import type { Box } from '../engine/layer.ts'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 
 export interface Picture {
   width: number
@@ -68,7 +68,7 @@ export const captureCanvasArea = (
     .then((png) => decodePng(Uint8Array.from(png)))
 
 export async function decodePng(png: Uint8Array): Promise<Picture> {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const image = kit.MakeImageFromEncoded(png)!
   const size = { width: image.width(), height: image.height() }
   const form = {

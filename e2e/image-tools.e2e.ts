@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { createInpaintingModel } from '../scripts/models/graphs.ts'
+import { createFakeInpaintingModel } from '../scripts/models/graphs.ts'
 import { loadOrDownloadIsnet } from '../scripts/models/isnet.ts'
 import { type ModelServer, startModelServer } from '../scripts/models/repository.ts'
 import { skipTestWithout } from '../scripts/needs.ts'
@@ -37,7 +37,7 @@ let service: FakeImageService
 let editor: EditorControls
 beforeAll(async () => {
   repository = await startModelServer({
-    lama: { 'inpainting_lama_2025jan.onnx': createInpaintingModel() },
+    lama: { 'inpainting_lama_2025jan.onnx': createFakeInpaintingModel() },
     ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
   })
   service = await startFakeImageService()

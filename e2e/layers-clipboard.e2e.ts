@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, startBlockingPage, waitUntil } from './application.ts'
+import { type Application, blockMainThread, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 
 let app: Application
@@ -70,7 +70,7 @@ test('the shortcut for pasting over the selection works once while its tab comes
   await keyboard.press('Control+c')
   const other = await openEditor(app, 'Second')
   // until the blocked page responds, the first page stores its input in order to repeat it later
-  const end = await startBlockingPage(app, other.page)
+  const end = await blockMainThread(app, other.page)
   try {
     await app.command('window.previous-tab')
     await editor.page.waitForFunction(() => !document.hidden && document.hasFocus())

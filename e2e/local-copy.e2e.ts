@@ -2,11 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
-import { createLocalCopy } from '../src/shared/interchange/index.ts'
+import { createLocalFigCopy } from '../src/shared/interchange/index.ts'
 import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
@@ -23,7 +23,7 @@ let app: Application
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-copy-'))
 
 beforeAll(async () => {
-  await startLookInNode()
+  await startPaintingInNode()
   mkdirSync(join(userData, 'plugins'))
   const list = Object.entries(POSTERS).map(([name, code]) => {
     const folder = join(userData, name)
@@ -114,7 +114,7 @@ test('saving a copy of a file with a missing image from Home reports the missing
     size: { x: 100, y: 100 },
     fillPaints: [lost],
   }
-  const { bytes } = await createLocalCopy({
+  const { bytes } = await createLocalFigCopy({
     message: encodeMessage({ ...start, nodeChanges: [...start.nodeChanges!, card] }),
     meta: { name: 'Lacking', thumbnail: null },
     thumbnail: null,

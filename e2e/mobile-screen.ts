@@ -3,13 +3,13 @@ import { type Application, waitUntil } from './application.ts'
 import { type EditorControls, switchToTab } from './editor.ts'
 
 /** Performs one named action. The benchmark passes a function that also measures the time. */
-export type Step = (name: string, input: () => Promise<unknown>) => Promise<unknown>
+export type StepRunner = (name: string, input: () => Promise<unknown>) => Promise<unknown>
 type At = readonly [x: number, y: number]
 
 export interface Drawing {
   app: Application
   hands: EditorControls
-  step?: Step
+  step?: StepRunner
   /**
    * The position of the drawn screen's corner on the canvas, in pixels of the editor's page. One pixel is one unit of
    * the document.
@@ -17,29 +17,34 @@ export interface Drawing {
   at: At
 }
 
-const plain: Step = (_name, input) => input()
+const runWithoutMeasuring: StepRunner = (_name, input) => input()
 
-export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] }: Drawing) {
+export async function drawMobileScreen({
+  app,
+  hands: editor,
+  step: runStep = runWithoutMeasuring,
+  at: [x0, y0],
+}: Drawing) {
   const { keyboard, mouse } = app.window
-  const box = (await (await hands.page.frameElement()).boundingBox())!
+  const box = (await (await editor.page.frameElement()).boundingBox())!
   const to = ([x, y]: At): [number, number] => [box.x + x0 + x, box.y + y0 + y]
 
-  const key = (keys: string) => step(keys, () => keyboard.press(keys))
+  const key = (keys: string) => runStep(keys, () => keyboard.press(keys))
   const click = async (place: At, held?: 'Shift') => {
-    await step('point', () => mouse.move(...to(place)))
+    await runStep('point', () => mouse.move(...to(place)))
     if (held) await keyboard.down(held)
-    await step('press', () => mouse.down())
-    await step('release', () => mouse.up())
+    await runStep('press', () => mouse.down())
+    await runStep('release', () => mouse.up())
     if (held) await keyboard.up(held)
   }
   const drag = async (from: At, end: At) => {
-    await step('point', () => mouse.move(...to(from)))
-    await step('press', () => mouse.down())
+    await runStep('point', () => mouse.move(...to(from)))
+    await runStep('press', () => mouse.down())
     for (const part of [0.3, 0.7, 1])
-      await step('drag', () =>
+      await runStep('drag', () =>
         mouse.move(...to([from[0] + (end[0] - from[0]) * part, from[1] + (end[1] - from[1]) * part])),
       )
-    await step('release', () => mouse.up())
+    await runStep('release', () => mouse.up())
   }
   const shape = async (tool: string, from: At, end: At) => {
     await key(tool)
@@ -48,7 +53,7 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   const write = async (place: At, words: string) => {
     await key('t')
     await click(place)
-    for (const letter of words) await step('type', () => keyboard.type(letter))
+    for (const letter of words) await runStep('type', () => keyboard.type(letter))
     await key('Escape')
   }
   /** Selects the layers at several points of the drawn screen. */
@@ -57,17 +62,17 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
   }
   const rename = async (name: string) => {
     await key('Control+r')
-    await step('type', () => keyboard.insertText(name))
+    await runStep('type', () => keyboard.insertText(name))
     await key('Enter')
   }
 
   const row = async (name: string, held?: 'Shift') => {
-    const found = hands.page.locator('.ds-layer').filter({ hasText: new RegExp(`^${name}$`) })
+    const found = editor.page.locator('.ds-layer').filter({ hasText: new RegExp(`^${name}$`) })
     const place = (await found.first().boundingBox())!
-    await step('point', () => mouse.move(place.x + 110, place.y + place.height / 2))
+    await runStep('point', () => mouse.move(place.x + 110, place.y + place.height / 2))
     if (held) await keyboard.down(held)
-    await step('press row', () => mouse.down())
-    await step('release row', () => mouse.up())
+    await runStep('press row', () => mouse.down())
+    await runStep('release row', () => mouse.up())
     if (held) await keyboard.up(held)
   }
   /** Adds auto layout around the selected layers, and names the new frame. */
@@ -124,31 +129,34 @@ export async function drawMobileScreen({ app, hands, step = plain, at: [x0, y0] 
 /** Copies the list of cards to another file, and from there back to the first file as a duplicate. */
 export async function copyToOtherFileAndBack(
   other: EditorControls,
-  { app, hands, step = plain }: Omit<Drawing, 'at'>,
+  { app, hands: editor, step: runStep = runWithoutMeasuring }: Omit<Drawing, 'at'>,
 ) {
   const { keyboard } = app.window
   const selected = ({ page }: EditorControls) =>
     page.evaluate(() => window.__quorixEditor!.store.selection.refs)
-  const paste = async (into: EditorControls, by: Step) => {
+  const paste = async (into: EditorControls, by: StepRunner) => {
     await by('paste', () => keyboard.press('Control+v'))
     await waitUntil('the pasted list', async () => (await selected(into)).length > 0)
   }
-  const row = hands.page.locator('.ds-layer').filter({ hasText: /^List$/ })
-  await step('click row', () => row.click())
-  await step('copy', () => keyboard.press('Control+c'))
+  const row = editor.page.locator('.ds-layer').filter({ hasText: /^List$/ })
+  await runStep('click row', () => row.click())
+  await runStep('copy', () => keyboard.press('Control+c'))
   await switchToTab(app, 'Parts', other)
   await other.click(1000, 700)
-  await paste(other, plain)
+  await paste(other, runWithoutMeasuring)
   await keyboard.press('Control+c')
-  await switchToTab(app, 'Shop', hands)
-  await step('click', () => hands.click(1000, 700))
-  await paste(hands, step)
+  await switchToTab(app, 'Shop', editor)
+  await runStep('click', () => editor.click(1000, 700))
+  await paste(editor, runStep)
 }
 
 /** Undoes or redoes all steps of the file. */
-export async function undoOrRedoAll(way: 'undo' | 'redo', { app, hands, step = plain }: Omit<Drawing, 'at'>) {
+export async function undoOrRedoAll(
+  way: 'undo' | 'redo',
+  { app, hands: editor, step: runStep = runWithoutMeasuring }: Omit<Drawing, 'at'>,
+) {
   const [can, keys] =
     way === 'undo' ? (['canUndo', 'Control+z'] as const) : (['canRedo', 'Control+Shift+z'] as const)
-  while (await hands.page.evaluate((can) => window.__quorixEditor!.store.undo[can], can))
-    await step(way, () => app.window.keyboard.press(keys))
+  while (await editor.page.evaluate((can) => window.__quorixEditor!.store.undo[can], can))
+    await runStep(way, () => app.window.keyboard.press(keys))
 }

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from '../scripts/setup.mjs'
 import { type EditorBridge, PREVIEW_WINDOW } from '../src/shared/bridge.ts'
-import { type Application, startApplication, startBlockingPage, waitUntil } from './application.ts'
+import { type Application, blockMainThread, startApplication, waitUntil } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -97,7 +97,7 @@ test('an older browser also gets a process and shared memory for each view, and 
   expect(await page.evaluate(() => typeof SharedArrayBuffer)).toBe('function')
 
   const strip = await app.frame('tabbar')
-  const end = await startBlockingPage(app, page)
+  const end = await blockMainThread(app, page)
   await Promise.all([home, strip, app.window].map((one) => one.evaluate(() => 1)))
   await end()
 

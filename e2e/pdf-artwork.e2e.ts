@@ -4,10 +4,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
-import { createTestPagePdf, draw, streamOf } from '../src/main/clipboard/pdf/testing.ts'
+import { convertPdfOrThrow, createTestPagePdf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
@@ -33,7 +33,7 @@ const HAND_MADE = {
 describe('a PDF page looks the same as in another program', () => {
   let browser: Browser
   beforeAll(async () => {
-    await startLookInNode()
+    await startPaintingInNode()
     browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   })
   afterAll(() => browser?.close())
@@ -42,7 +42,7 @@ describe('a PDF page looks the same as in another program', () => {
   async function compare(name: string, pdf: Uint8Array) {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
     const theirs = saveAndDecodePng(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
-    const ours = saveAndDecodePng(`${name} ours`, await captureSvg(browser, draw(pdf).svg, SIZE))
+    const ours = saveAndDecodePng(`${name} ours`, await captureSvg(browser, convertPdfOrThrow(pdf).svg, SIZE))
     // the other program draws the edges of gradients without antialiasing
     expect(greatestDifference(ours, theirs)).toBeLessThan(0.3)
   }

@@ -231,18 +231,18 @@ export function designToHtml({ fields, css, children }: Design): string {
   return `<div data-text="${fields.textAutoResize}" style="${css}${textStyleCss(fields)}">${paragraphs.join('')}</div>`
 }
 
-function textStyleCss(run: Fields): string {
-  const weight = run.fontVariations?.[0]?.value ?? (run.fontName?.style === 'Bold' ? 700 : 400)
-  const color = run.fillPaints?.[0]?.color
+function textStyleCss(fields: Fields): string {
+  const weight = fields.fontVariations?.[0]?.value ?? (fields.fontName?.style === 'Bold' ? 700 : 400)
+  const color = fields.fillPaints?.[0]?.color
   const features = [
-    ...(run.toggledOnOTFeatures ?? []).map((tag) => tag.toLowerCase()),
-    ...(run.fontVariantSlashedZero ? ['zero'] : []),
-    ...(run.fontVariantNumericSpacing === 'TABULAR' ? ['tnum'] : []),
+    ...(fields.toggledOnOTFeatures ?? []).map((tag) => tag.toLowerCase()),
+    ...(fields.fontVariantSlashedZero ? ['zero'] : []),
+    ...(fields.fontVariantNumericSpacing === 'TABULAR' ? ['tnum'] : []),
   ]
   return [
-    `font-size:${run.fontSize}px;font-weight:${weight}`,
-    run.letterSpacing && `letter-spacing:${(run.letterSpacing.value ?? 0) / 100}em`,
-    run.lineHeight && `line-height:${(run.lineHeight.value ?? 0) / 100}`,
+    `font-size:${fields.fontSize}px;font-weight:${weight}`,
+    fields.letterSpacing && `letter-spacing:${(fields.letterSpacing.value ?? 0) / 100}em`,
+    fields.lineHeight && `line-height:${(fields.lineHeight.value ?? 0) / 100}`,
     color && `color:color(srgb ${color.r} ${color.g} ${color.b})`,
     features.length && `font-feature-settings:${features.map((tag) => `'${tag}'`)}`,
   ]

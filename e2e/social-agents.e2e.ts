@@ -18,7 +18,7 @@ let agent: ExternalAgent
 let board: EditorControls
 beforeAll(async () => {
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }
   app = await startApplication({
     env: { ...env, MIRELO_HEADLESS: '1440x900', QUORIX_TEST_KEY: '42'.repeat(32) },

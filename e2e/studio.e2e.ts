@@ -29,7 +29,7 @@ let file: EditorControls
 beforeAll(async () => {
   service = await startFakeImageService()
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   app = await startApplication({
     env: {
       ...programs.env,
@@ -62,7 +62,7 @@ async function ask(text: string) {
   await field().fill(text)
   await field().press('Enter')
 }
-const calls = (name: string) => programs.kept().filter(({ call }) => call === name)
+const calls = (name: string) => programs.readLog().filter(({ call }) => call === name)
 const answerOf = async (name: string, count = 1) =>
   JSON.parse((await waitUntil(`an answer of ${name}`, () => calls(name)[count - 1])).text)
 

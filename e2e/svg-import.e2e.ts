@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
@@ -21,7 +21,7 @@ describe('a dropped SVG file looks the same on the canvas as in the browser', ()
   const web = setUpWebBuild()
   let page: Page
   beforeAll(async () => {
-    await startLookInNode()
+    await startPaintingInNode()
     page = await openSampleInEditor(web, 'empty')
   })
 

@@ -50,8 +50,8 @@ export class Screenshot {
    * Returns the smallest area that contains all horizontal runs of a colour with at least `minRunLength` pixels. Returns
    * null if there are too few pixels.
    */
-  findColor(color: string, { x, y, width, height }: Area = WHOLE, minRunLength = 1): Area | null {
-    const wanted = Number.parseInt(color.slice(1), 16)
+  findColor(hexColor: string, { x, y, width, height }: Area = WHOLE, minRunLength = 1): Area | null {
+    const wanted = Number.parseInt(hexColor.slice(1), 16)
     let [count, left, top, right, bottom] = [0, WIDTH, HEIGHT, -1, -1]
     for (let row = y; row < Math.min(y + height, HEIGHT); row++) {
       let long = 0

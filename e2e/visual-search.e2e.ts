@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EnginePixels } from '../engine/index.ts'
 import { type ModelServer, startModelServer } from '../scripts/models/repository.ts'
-import { createSearchModelFiles } from '../scripts/models/search.ts'
+import { createFakeSearchModelFiles } from '../scripts/models/search.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, publishAndEnableLibrary } from './editor.ts'
 
@@ -10,7 +10,7 @@ let app: Application
 let repository: ModelServer
 beforeAll(async () => {
   const words = ['login', 'form', 'welcome', 'checkout', 'cart']
-  repository = await startModelServer(createSearchModelFiles(words))
+  repository = await startModelServer(createFakeSearchModelFiles(words))
   app = await startApplication({ env: { MIRELO_MODELS: repository.catalogue } })
 })
 afterAll(async () => {

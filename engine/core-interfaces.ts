@@ -46,7 +46,7 @@ export interface KeyInput {
 export interface InputMode {
   /** Handles a pointer event. Returns false to leave it to the canvas; if it was a press, that also ends the mode. */
   handlePointer(event: PointerInput): boolean
-  key(event: KeyInput): boolean
+  handleKey(event: KeyInput): boolean
   /**
    * Commands that this mode runs instead of the usual ones, by name. While a path is edited, for example, they change
    * the selected points and not the layer.
@@ -89,7 +89,7 @@ export interface CanvasInputHandler {
   /** Whether pointer moves are held back until the next frame, so that only the last one is processed. */
   coalesce: boolean
   handlePointer(event: PointerInput): number
-  key(event: KeyInput): number
+  handleKey(event: KeyInput): number
   /** Processes a pointer move that was held back. */
   flush(): void
   /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
@@ -148,7 +148,7 @@ export interface CanvasView {
 /** The layers of all pages in paint order, implemented in `scene/page-scenes.ts`. */
 export interface PaintOrders {
   /** Updates the paint order and the layers' boxes after changes of the document. */
-  follow(): void
+  applyPendingChanges(): void
   discardAll(): void
   /** While on, collects the changed areas of the page without repainting them, until `releaseDamage`. */
   postponeDamage(on: boolean): void
@@ -197,9 +197,9 @@ export interface ChromePen {
   readonly instance: EngineInstance
   /** Device pixels per CSS pixel. The canvas is scaled so that coordinates are in CSS pixels. */
   readonly ratio: number
-  color(name: string): Float32Array
+  resolveColor(name: string): Float32Array
   /** Returns the paint for lines. There is only one, so use it before the next call. */
-  stroke(color: string, width?: number): import('canvaskit-wasm').Paint
+  strokePaint(color: string, width?: number): import('canvaskit-wasm').Paint
   drawLine(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
   /**
    * Draws the outline of a box of this size. `matrix` converts its coordinates to the page; the line width is in CSS
@@ -208,7 +208,7 @@ export interface ChromePen {
   drawBoxOutline(matrix: Matrix, size: Vector, color: string, width?: number): void
   drawRect(box: Box, fill: string | null, stroke?: string | null, radius?: number): void
   drawCircle(x: number, y: number, radius: number, fill: string, stroke?: string): void
-  text(text: string, x: number, y: number, color: string, size?: number): void
+  drawText(text: string, x: number, y: number, color: string, size?: number): void
   measure(text: string, size?: number): number
 }
 

@@ -1047,7 +1047,7 @@ export interface EngineObject {
 export type FacetName = 'geometry' | 'shape' | 'stroke' | 'stack' | 'text'
 
 export interface FrameTelemetry {
-  record(ms: number, end: number): void
+  recordFrame(ms: number, end: number): void
   report(): {
     frame_count: number
     mean_frame_ms: number

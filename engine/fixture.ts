@@ -7,7 +7,7 @@ import {
   encodeMessage,
 } from '../src/shared/schema/index.ts'
 import { emptyResultOf } from './calls/empty-results.ts'
-import { runCallCatchingRefusal } from './calls/run-call.ts'
+import { runCallOrEmptyResult } from './calls/run-call.ts'
 import type { EngineCalls, EngineEvent } from './engine.ts'
 import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'
@@ -49,7 +49,7 @@ export function testEngine(
   for (const [name, call] of Object.entries(hooks.calls))
     (engine as unknown as Record<string, unknown>)[name] = (...args: never[]) => {
       const run = () => (call as (...args: unknown[]) => unknown)(it, ...args)
-      const answer = runCallCatchingRefusal(it, run, (status) =>
+      const answer = runCallOrEmptyResult(it, run, (status) =>
         emptyResultOf(name as keyof EngineCalls, status),
       )
       hear()

@@ -132,7 +132,7 @@ export interface Hooks {
     elsewhere: PasteOrigin,
   ): ReadonlyMap<string, DocNode>
   /** Returns all fields as the user sees them, in schema form, with position and size as computed by layout. */
-  record(layer: Layer): NodeChange
+  visibleRecordOf(layer: Layer): NodeChange
   /**
    * Runs when the user's undo step ends, before layout. Updates what depends on the position or parent of a layer: a
    * component that was moved into a component set becomes a variant.
@@ -423,7 +423,7 @@ export const hooks: Hooks = {
   findReturningComponents: () => new Map(),
   beforeStepLayout() {},
   growComponentSets: () => false,
-  record(layer) {
+  visibleRecordOf(layer) {
     const { rec } = layer.node
     const over = (layer.node as { over?: Partial<Fields> | null }).over
     return {

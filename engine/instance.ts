@@ -221,7 +221,7 @@ export class EngineInstance implements StepsHost {
    * Ids of the posts on a board while the whole board is shown. Each post then behaves as one object, without a name
    * above it.
    */
-  get posts(): ReadonlySet<string> {
+  get postIds(): ReadonlySet<string> {
     if (!this.view.assetChrome || !this.board.length || this.focused) return NO_POSTS
     if (this.#posts?.board !== this.board)
       this.#posts = { board: this.board, ids: new Set(this.board.flatMap(({ ids }) => ids)) }
@@ -296,8 +296,8 @@ export class EngineInstance implements StepsHost {
     return layers
   }
 
-  select(refs: readonly string[]) {
-    const kept = this.#outermost(refs)
+  select(layerIds: readonly string[]) {
+    const kept = this.#outermost(layerIds)
     if (this.#actor) this.#actor.refs = kept
     else if (this.#page) {
       if (!sameRefs(kept, this.shownSelection)) this.turningPoint = this.link = this.measurement = null
@@ -347,15 +347,15 @@ export class EngineInstance implements StepsHost {
     this.mode?.end()
     this.#page = page.key
     this.hover = null
-    this.open(page)
+    this.preparePageLayout(page)
     this.canvas?.onPageShown()
     this.redraw()
   }
 
-  showPageAndSelect(page: string | null, refs: readonly string[]) {
-    const node = this.doc.node(page)
+  showPageAndSelect(pageId: string | null, layerIds: readonly string[]) {
+    const node = this.doc.node(pageId)
     if (node && node.page === node) this.showPage(node)
-    this.select(refs)
+    this.select(layerIds)
   }
 
   setProgramContext(context: { page: string | null; refs: readonly string[] } | null) {
@@ -404,7 +404,7 @@ export class EngineInstance implements StepsHost {
       hooks.changed(doc, recent, view)
     }
     hooks.updateSkippedInstances(doc, view)
-    doc.animation?.follow(changed)
+    doc.animation?.updateAnimatedLayers(changed)
     const isLaidOut = doc.pendingForLayout.size > 0
     if (isLaidOut) hooks.layout(doc, doc.pendingForLayout.take())
     const isPlayed = doc.animation?.updateInstanceAnimation(isLaidOut) ?? false
@@ -444,7 +444,7 @@ export class EngineInstance implements StepsHost {
    * Prepares a page for being shown or read. In a small document its layout runs next; in a large one it follows later,
    * in time slices.
    */
-  open(page: DocNode) {
+  preparePageLayout(page: DocNode) {
     if (this.#laidPages.has(page)) return
     this.#laidPages.add(page)
     if (this.doc.size <= MAX_IMMEDIATE_LAYOUT) this.doc.pendingForLayout.add(page, 255)
@@ -454,7 +454,7 @@ export class EngineInstance implements StepsHost {
 
   /** Lays out a whole page now. */
   layOutPage(page: DocNode) {
-    this.open(page)
+    this.preparePageLayout(page)
     const { pendingTopLayers, pendingForLayout } = this.doc
     for (const top of pendingTopLayers)
       if (top.page === page && pendingTopLayers.delete(top)) pendingForLayout.add(top, 255)
@@ -471,14 +471,14 @@ export class EngineInstance implements StepsHost {
     const { doc } = this
     if (!hooks.index(doc, deadline)) return
     this.updateDerivedState()
-    this.scenes?.follow()
+    this.scenes?.applyPendingChanges()
     // repaint only once, when all corrections are done
     this.#isCorrectingLayout = true
     this.scenes?.postponeDamage(true)
     try {
       for (const top of doc.pendingTopLayers) {
         doc.completePendingLayout(top)
-        this.scenes?.follow()
+        this.scenes?.applyPendingChanges()
         if (performance.now() >= deadline) break
       }
       if (!doc.pendingTopLayers.size) this.#remeasureUnsureInstances(deadline)
@@ -499,13 +499,13 @@ export class EngineInstance implements StepsHost {
       if (hooks.remeasureOverhang(instance, !!view.outlines)) doc.markChanged(instance, 0)
       if (performance.now() >= deadline) break
     }
-    this.scenes?.follow()
+    this.scenes?.applyPendingChanges()
   }
 
   /** Completes the pending layout around a layer before its position or size is read. */
   completeLayoutAround({ node }: Layer) {
     if (!node.page) return
-    this.open(node.page)
+    this.preparePageLayout(node.page)
     this.doc.completePendingLayout(node)
   }
 
@@ -537,7 +537,7 @@ export class EngineInstance implements StepsHost {
   updateForNewFonts() {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
-    for (const page of pages) this.open(page)
+    for (const page of pages) this.preparePageLayout(page)
     this.#hasNewFonts = true
     this.#storeFontResults()
     this.canvas?.repaintTexts()
@@ -557,7 +557,7 @@ export class EngineInstance implements StepsHost {
    * Resets all state after a whole document was loaded. `isSameDocument`: it is the same document as before, so text
    * editing can continue.
    */
-  resetAfterLoad(page: string | null, isSameDocument = false) {
+  resetAfterLoad(pageId: string | null, isSameDocument = false) {
     this.steps.forget()
     this.doc.animation?.forget()
     this.mode = isSameDocument && this.mode?.readAnew ? this.mode : null
@@ -569,9 +569,9 @@ export class EngineInstance implements StepsHost {
     this.hover = null
     this.layerLog.reset()
     hooks.onDocumentLoaded(this.doc)
-    const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
+    const shown = this.doc.node(pageId) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
-    if (shown) this.open(shown)
+    if (shown) this.preparePageLayout(shown)
     this.updateDerivedState()
     this.doc.changes.pages = true
     this.doc.told.clear()
@@ -644,17 +644,17 @@ export class EngineInstance implements StepsHost {
    * Sets the layer under the pointer. `alsoHighlighted`: other layers to highlight with it until the pointer moves over the
    * canvas.
    */
-  setHover(ref: string | null, alsoHighlighted = NO_REFS) {
-    const same = this.hover === ref
+  setHover(layerId: string | null, alsoHighlighted = NO_REFS) {
+    const same = this.hover === layerId
     if (same && !alsoHighlighted.length && !this.moreHighlighted.length) return
-    this.hover = ref
+    this.hover = layerId
     this.moreHighlighted = alsoHighlighted
-    if (!same) this.emit({ type: 'HOVER_CHANGED', ref })
+    if (!same) this.emit({ type: 'HOVER_CHANGED', ref: layerId })
     this.redraw()
   }
 
   /** The part of the canvas that no panel covers, in CSS pixels, extended by a small margin under the panels. */
-  get seen(): Box {
+  get visibleCanvasArea(): Box {
     const [left, top, right, bottom] = this.insets.map((inset) => Math.max(0, inset - PANEL_MARGIN)) as Insets
     const { width, height } = this.viewport
     return {
@@ -781,7 +781,7 @@ export class EngineInstance implements StepsHost {
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null
     this.#page = next?.key ?? null
-    if (next) this.open(next)
+    if (next) this.preparePageLayout(next)
     this.canvas?.onPageShown()
   }
 }

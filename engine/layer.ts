@@ -52,7 +52,7 @@ export interface AnimationState {
   /** Animated characters, words or lines of a text. Null if the layer moves as a whole. */
   readonly elements: readonly TextElementAnimation[] | null
   /** Adds the animated movement to the position `rest`, which layout computed. */
-  placed(rest: Matrix, size: Vector): Matrix
+  applyMotion(rest: Matrix, size: Vector): Matrix
 }
 
 /** Shows one design at a time of its timeline, and lets writes see the document without animation. */
@@ -64,7 +64,7 @@ export interface AnimationView {
   /** The design whose animation is shown. */
   readonly design: DocNode | null
   /** Updates the animated layers after changes, or removes the animation while a write needs the plain document. */
-  follow(changed: boolean): void
+  updateAnimatedLayers(changed: boolean): void
   /**
    * Updates the animation inside instances. `resized`: whether layout may have given some of them another size. Returns
    * whether any instance looks different.
@@ -82,7 +82,7 @@ export interface AnimationView {
    * Whether resizing this layer on the canvas sets keyframes for its scale. That is so for groups and vectors, which
    * have no size to animate.
    */
-  resizesByKeyframes(layer: DocNode): boolean
+  resizingSetsScaleKeyframes(layer: DocNode): boolean
   /** Resets the state after another document was loaded. */
   forget(): void
   /**

@@ -45,12 +45,12 @@ const COLORS = [
 /** Generates a document with many kinds of layers: frames, texts, vectors, components and instances. */
 export function generateDocument({ layers = 50_000, seed = 1, pages = 1 }: DocumentOptions = {}): Message {
   const drawing = new DocumentGenerator(seed)
-  drawing.root()
+  drawing.addRoot()
   const ends = Array.from({ length: pages }, (_, i) => Math.round((layers * (i + 1)) / pages))
   for (const [i, end] of ends.entries()) {
-    const page = drawing.page(i)
+    const page = drawing.addPage(i)
     if (i === 0) drawing.addComponents(page, end)
-    for (let screen = 0; drawing.layers < end; screen++) drawing.screen(page, screen, end)
+    for (let screen = 0; drawing.layers < end; screen++) drawing.addScreen(page, screen, end)
   }
   return {
     type: 'NODE_CHANGES',
@@ -84,7 +84,7 @@ class DocumentGenerator {
     this.random = createSeededRandom(seed)
   }
 
-  root() {
+  addRoot() {
     this.nodes.push(
       createdNode({ guid: guid(0, 0), type: 'DOCUMENT', name: 'Document', documentColorProfile: 'SRGB' }),
       createdNode({
@@ -98,7 +98,7 @@ class DocumentGenerator {
     )
   }
 
-  page(index: number): Parent {
+  addPage(index: number): Parent {
     const id = index === 0 ? guid(0, 1) : guid(SESSION, 4_000_000 + index)
     this.nodes.push(
       createdNode({
@@ -130,8 +130,8 @@ class DocumentGenerator {
         stackCounterAlignItems: 'CENTER',
         stackPrimaryAlignItems: 'CENTER',
       })
-      this.icon(main, translation(16, (size.y - 16) / 2), 16)
-      const label = this.text(
+      this.addIcon(main, translation(16, (size.y - 16) / 2), 16)
+      const label = this.addText(
         main,
         'Label',
         translation(40, (size.y - 16) / 2),
@@ -143,7 +143,7 @@ class DocumentGenerator {
     }
   }
 
-  screen(page: Parent, index: number, maxLayers: number) {
+  addScreen(page: Parent, index: number, maxLayers: number) {
     const columns = 40
     const origin = translation(
       (index % columns) * (SCREEN.x + GAP),
@@ -155,7 +155,7 @@ class DocumentGenerator {
       cornerRadius: 24,
       exportSettings: index % 10 === 0 ? [{ suffix: '', imageType: 'PNG', contentsOnly: true }] : undefined,
     })
-    const steps = [() => this.header(frame), () => this.picture(frame)]
+    const steps = [() => this.addHeader(frame), () => this.addPicture(frame)]
     for (let row = 0; row < 4; row++) steps.push(() => this.addCard(frame, 300 + row * 116))
     steps.push(() => this.addToolbar(frame))
     // a step adds up to 12 layers, so the last ones are added one by one to get the exact number
@@ -163,7 +163,7 @@ class DocumentGenerator {
     while (this.layers < maxLayers && maxLayers - this.layers <= 12) this.addDot(frame)
   }
 
-  private header(frame: Parent) {
+  private addHeader(frame: Parent) {
     const bar = this.addLayer(
       frame,
       'FRAME',
@@ -176,8 +176,8 @@ class DocumentGenerator {
         effects: [shadow(4)],
       },
     )
-    this.icon(bar, translation(20, 36), 24)
-    this.text(bar, 'Title', translation(56, 32), { x: 220, y: 32 }, 24, this.randomWords(2))
+    this.addIcon(bar, translation(20, 36), 24)
+    this.addText(bar, 'Title', translation(56, 32), { x: 220, y: 32 }, 24, this.randomWords(2))
     this.addLayer(
       bar,
       'ELLIPSE',
@@ -193,7 +193,7 @@ class DocumentGenerator {
     )
   }
 
-  private picture(frame: Parent) {
+  private addPicture(frame: Parent) {
     this.addLayer(
       frame,
       'ROUNDED_RECTANGLE',
@@ -228,7 +228,14 @@ class DocumentGenerator {
         starInnerScale: 0.382,
       },
     )
-    this.text(badge, 'Rating', translation(28, 4), { x: 28, y: 16 }, 13, (3 + this.random() * 2).toFixed(1))
+    this.addText(
+      badge,
+      'Rating',
+      translation(28, 4),
+      { x: 28, y: 16 },
+      13,
+      (3 + this.random() * 2).toFixed(1),
+    )
   }
 
   private addCard(frame: Parent, y: number) {
@@ -259,8 +266,8 @@ class DocumentGenerator {
         stackChildAlignSelf: 'STRETCH',
       },
     )
-    this.icon(row, translation(0, 0), 24)
-    this.text(row, 'Heading', translation(32, 2), { x: 200, y: 20 }, 16, this.randomWords(3))
+    this.addIcon(row, translation(0, 0), 24)
+    this.addText(row, 'Heading', translation(32, 2), { x: 200, y: 20 }, 16, this.randomWords(3))
     this.addLayer(
       row,
       'ELLIPSE',
@@ -269,7 +276,7 @@ class DocumentGenerator {
       { x: 8, y: 8 },
       { fillPaints: [solid(this.pickRandom(COLORS))] },
     )
-    this.text(card, 'Body', translation(16, 48), { x: 318, y: 32 }, 13, this.randomWords(14))
+    this.addText(card, 'Body', translation(16, 48), { x: 318, y: 32 }, 13, this.randomWords(14))
     const fresh = this.random() < 0.3
     this.addLayer(
       card,
@@ -327,7 +334,7 @@ class DocumentGenerator {
     )
   }
 
-  private text(
+  private addText(
     parent: Parent,
     name: string,
     place: Matrix,
@@ -353,7 +360,7 @@ class DocumentGenerator {
     }).guid
   }
 
-  private icon(parent: Parent, place: Matrix, size: number) {
+  private addIcon(parent: Parent, place: Matrix, size: number) {
     // most icons use one of 60 shapes, others get a new shape
     const fresh = this.blobs.length < 60 || this.random() < 0.2
     if (fresh) this.blobs.push(this.randomShape(size))

@@ -23,7 +23,7 @@ const CONTROL_TAGS = /^(button|a|input|select|textarea)$/
 const CONTROL_ROLES = /^(button|option|tab|slider|switch|checkbox|radio|menuitem)$/
 const MAX_PLACES = 10
 
-interface Element {
+interface JsxElement {
   name: string
   line: number
   /** The element's properties. Values that aren't literals are replaced by "{…}". */
@@ -57,11 +57,11 @@ function parseAttributeValue(text: string): string | number | true {
   return inside === 'true' ? true : '{…}'
 }
 
-function* elementsOf(source: string): Generator<Element> {
+function* elementsOf(source: string): Generator<JsxElement> {
   for (const { 1: name = '', index } of source.matchAll(/<([A-Za-z][\w.]*)(?=[\s/>])/g)) {
     // skip type arguments, such as `<Phase>` in `useState<Phase>`
     if (/\w/.test(source[index - 1] ?? '')) continue
-    const inputs: Element['inputs'] = new Map()
+    const inputs: JsxElement['inputs'] = new Map()
     let at = index + 1 + name.length
     for (;;) {
       while (/\s/.test(source[at] ?? '')) at++
@@ -84,7 +84,7 @@ function* elementsOf(source: string): Generator<Element> {
   }
 }
 
-const isControl = ({ name, inputs }: Element) =>
+const isControl = ({ name, inputs }: JsxElement) =>
   /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
 
 /** Returns the text that a reader sees between the tags, or undefined if it is computed. */
@@ -101,7 +101,7 @@ const addPlace = (where: { locs: SourcePlace[]; count: number }, at: SourcePlace
 
 /** Returns the component of the design system that could replace a custom control, and the properties to use. */
 function suggestComponent(
-  element: Element,
+  element: JsxElement,
   text: string | undefined,
   icon: string | undefined,
 ): Pick<CustomControl, 'similarTo' | 'suggest'> {
@@ -170,7 +170,7 @@ export function findDesignSystemUsage(root: string): UsageIndex {
     }
   }
 
-  const addUse = (element: Element, at: SourcePlace, text: string | undefined) => {
+  const addUse = (element: JsxElement, at: SourcePlace, text: string | undefined) => {
     let use = components.get(element.name)
     if (!use) {
       use = { name: element.name, count: 0, files: 0, looks: [], seen: new Set(), byLook: new Map() }
@@ -200,7 +200,7 @@ export function findDesignSystemUsage(root: string): UsageIndex {
     use.seen.add(at.file)
   }
 
-  const addCustom = (element: Element, at: SourcePlace, text: string | undefined, styles: string[]) => {
+  const addCustom = (element: JsxElement, at: SourcePlace, text: string | undefined, styles: string[]) => {
     const given = element.inputs.get('className')
     const className =
       given === undefined ? undefined : given === '{…}' ? '(dynamic)' : String(given).split(' ')[0]

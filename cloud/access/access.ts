@@ -113,7 +113,7 @@ export async function accessOf(
  * Determines the access to many files, whose rows were read already. Files that the user can't access are left out.
  * Only files of organisations and branches need more queries.
  */
-export async function accessOfAll(
+export async function accessByFileKey(
   service: Service,
   user: UserOrGuest,
   files: readonly FileAccessRow[],

@@ -7,7 +7,7 @@ import { deletePreviews } from '../files/previews.ts'
  * They were blocked until now, and would start to work in the new location although nobody intended that. `fileConditionSql`
  * is an SQL condition that selects the files.
  */
-export async function disableForbiddenLinks(
+export async function revokeForbiddenSharing(
   t: Db,
   rules: LinkRules,
   now: number,

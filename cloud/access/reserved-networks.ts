@@ -7,7 +7,7 @@ import type { MessageBus } from '../engines/message-bus.ts'
 import { Refusal } from '../refusal.ts'
 
 /** IP ranges that organisations have reserved. From there, only their own accounts may use the service. */
-export interface ReservedNetworks {
+export interface NetworkAccessGuard {
   check(userId: string, ip: string): Promise<void>
   /** Makes all processes of the service read the ranges again */
   reloadEverywhere(): void
@@ -23,7 +23,7 @@ export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): st
   return governance.governancePlus && ranges.length > 0 ? JSON.stringify(ranges) : null
 }
 
-export function createReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks {
+export function createNetworkAccessGuard(db: Db, bus: MessageBus): NetworkAccessGuard {
   let known: Promise<{ id: string; ranges: NetworkRange[] }[]> | null = null
   let readAt = 0
   bus.on('networks', () => {

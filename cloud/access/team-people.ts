@@ -106,7 +106,7 @@ export const canSeeEmails = ({ rights }: Pick<Access, 'rights'>): boolean =>
   rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
 
 /** Returns a list of people without email addresses and open invitations, unless the user may see them. */
-export function hideEmailsUnlessAllowed<P extends FileMember>(access: Access, people: P[]): P[] {
+export function redactMembers<P extends FileMember>(access: Access, people: P[]): P[] {
   return canSeeEmails(access)
     ? people
     : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))

@@ -100,13 +100,13 @@ export async function requireQuota(
   }
   if (used[kind] + added > limit) throw quotaErrorOfOwner(userId, kind, limit)
   if (kind === 'storage_bytes' && db === service.db && used[kind] + added > limit * NEARLY_FULL)
-    await warnNearlyFull(service, userId, Math.floor(((used[kind] + added) / limit) * 100))
+    await warnStorageNearlyFull(service, userId, Math.floor(((used[kind] + added) / limit) * 100))
 }
 
 /** Share of the storage limit above which users are warned, once a week. */
 const NEARLY_FULL = 0.9
 
-async function warnNearlyFull(service: Service, userId: string, percent: number) {
+async function warnStorageNearlyFull(service: Service, userId: string, percent: number) {
   const { n } = await incrementCounter(service, `user:${userId}`, 'capacity_warning', 7 * DAY_MS)
   if (n === 1)
     await sendNotifications(service, [

@@ -106,7 +106,7 @@ export const suspendedError = () => new Refusal('account_suspended', 'This accou
 export async function createSession(
   service: Service,
   db: Db,
-  who: {
+  login: {
     userId: string
     guest?: boolean
     client: string
@@ -117,18 +117,18 @@ export async function createSession(
 ): Promise<{ token: string; expiresAt: number }> {
   const token = randomCharacters(43)
   const now = service.now()
-  const longest = now + (who.guest ? LIFETIMES.guest : LIFETIMES.session)
-  const expiresAt = Math.min(longest, who.until ?? longest)
+  const longest = now + (login.guest ? LIFETIMES.guest : LIFETIMES.session)
+  const expiresAt = Math.min(longest, login.until ?? longest)
   await db.all(
     `INSERT INTO auth_sessions (hash, id, user_id, guest, client, ip, created_at, active_at, expires_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $7, $8)`,
     [
       hashSecret(token),
       randomCharacters(16),
-      who.userId,
-      who.guest ?? false,
-      who.client,
-      who.ip,
+      login.userId,
+      login.guest ?? false,
+      login.client,
+      login.ip,
       now,
       expiresAt,
     ],

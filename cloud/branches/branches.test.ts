@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 type Computer = Awaited<ReturnType<typeof newComputer>>
@@ -38,7 +38,7 @@ async function change({ api, store }: Computer, fileKey: string, name: string, f
 }
 
 it('a branch is created on one computer, edited on both, updated, and merged on the other', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey: main } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(main, 'Card')
   await here.draw(main, 'Old')
@@ -99,14 +99,14 @@ it.each([
   'its main file’s local copy was replaced',
   'its main file’s local copy was replaced by an earlier build',
 ])('a branch can be merged after %s', async (how) => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const { fileKey: old } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(old, 'Card')
   await here.signIn(await ada.login())
   const { branchFileKey } = await here.api.branches.create(old, 'Try')
   await here.draw(branchFileKey, 'Button')
   here.links.disconnect(old)
-  const joining = vi.spyOn(here.links, 'join').mockReturnValue()
+  const joining = vi.spyOn(here.links, 'connect').mockReturnValue()
   await here.draw(old, 'Not sent')
   joining.mockRestore()
   const { key } = here.links.record(old)!
@@ -122,7 +122,7 @@ it.each([
 })
 
 it('restoring a branch to a version before an update removes nothing from its main file', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const { fileKey: main } = await here.api.workspace.createFile({ name: 'Shop' })
   await here.draw(main, 'Card')
   await here.signIn(await ada.login())
@@ -147,8 +147,8 @@ it('recognises a branch that is opened by its link, and reports that its main fi
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
-    await newcomer(cloud),
-    await newcomer(cloud),
+    await createTestUser(cloud),
+    await createTestUser(cloud),
   ]
   await here.signIn(await ada.login())
   await there.signIn(await bob.login())

@@ -1,4 +1,4 @@
-import { closed } from '../../src/shared/branches/reviews.ts'
+import { markReviewClosed } from '../../src/shared/branches/reviews.ts'
 import type { Envelope } from '../../src/shared/cloud/envelope.ts'
 import type { Branch, User } from '../../src/shared/cloud/records.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
@@ -22,7 +22,7 @@ interface CopiedChanges {
  * Runs an operation on a branch and its main file, after everything that was sent to them before is stored. Throws if
  * either file has changed since the user has seen the preview.
  */
-async function runOnBranchAndMain<T>(
+async function runWithLockedBranchAndMain<T>(
   { service, words }: CopiedChanges,
   { key, main_key }: BranchRow,
   checkAccess: () => Promise<unknown>,
@@ -116,7 +116,7 @@ export async function updateBranchFromMain(
 ): Promise<{ branch: Branch; seq: number; versionId: string }> {
   const { service, user, words } = changes
   const { key } = branch
-  const done = await runOnBranchAndMain(changes, branch, checkAccess, async (t) => {
+  const done = await runWithLockedBranchAndMain(changes, branch, checkAccess, async (t) => {
     const base = await firstRow(
       t.all('SELECT seq FROM branch_bases WHERE branch = $1 AND seq = $2', [key, words.mainSeq]),
     )
@@ -139,7 +139,7 @@ export async function mergeBranch(
 ) {
   const { service, user, words } = changes
   const { key, main_key: mainKey } = branch
-  const done = await runOnBranchAndMain(changes, branch, checkAccess, async (t, now) => {
+  const done = await runWithLockedBranchAndMain(changes, branch, checkAccess, async (t, now) => {
     const main = await firstRow(
       t.all<{ trashed_at: number | null }>('SELECT trashed_at FROM files WHERE key = $1', [mainKey]),
     )
@@ -155,7 +155,7 @@ export async function mergeBranch(
     await t.all(
       `UPDATE branches SET status = 'merged', merged_at = $2, merged_by = $3, merge_version = $4,
          archived_at = COALESCE(archived_at, $2), review = $5 WHERE key = $1`,
-      [key, service.now(), user.id, version.id, review && JSON.stringify(closed(review))],
+      [key, service.now(), user.id, version.id, review && JSON.stringify(markReviewClosed(review))],
     )
     await addHistoryEvent(service, t, mainKey, 'merged', user.id, now.name)
     await markRightsChanged(t, `file:${key}`)

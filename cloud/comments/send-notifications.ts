@@ -8,9 +8,12 @@ import { listNotifications, type NewNotification, storeOrMergeNotification } fro
  * Stores notifications and sends them to connected users. Errors are only logged: the events themselves are stored
  * already.
  */
-export async function sendNotifications(service: Service, news: readonly NewNotification[]): Promise<void> {
+export async function sendNotifications(
+  service: Service,
+  newNotifications: readonly NewNotification[],
+): Promise<void> {
   const { db } = service
-  for (const each of news) {
+  for (const each of newNotifications) {
     const { userId, kind, fileKey } = each
     try {
       const hearing = fileKey ? await notificationVisibilityOf(service, { id: userId }, fileKey) : 'all'

@@ -11,9 +11,9 @@ interface WorkerReply {
  * Opens the database `cloud.db` in a folder, which no other process can use meanwhile. A worker thread accesses the
  * disk. Queries have a separate connection, so they never wait for a transaction.
  */
-export async function openSqlite(folder: string, schema: string): Promise<Db> {
+export async function openSqlite(folder: string, schemaSql: string): Promise<Db> {
   const worker = new Worker(new URL('./sqlite-worker.mjs', import.meta.url), {
-    workerData: { folder, schema },
+    workerData: { folder, schema: schemaSql },
     execArgv: [],
   })
   const waiting = new Map<number, { done: (rows: unknown[]) => void; failed: (error: Error) => void }>()

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -57,7 +57,7 @@ async function layer({ store }: Computer, fileKey: string, name: string): Promis
 }
 
 it('doesn’t send changes twice that were unsent when the backup was made', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const [here, there] = [await start(), await start()]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   for (const name of ['Moved', 'Deleted']) await here.draw(fileKey, name)
@@ -101,7 +101,7 @@ it.each([
   ['replaces the original folder', true],
   ['is copied over the original folder', false],
 ])('keeps changes since a backup that %s, and later changes without a connection', async (_, isEmptied) => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const here = await start()
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
@@ -144,7 +144,7 @@ it.each([
   ['with no changes after restoring it', []],
   ['with offline changes after restoring it', ['Text 1', 'Text 2', 'Text 3', 'Text 4', 'Text 5']],
 ])('keeps everybody’s work if others drew while the backup was made, %s', async (_, own) => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const [here, there] = [await start(), await start()]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
@@ -188,7 +188,7 @@ const drawn = ['Circle', 'Next', 'Offline', 'There']
  * folder.
  */
 async function withBackupCopiedOver(
-  ada: Awaited<ReturnType<typeof newcomer>>,
+  ada: Awaited<ReturnType<typeof createTestUser>>,
   since: (computer: Computer, plan: string) => Promise<string>,
 ) {
   const here = await start()
@@ -217,7 +217,7 @@ async function withBackupCopiedOver(
 }
 
 it('lists a draft only once that was created after the backup', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const { restored, later: fileKey } = await withBackupCopiedOver(ada, async (since) => {
     const { fileKey } = await since.api.workspace.createFile({ name: 'Later' })
     await inStep(since, fileKey)
@@ -242,7 +242,7 @@ it('lists a draft only once that was created after the backup', async () => {
 })
 
 it('keeps a branch that was created after the backup', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const {
     restored,
     plan,
@@ -282,7 +282,7 @@ it.each([
   ['copied over the original folder', true],
   ['restored on another computer', false],
 ])('lists a file only once that was uploaded after the backup, which is %s', async (_, isOver) => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const here = await start()
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'First')
@@ -329,8 +329,8 @@ it.each([
     const { owner, editor } = cloud.people
     const [ben, ada] = isInTeam
       ? [owner, editor].map((person) => ({ ...person, login: async () => person.token }))
-      : [await newcomer(cloud), await newcomer(cloud)]
-    const eve = await newcomer(cloud)
+      : [await createTestUser(cloud), await createTestUser(cloud)]
+    const eve = await createTestUser(cloud)
     const there = await start()
     await there.signIn(await ben!.login())
     const { projects, workspace, multiplayer } = there.api
@@ -387,7 +387,7 @@ it.each([
 ])(
   'lists %s only once whose local copy was replaced after the backup',
   async (_, { isOwn }: { isOwn?: boolean }) => {
-    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
     const there = await start()
     await there.signIn(await ben.login())
     const here = await start()
@@ -467,7 +467,7 @@ it.each([
 ])(
   'keeps changes since a disk image was made, with more changes %s',
   async (_, { isOnline, isPending }: { isOnline?: boolean; isPending?: boolean }) => {
-    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
     const here = await start()
     await here.signIn(await ada.login())
     const { deviceOrdinal } = here.store.documents.files
@@ -511,7 +511,7 @@ it.each([
 )
 
 it('keeps changes from before the first log-in though a disk image is older than them', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const here = await start()
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'First')

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { CLIP_DIM, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -18,7 +18,7 @@ afterAll(async () => {
 
 type Computer = Awaited<ReturnType<typeof createTestDevice>>
 
-async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> {
+async function at(who: Awaited<ReturnType<typeof createTestUser>>): Promise<Computer> {
   const made = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(made.end)
   await made.signIn(await who.login())
@@ -26,7 +26,7 @@ async function at(who: Awaited<ReturnType<typeof newcomer>>): Promise<Computer> 
 }
 
 /** Starts a computer again without a connection. */
-async function offline(before: Computer, { id: userId, login }: Awaited<ReturnType<typeof newcomer>>) {
+async function offline(before: Computer, { id: userId, login }: Awaited<ReturnType<typeof createTestUser>>) {
   const after = await createTestDevice(cloud.service.origin, { folder: await before.quit() })
   ends.push(after.end)
   after.net.isDown = true
@@ -36,7 +36,7 @@ async function offline(before: Computer, { id: userId, login }: Awaited<ReturnTy
 
 /** Creates a draft of Ada's. `lets` gives Bob access to it, and he opens it on his computer. */
 async function shared(lets: (owner: Computer['api'], fileKey: string, email: string) => Promise<unknown>) {
-  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, bob] = [await createTestUser(cloud), await createTestUser(cloud)]
   const [here, there] = [await at(ada), await at(bob)]
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
   const arrived = () => {
@@ -161,7 +161,7 @@ it('a removed viewer keeps a copy, which the next user of the computer doesn’t
   const drafts = async () => (await there.api.workspace.listFiles({ in: 'drafts' })).map(({ name }) => name)
   await here.api.multiplayer.removeMember(own, bob.email)
   await vi.waitFor(async () => expect(await drafts()).toEqual(['Plan (your copy)']))
-  await there.signIn(await (await newcomer(cloud)).login())
+  await there.signIn(await (await createTestUser(cloud)).login())
   expect(await drafts()).toEqual([])
 })
 

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { CommentsState } from '../../src/shared/comments/records.ts'
 import { StoreError } from '../../src/shared/store/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -31,7 +31,7 @@ const sent = ({ uploads }: Awaited<ReturnType<typeof computer>>, fileKey: string
   expect.poll(() => uploads.resumeUpload(fileKey)).toBe('done')
 
 it('uploads the files of a computer with their images, for all devices of their owner', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const work = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(7))
@@ -77,7 +77,7 @@ it('lists the uploads of older files, but not of new ones', async () => {
   const shown = async (minutesOff: number) => {
     const here = await computer(minutesOff)
     await here.api.workspace.createFile({ name: 'Plan' })
-    await here.signIn(await (await newcomer(cloud)).login())
+    await here.signIn(await (await createTestUser(cloud)).login())
     expect(here.file('Plan')?.cloud).toHaveProperty('key')
     return (await here.api.multiplayer.uploads()).map(({ name }) => name)
   }
@@ -87,7 +87,7 @@ it('lists the uploads of older files, but not of new ones', async () => {
 it('waits for images that are still downloading before it uploads a copy of their file', async () => {
   // The second computer's clock is slow by two minutes. The copy therefore doesn't count as new, and its upload is
   // listed.
-  const [here, there, ada] = [await computer(), await computer(-2), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(-2), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(9))
   await here.draw(fileKey, 'Card', sha1)
@@ -132,7 +132,7 @@ it('waits for images that are still downloading before it uploads a copy of thei
 })
 
 it('leaves an upload to the computer that began it, and never deletes what exists only there', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
   here.net.refuse = /PUT .*snapshot/
@@ -157,7 +157,7 @@ it.each([
 ])(
   'keeps the latest name of a draft: “%s” was given offline, with a clock that is %i minutes off',
   async (own, off) => {
-    const [here, there, ada] = [await computer(off), await computer(), await newcomer(cloud)]
+    const [here, there, ada] = [await computer(off), await computer(), await createTestUser(cloud)]
     await here.signIn(await ada.login())
     const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
     await sent(here, fileKey)
@@ -183,7 +183,7 @@ it.each([
 )
 
 it('keeps the latest of several names that arrive late, from two computers or from one', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   await here.signIn(await ada.login())
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await sent(here, fileKey)
@@ -231,7 +231,7 @@ it('keeps the latest of several names that arrive late, from two computers or fr
 })
 
 it('keeps a new name if the program ended while it was sending the previous one', async () => {
-  const [there, ada] = [await computer(), await newcomer(cloud)]
+  const [there, ada] = [await computer(), await createTestUser(cloud)]
   let here = await computer()
   await here.signIn(await ada.login())
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -259,7 +259,7 @@ it('keeps a new name if the program ended while it was sending the previous one'
 })
 
 it('uploads a draft that was created offline before its folder was copied to another computer', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const token = await ada.login()
   await here.signIn(token)
   here.net.isDown = true
@@ -284,7 +284,7 @@ it('uploads a draft that was created offline before its folder was copied to ano
 })
 
 it('deletes local documents that are in the cloud, and downloads them again', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const files = await Promise.all(
     ['Old', 'Open', 'Changed'].map((name) => here.api.workspace.createFile({ name })),
   )
@@ -309,7 +309,7 @@ it('deletes local documents that are in the cloud, and downloads them again', as
 })
 
 it('a draft that was deleted elsewhere is moved to the trash, unless it has unsent changes', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const files = await Promise.all(['Sent', 'Changed'].map((name) => here.api.workspace.createFile({ name })))
   const [sent, changed] = files.map(({ fileKey }) => fileKey) as [string, string]
   const token = await ada.login()
@@ -320,7 +320,7 @@ it('a draft that was deleted elsewhere is moved to the trash, unless it has unse
     for (const route of ['POST /files/:key/trash', 'DELETE /files/:key'] as const)
       await cloud.call(null, route, { params: { key }, headers: { authorization: `Bearer ${token}` } })
   // the connection to the file reports its deletion as well
-  await Promise.all([here.drafts.sync(), here.drafts.gone(sent)])
+  await Promise.all([here.drafts.sync(), here.drafts.handleDeletedAtService(sent)])
   expect(here.store.ws.files.get(sent)).toMatchObject({ trashedAt: expect.any(Number) })
   await here.drafts.sync()
   expect(here.links.record(sent)).toBe(null)
@@ -331,7 +331,7 @@ it('a draft that was deleted elsewhere is moved to the trash, unless it has unse
 })
 
 it('empties the trash except for files that were restored elsewhere or can’t be deleted', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   for (const at of [here, there]) await at.signIn(await ada.login())
   const names = ['Back', 'Refused', 'Old']
   const [back, refused, old] = (await Promise.all(
@@ -363,7 +363,7 @@ it('empties the trash except for files that were restored elsewhere or can’t b
 })
 
 it('removes a draft completely that is deleted while the service registers it', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   await here.signIn(await ada.login())
   let isTold = false
   here.net.pass = async (url, answer) => {
@@ -383,7 +383,7 @@ it('removes a draft completely that is deleted while the service registers it', 
 })
 
 it('keeps a draft’s new name if the service’s response to its registration got lost', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   await here.signIn(await ada.login())
   let isLost = false
   here.net.pass = async (url, answer) => {

@@ -10,12 +10,12 @@ export const addHistoryEvent = (
   action: FileAction,
   actorId: string,
   detail: string | null = null,
-  at = service.now(),
+  occurredAt = service.now(),
 ) =>
   t.all(
     `INSERT INTO file_activity (file_key, id, at, kind, action, actor_id, detail)
      VALUES ($1, (SELECT COALESCE(MAX(id), 0) + 1 FROM file_activity WHERE file_key = $1), $2, $3, $4, $5, $6)`,
-    [fileKey, at, FILE_ACTIONS[action], action, actorId, detail],
+    [fileKey, occurredAt, FILE_ACTIONS[action], action, actorId, detail],
   )
 
 /** Time within which viewing or editing a file again counts as the same visit, in ms. */

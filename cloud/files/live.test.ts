@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -23,7 +23,7 @@ async function computer(folder?: string) {
 }
 
 it('two computers receive each other’s changes to a file', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
   await here.signIn(await ada.login())
@@ -36,7 +36,7 @@ it('two computers receive each other’s changes to a file', async () => {
 })
 
 it('a user who closes a file is no longer shown in it, although the file stays synchronised', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
@@ -52,7 +52,7 @@ it('a user who closes a file is no longer shown in it, although the file stays s
 })
 
 it('a slow image doesn’t delay other changes', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
   await here.signIn(await ada.login())
@@ -77,7 +77,7 @@ it('a slow image doesn’t delay other changes', async () => {
 })
 
 it('a copy of a draft contains the changes of other computers, or says how old it is', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
@@ -103,7 +103,7 @@ it('a copy of a draft contains the changes of other computers, or says how old i
 })
 
 it('a draft that is moved to the trash on one computer disappears on the other at once', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const old = await here.api.workspace.createFile({ name: 'Old' })
   await here.api.workspace.trash({ files: [old.fileKey] })
@@ -127,7 +127,7 @@ it('a draft that is moved to the trash on one computer disappears on the other a
 })
 
 it('a draft is restored with its folder on every computer, unless it was in the trash before', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   await here.signIn(await ada.login())
   const { workspace } = here.api
   const folder = await workspace.createFolder({ name: 'Work' })
@@ -151,7 +151,7 @@ it('a draft is restored with its folder on every computer, unless it was in the 
 })
 
 it('a draft that is restored on another computer leaves its folder in the trash', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { workspace, files } = here.api
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
@@ -178,7 +178,7 @@ it('a draft that is restored on another computer leaves its folder in the trash'
 })
 
 it('a new draft keeps a name that it gets before the service has responded', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   await here.signIn(await ada.login())
   let answer = () => {}
   const answered = new Promise<void>((done) => {
@@ -203,7 +203,7 @@ it('a new draft keeps a name that it gets before the service has responded', asy
 })
 
 it('copying a workspace to another computer, or restoring its backup, overwrites no layers', async () => {
-  const [ada, first] = [await newcomer(cloud), await newComputer(cloud.service.origin, { live: true })]
+  const [ada, first] = [await createTestUser(cloud), await newComputer(cloud.service.origin, { live: true })]
   const { fileKey } = await first.api.workspace.createFile({ name: 'Plan' })
   await first.draw(fileKey, 'Card')
   await first.signIn(await ada.login())

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { createTestOrganisation, sayYes, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -19,7 +19,7 @@ afterAll(async () => {
 })
 
 type Computer = Awaited<ReturnType<typeof createTestDevice>>
-type Newcomer = Awaited<ReturnType<typeof newcomer>>
+type Newcomer = Awaited<ReturnType<typeof createTestUser>>
 
 async function at({ login }: Pick<Newcomer, 'login'>, folder?: string): Promise<Computer> {
   const made = await createTestDevice(cloud.service.origin, { live: true, folder })
@@ -42,7 +42,7 @@ async function found({ api }: Computer): Promise<string[]> {
 /** Creates a file that belongs to Ada ("hers") or to the organisation ("team"). Bob has it open and can edit it. */
 async function edited(where: 'hers' | 'team') {
   const { owner } = cloud.people
-  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, bob] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(where === 'hers' ? ada : { login: async () => owner.token })
   const there = await at(bob)
   let own: string
@@ -103,7 +103,7 @@ it('turns an organisation’s file into drafts if a restored service doesn’t k
     [here, own],
     [there, fileKey],
   ] as const) {
-    await computer.access.check(copy)
+    await computer.access.closeIfInaccessible(copy)
     expect(computer.store.ws.getMeta(copy)).toMatchObject({
       space: null,
       cloud: { uid: computer.links.userId },
@@ -133,7 +133,7 @@ it('a removed editor keeps a copy of a file, unless viewers may not copy it', as
 
 /** Opens a file that belongs to Ada on two computers of Bob's. */
 async function onTwoComputers() {
-  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, bob] = [await createTestUser(cloud), await createTestUser(cloud)]
   const [here, one, two] = [await at(ada), await at(bob), await at(bob)]
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, own)
@@ -212,7 +212,7 @@ it('a renamed copy keeps its name when the copy of another computer arrives', as
 })
 
 it('turns the copies of a file and its branch into drafts when the file’s link expires', async () => {
-  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, bob] = [await createTestUser(cloud), await createTestUser(cloud)]
   const [here, there] = [await at(ada), await at(bob)]
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, own)
@@ -230,7 +230,7 @@ it('turns the copies of a file and its branch into drafts when the file’s link
 
 it('keeps refused changes with their author if another user signs in while the copy is replaced', async () => {
   const { here, there, bob, own, fileKey, draw } = await edited('hers')
-  const carol = await newcomer(cloud)
+  const carol = await createTestUser(cloud)
   there.links.disconnect(fileKey)
   await here.api.multiplayer.invite(own, bob.email, 'viewer')
   const ask = there.links.link.bind(there.links)
@@ -253,7 +253,7 @@ it('keeps refused changes with their author if another user signs in while the c
 })
 
 it('hides a user’s files after logging out, but not after a lost session', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(ada)
   const { api, multiplayer } = here
   const { fileKey } = await api.workspace.createFile({ name: 'Plan' })
@@ -277,7 +277,7 @@ it('hides a user’s files after logging out, but not after a lost session', asy
 })
 
 it('closes a file for a guest without an account when its link is closed', async () => {
-  const here = await at(await newcomer(cloud))
+  const here = await at(await createTestUser(cloud))
   const { fileKey: own } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, own)
   await here.api.multiplayer.setLinkAccess(own, 'viewer')
@@ -309,14 +309,14 @@ it('after an account is deleted, its files stay on the computer, also for a new 
   await api.multiplayer.setSession({ userId: bob.id, isDeleted: true })
   const all = ['Mine', 'Plan (your copy)', 'Try']
   await soon(async () => expect(await found(there)).toEqual(all))
-  await there.signIn(await (await newcomer(cloud)).login())
+  await there.signIn(await (await createTestUser(cloud)).login())
   expect(await found(there)).toEqual(all)
   expect(await there.layers(own)).toEqual(['Card'])
   for (const each of [own, fileKey]) await live(there, each)
 })
 
 it('releases all files of a deleted account, even if the computer stops meanwhile', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const here = await at(ada)
   const names = Array.from({ length: 20 }, (_, n) => `Draft ${n}`).sort()
   const files = await Promise.all(names.map((name) => here.api.workspace.createFile({ name })))
@@ -341,13 +341,13 @@ it('releases all files of a deleted account, even if the computer stops meanwhil
   ends.push(again.end)
   await again.api.multiplayer.setSession(isDeleted)
   const after = await again.quit()
-  const later = await at(await newcomer(cloud), after)
+  const later = await at(await createTestUser(cloud), after)
   expect(await found(later)).toEqual([...names, 'New'])
   for (const { fileKey } of files) await later.api.files.open(fileKey, { mode: 'edit' })
 })
 
 it('downloads all files before an account is deleted, and reports those that are missing', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const [here, there] = [await at(ada), await at(ada)]
   const make = async (name: string) => {
     const { fileKey } = await there.api.workspace.createFile({ name })
@@ -385,7 +385,7 @@ it('downloads all files before an account is deleted, and reports those that are
 })
 
 it('a new file belongs to the current user, however slowly the service responds', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(ada)
   let answer = () => {}
   const late = new Promise<void>((done) => {
@@ -411,18 +411,22 @@ it('a new file belongs to the current user, however slowly the service responds'
 
 it('keeps the copies of other users until the service has confirmed who signed in', async () => {
   const { there, bob, fileKey } = await edited('hers')
-  const token = await (await newcomer(cloud)).login()
+  const token = await (await createTestUser(cloud)).login()
   there.net.pass = async (url, answer) => {
     if (url.endsWith('/me')) await new Promise((later) => setTimeout(later, 300))
     return answer
   }
   const signingIn = there.setSession({ server: cloud.service.origin, token })
-  await Promise.all([signingIn, there.access.closeInaccessibleFiles(), there.access.check(fileKey)])
+  await Promise.all([
+    signingIn,
+    there.access.closeInaccessibleFiles(),
+    there.access.closeIfInaccessible(fileKey),
+  ])
   expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
 })
 
 it('removes files from the lists to which access was lost while the computer was off', async () => {
-  const { email, id, login } = await newcomer(cloud)
+  const { email, id, login } = await createTestUser(cloud)
   const team = { team: place.team, principal: `u:${id}`, email }
   await cloud.call('owner', 'POST /orgs/:org/admin/people', {
     params: { org: place.org },
@@ -446,7 +450,7 @@ it('removes files from the lists to which access was lost while the computer was
 })
 
 it('lists changed copies that earlier versions have hidden, and closes unchanged ones', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const here = await createTestDevice(cloud.service.origin, { live: true })
   ends.push(here.end)
   const { ws } = here.store
@@ -469,14 +473,14 @@ it('turns unsent work into a draft when a guest’s access ends or an upload is 
   const { here, there, bob, fileKey, draw } = await edited('team')
   there.links.disconnect(fileKey)
   // Don't connect the file when it is opened, so that the change stays unsent.
-  const joining = vi.spyOn(there.links, 'join').mockReturnValue()
+  const joining = vi.spyOn(there.links, 'connect').mockReturnValue()
   await draw('Not sent')
   // the service reports this to a guest who connects again
   there.net.pass = async (url, answer) =>
     /\/files\/[^/]+$/.test(url)
       ? Response.json({ code: 'guest_expired', error: 'Your guest access has ended' }, { status: 403 })
       : answer
-  await there.access.check(fileKey)
+  await there.access.closeIfInaccessible(fileKey)
   there.net.pass = async (_, answer) => answer
   joining.mockRestore()
   expect(await found(there)).toEqual(['Plan (your copy)'])
@@ -493,7 +497,7 @@ it('turns unsent work into a draft when a guest’s access ends or an upload is 
   )
   here.net.refuse = /^$/
   expect(await found(here)).toContain('Poster')
-  await here.signIn(await (await newcomer(cloud)).login())
+  await here.signIn(await (await createTestUser(cloud)).login())
   expect(await found(here)).toEqual([])
 })
 
@@ -547,7 +551,7 @@ it('finishes turning work into a draft if the computer stopped meanwhile', async
 })
 
 it('doesn’t show failed transfers of the previous user', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, fileKey)
@@ -563,14 +567,14 @@ it('doesn’t show failed transfers of the previous user', async () => {
   await here.signIn(await eve.login())
   const told = vi.fn()
   here.tracker.on(told)
-  const warned = vi.spyOn(here.tracker, 'failed')
+  const warned = vi.spyOn(here.tracker, 'markFailed')
   fail()
   await soon(() => expect(warned).toHaveBeenCalled())
   expect([here.tracker.list(), told.mock.calls]).toEqual([[], []])
 })
 
 it('opens the current user’s own copy of a shared file, also after a lost session', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await live(here, fileKey)
@@ -584,7 +588,7 @@ it('opens the current user’s own copy of a shared file, also after a lost sess
 
 it('hides files from the next user that were created during a lost session, and copies without a user', async () => {
   const { there, bob, fileKey } = await edited('hers')
-  const carol = await newcomer(cloud)
+  const carol = await createTestUser(cloud)
   // earlier versions stored no user for a local copy
   delete there.links.record(fileKey)!.uid
   await there.links.saveLinks()
@@ -602,7 +606,7 @@ it('hides files from the next user that were created during a lost session, and 
 })
 
 it('lists a user’s drafts at once, while an upload of the previous user continues', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const elsewhere = await at(eve)
   const { fileKey } = await elsewhere.api.workspace.createFile({ name: 'Eve’s' })
   await live(elsewhere, fileKey)
@@ -628,7 +632,7 @@ it('lists a user’s drafts at once, while an upload of the previous user contin
 })
 
 it('uploads a user’s images even if the service never responded for those of the previous user', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await at(ada)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Ada’s' })
   await live(here, fileKey)

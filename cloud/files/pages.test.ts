@@ -6,7 +6,7 @@ import { createTestDevice as newComputer } from '../../src/store/cloud/test-devi
 import { connectPageCloud } from '../../src/store/page/cloud.ts'
 import { memoryStorage } from '../../src/store/page/storage.ts'
 import { StoreInPage } from '../../src/store/page/store.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -65,7 +65,7 @@ async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'e
 }
 
 it('a browser and a computer edit one draft, and the browser’s unsent changes follow later', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.draw(fileKey, 'Card')
@@ -107,7 +107,7 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
 })
 
 it('a page that only views a file receives the changes of other devices', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
   await desk.signIn(await ada.login())
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Played' })
@@ -128,7 +128,7 @@ it('a page that only views a file receives the changes of other devices', async 
 })
 
 it('Home duplicates a draft with the changes of other devices, although no page has it open', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())
@@ -143,9 +143,9 @@ it('Home duplicates a draft with the changes of other devices, although no page 
 })
 
 it('Home doesn’t treat a colleague’s file as a draft when another page opens it', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
-  await desk.signIn(await (await newcomer(cloud)).login())
+  await desk.signIn(await (await createTestUser(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
   await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
@@ -178,9 +178,9 @@ class Locks {
 
 it('Home doesn’t change a colleague’s file, or its link, while an editor page is opening it', async () => {
   vi.stubGlobal('navigator', { locks: new Locks() })
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
-  await desk.signIn(await (await newcomer(cloud)).login())
+  await desk.signIn(await (await createTestUser(cloud)).login())
   const { fileKey: theirs } = await desk.api.workspace.createFile({ name: 'Plan' })
   await expect.poll(() => desk.links.connectionOf(theirs)?.connection).toBe('live')
   await desk.api.multiplayer.invite(theirs, ada.email, 'editor')
@@ -216,7 +216,7 @@ it('Home doesn’t change a colleague’s file, or its link, while an editor pag
 })
 
 it('the next page uploads an image that a closed page hadn’t sent', async () => {
-  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await createTestUser(cloud)]
   ends.push(desk.end)
   const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
   await desk.signIn(await ada.login())

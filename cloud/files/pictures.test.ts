@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { usageOf } from '../accounts/quotas.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -28,7 +28,7 @@ async function computer(folder?: string) {
 
 /** Opens a file on two computers of the same user. Nobody else has access to it. */
 async function pair() {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
   await here.signIn(await ada.login())
@@ -219,7 +219,7 @@ it('repairs a damaged image after another computer has uploaded it', async () =>
 })
 
 it('uploads a draft without its damaged images, and reports them', async () => {
-  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const [here, ada] = [await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   const [torn, gone, whole] = await Promise.all([1, 2, 3].map(() => here.api.blobs.put(picture())))
   for (const { sha1 } of [torn!, gone!, whole!]) await here.draw(fileKey, sha1, sha1)

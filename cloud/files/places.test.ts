@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { createTestOrganisation, type TestOrganisation } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -67,7 +67,7 @@ const answerTo = ({ net }: Computer, call: RegExp) =>
 
 it('shows a user nothing of the previous one', async () => {
   const { editor, stranger } = cloud.people
-  const [ada, here] = [await newcomer(cloud), await computer(undefined, true)]
+  const [ada, here] = [await createTestUser(cloud), await computer(undefined, true)]
   const { api } = here
   const folder = await api.workspace.createFolder({ name: 'Atlas', parentId: null })
   const library = await api.workspace.createFile({ name: 'Palette', folderId: folder.id })
@@ -103,7 +103,7 @@ it('shows a user nothing of the previous one', async () => {
 })
 
 it('a draft whose author logs out during its upload stays theirs, and is uploaded later', async () => {
-  const [ada, eve] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, eve] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await computer(await ada.login(), true)
   const registered = answerTo(here, /\/me\/drafts$/)
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
@@ -120,7 +120,11 @@ it('a draft whose author logs out during its upload stays theirs, and is uploade
 it.each(['draft', 'shared file'])(
   'a %s that is downloading when its user logs out isn’t given to the next user',
   async (kind) => {
-    const [ada, eve, giver] = [await newcomer(cloud), await newcomer(cloud), await newcomer(cloud)]
+    const [ada, eve, giver] = [
+      await createTestUser(cloud),
+      await createTestUser(cloud),
+      await createTestUser(cloud),
+    ]
     const owner = kind === 'draft' ? ada : giver
     const elsewhere = await computer(await owner.login())
     const made = await elsewhere.api.workspace.createFile({ name: 'Plan' })
@@ -168,7 +172,7 @@ it('everybody with access to a file receives its new name, and learns that it is
     })
     .toEqual(['Listed', 'Listed'])
   await here.api.workspace.renameFile(fileKey, 'Pages')
-  there.links.join(copy)
+  there.links.connect(copy)
   await expect.poll(names).toEqual(['Pages', 'Pages'])
   await isLive()
   there.net.isDown = true
@@ -204,7 +208,7 @@ it('an organisation’s rules apply in branches of its files, and to people outs
   expect(member.store.ws.getMeta(main).space).toMatchObject({ teamId: place.team, projectId: place.project })
 
   await member.multiplayer.setLinkAccess(main, 'editor')
-  const outsider = await computer(await (await newcomer(cloud)).login())
+  const outsider = await computer(await (await createTestUser(cloud)).login())
   const { fileKey: given } = await outsider.multiplayer.openShared(key)
   expect(outsider.store.ws.getMeta(given)).toMatchObject({ invitedTo: { orgId: org, key } })
   expect(outsider.store.ws.getMeta(given).space).toBeUndefined()
@@ -245,8 +249,8 @@ it('a draft can’t be deleted after it was moved to an organisation or given to
 
   await here.api.workspace.restore({ files: [trashed.fileKey] })
   for (const { fileKey } of [moved, trashed, listed]) {
-    const snapshot = await here.store.hosts.personal().headSnapshot(fileKey)
-    const headSeq = await here.store.hosts.personal().lastChangeSeq(fileKey)
+    const snapshot = await here.store.hosts.createPersonalDraftsHost().headSnapshot(fileKey)
+    const headSeq = await here.store.hosts.createPersonalDraftsHost().lastChangeSeq(fileKey)
     await here.api.projects.moveLocalFile(fileKey, place.project, { snapshot, headSeq })
   }
   await here.multiplayer.invite(given.fileKey, viewer.email, 'editor')
@@ -285,7 +289,7 @@ it('lists a draft only once, however it was opened, and receives changes to it',
   await there.drafts.sync()
   const { fileKey: copy } = await there.multiplayer.openShared(key)
   // simulates a list that arrived while the link was being opened
-  await there.store.hosts.personal().addRemote({
+  await there.store.hosts.createPersonalDraftsHost().addRemote({
     ...there.store.ws.getMeta(copy),
     cloud: { uid: cloud.people.owner.id, key, remote: true },
   })

@@ -5,7 +5,7 @@ import pg from 'pg'
 import { afterEach, expect, it, vi } from 'vitest'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import { type RunningService, startService } from '../start.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud } from '../testing/service.ts'
 import { findFreePort } from '../testing/service-process.ts'
 
@@ -39,9 +39,9 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   ends.push(() => service.stop())
 
   const people = {
-    ada: await newcomer(cloud),
-    ben: await newcomer(cloud),
-    eve: await newcomer(cloud),
+    ada: await createTestUser(cloud),
+    ben: await createTestUser(cloud),
+    eve: await createTestUser(cloud),
   }
   const tokens = {
     ada: await people.ada.login(),

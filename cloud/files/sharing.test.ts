@@ -11,7 +11,7 @@ import {
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
@@ -30,7 +30,7 @@ afterAll(async () => {
  * is open.
  */
 async function person(live = true) {
-  const [at, account] = [await newComputer(cloud.service.origin, { live }), await newcomer(cloud)]
+  const [at, account] = [await newComputer(cloud.service.origin, { live }), await createTestUser(cloud)]
   ends.push(at.end)
   await at.signIn(await account.login())
   return { ...at, email: account.email }
@@ -46,7 +46,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>, editorType?: 'bu
   const { snapshot, headSeq } = await owner.api.files.open(fileKey, { mode: 'view' })
   expect(headSeq).toBe(1)
   // the editor sends a document that contains all changes
-  const whole = await owner.store.hosts.personal().headSnapshot(fileKey)
+  const whole = await owner.store.hosts.createPersonalDraftsHost().headSnapshot(fileKey)
   expect(whole.length).toBeGreaterThan(snapshot.length)
   expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
     role: 'owner',
@@ -88,10 +88,10 @@ it('opens a shared file from its link only once, and asks for its password', asy
   await ada.api.workspace.restore({ files: [fileKey] })
 
   await ada.multiplayer.setLinkPassword(fileKey, 'changed')
-  expect(await bob.access.check(one.fileKey)).toBe(true)
+  expect(await bob.access.closeIfInaccessible(one.fileKey)).toBe(true)
   expect(await bob.multiplayer.fileState(one.fileKey)).toMatchObject({ locked: true, connection: 'offline' })
   expect(await bob.multiplayer.unlockFile(one.fileKey, 'changed')).toMatchObject({ locked: false })
-  expect(await bob.access.check(one.fileKey)).toBe(false)
+  expect(await bob.access.closeIfInaccessible(one.fileKey)).toBe(false)
 })
 
 it('a new copy replaces one with unsent changes only after it was downloaded, and the old one keeps them', async () => {
@@ -147,7 +147,7 @@ it('updates a viewer’s outdated copy without creating a second one', async () 
   await ada.links.client.call('PUT /files/:key/snapshot', {
     params: { key },
     query: { seq: String(ada.links.record(fileKey)!.since) },
-    bytes: await ada.store.hosts.personal().headSnapshot(fileKey),
+    bytes: await ada.store.hosts.createPersonalDraftsHost().headSnapshot(fileKey),
   })
   await bob.copies.updateOrReplaceCopy(copy, 'too-old')
   expect([await bob.layers(copy), seen]).toEqual([['Card', 'Later'], ['remote']])

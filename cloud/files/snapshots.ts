@@ -50,8 +50,8 @@ export const latestSnapshotSeqOf = async (db: Db, roomKey: string): Promise<numb
     )
   )?.seq ?? 0
 
-export const hasNoSnapshot = async (db: Db, room: string): Promise<boolean> =>
-  (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [room])).length === 0
+export const hasNoSnapshot = async (db: Db, roomKey: string): Promise<boolean> =>
+  (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [roomKey])).length === 0
 
 /**
  * Returns a room's newest snapshot, or the newest that contains no changes after number `maxSeq`. If that one is lost,

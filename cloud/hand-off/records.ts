@@ -30,7 +30,7 @@ export async function handOffRecordsOf<K extends HandOffKind>(
 }
 
 /** Stores a changed list of records. Only the rows that differ between `before` and `after` are written. */
-export async function storeChangedRecords<K extends HandOffKind>(
+export async function saveRecordChanges<K extends HandOffKind>(
   t: Db,
   fileKey: string,
   kind: K,

@@ -1,7 +1,7 @@
 import { cp, mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { TestComputer } from './fixture.ts'
 import { pickAt } from './teamwork.ts'
@@ -27,7 +27,7 @@ export class FirstSignInTest {
   constructor(private readonly cloud: TestCloud) {}
 
   async setUpFirstComputer() {
-    const first = new TestComputer('A', await newcomer(this.cloud), this.cloud.service.origin)
+    const first = new TestComputer('A', await createTestUser(this.cloud), this.cloud.service.origin)
     first.isLoggedOut = true
     await this.#add(first, new Set())
     await this.#make(first)

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import type { newcomer } from '../testing/newcomer.ts'
+import type { createTestUser } from '../testing/newcomer.ts'
 
-type Account = Awaited<ReturnType<typeof newcomer>>
+type Account = Awaited<ReturnType<typeof createTestUser>>
 type Opened = Awaited<ReturnType<typeof createTestDevice>>
 
 /** A simulated computer of one user, which can lose its connection and start again. */
@@ -109,7 +109,7 @@ export class TestComputer {
     this.at.net.cut()
   }
 
-  async connect() {
+  async reconnect() {
     this.isOffline = false
     this.at.net.isDown = false
     this.at.links.reconnectOfflineFiles()

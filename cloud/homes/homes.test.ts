@@ -68,7 +68,7 @@ async function begin(day: TeamworkTest) {
 
 async function allConnect(day: TeamworkTest) {
   day.told.push('all are online')
-  for (const home of day.homes) if (home.isOffline) await home.connect()
+  for (const home of day.homes) if (home.isOffline) await home.reconnect()
 }
 
 async function playDay(seed: number) {

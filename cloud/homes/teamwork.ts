@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { TestComputer } from './fixture.ts'
@@ -49,7 +49,7 @@ export class TeamworkTest {
 
   async setUpTeamAndComputers() {
     const { cloud } = this
-    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
     const headers = { authorization: `Bearer ${await ada.login()}` }
     const { json } = await cloud.call(null, 'POST /orgs', { body: { name: 'Studio' }, headers })
     const params = { org: json.org.id }
@@ -127,7 +127,7 @@ export class TeamworkTest {
 export const pickAt = <T>(list: readonly T[], fraction: number): T | undefined =>
   list[Math.floor(fraction * list.length)]
 
-export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) => Promise<unknown>> = {
+export const ACTIONS: Record<string, (test: TeamworkTest, context: ActionContext) => Promise<unknown>> = {
   async 'makes a file'(day, { home }) {
     const [name, layer] = [day.name('Plan'), day.name('Layer')]
     const { fileKey } = await home.at.api.workspace.createFile({ name })
@@ -135,40 +135,42 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     day.files.push(newFile(home, fileKey, name, [layer]))
     day.told.push(`${home.name} makes “${name}” with ${layer}`)
   },
-  async draws(day, moment) {
-    const row = pickAt(await day.listTrackedFiles(moment, 'drafts'), moment.which)
+  async draws(test, context) {
+    const row = pickAt(await test.listTrackedFiles(context, 'drafts'), context.which)
     if (!row || (!row.isOwn && row.file.shared !== 'editor')) return
-    const layer = day.name('Layer')
-    if (await day.does(moment, `draws ${layer} in`, () => moment.home.at.draw(row.fileKey, layer), row.file))
+    const layer = test.name('Layer')
+    if (
+      await test.does(context, `draws ${layer} in`, () => context.home.at.draw(row.fileKey, layer), row.file)
+    )
       row.file.layers.add(layer)
   },
-  async renames(day, moment) {
-    const row = pickAt(await ownDrafts(day, moment), moment.which)
-    const name = day.name('Name')
-    const rename = () => moment.home.at.api.workspace.renameFile(row!.fileKey, name)
-    if (row && (await day.does(moment, `calls it ${name}:`, rename, row.file))) row.file.name = name
+  async renames(test, context) {
+    const row = pickAt(await ownDrafts(test, context), context.which)
+    const name = test.name('Name')
+    const rename = () => context.home.at.api.workspace.renameFile(row!.fileKey, name)
+    if (row && (await test.does(context, `calls it ${name}:`, rename, row.file))) row.file.name = name
   },
-  async duplicates(day, moment) {
-    const row = pickAt(await ownDrafts(day, moment), moment.which)
+  async duplicates(test, context) {
+    const row = pickAt(await ownDrafts(test, context), context.which)
     if (!row) return
-    const name = day.name('Copy')
-    const { home } = moment
+    const name = test.name('Copy')
+    const { home } = context
     let fileKey = ''
     const copy = async () => {
       ;({ fileKey } = await home.at.api.workspace.duplicateFile(row.fileKey, { name }))
     }
-    if (await day.does(moment, `duplicates as ${name}`, copy, row.file))
-      day.files.push(newFile(home, fileKey, name, await home.layers(fileKey)))
+    if (await test.does(context, `duplicates as ${name}`, copy, row.file))
+      test.files.push(newFile(home, fileKey, name, await home.layers(fileKey)))
   },
   async 'throws away'(day, moment) {
     const row = pickAt(await ownDrafts(day, moment), moment.which)
     const trash = () => moment.home.at.api.workspace.trash({ files: [row!.fileKey] })
     if (row && (await day.does(moment, 'throws away', trash, row.file))) row.file.isTrashed = true
   },
-  async restores(day, moment) {
-    const row = pickAt(await day.listTrackedFiles(moment, 'trash'), moment.which)
-    const restore = () => moment.home.at.api.workspace.restore({ files: [row!.fileKey] })
-    if (row?.isOwn && (await day.does(moment, 'restores', restore, row.file))) row.file.isTrashed = false
+  async restores(test, context) {
+    const row = pickAt(await test.listTrackedFiles(context, 'trash'), context.which)
+    const restore = () => context.home.at.api.workspace.restore({ files: [row!.fileKey] })
+    if (row?.isOwn && (await test.does(context, 'restores', restore, row.file))) row.file.isTrashed = false
   },
   async 'deletes for good'(day, moment) {
     const row = pickAt(await day.listTrackedFiles(moment, 'trash'), moment.which)
@@ -194,9 +196,9 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     home.disconnect()
     day.told.push(`${home.name} loses the connection`)
   },
-  async connects(day, { home }) {
-    if (home.isOffline) await home.connect()
-    day.told.push(`${home.name} is online`)
+  async connects(test, { home }) {
+    if (home.isOffline) await home.reconnect()
+    test.told.push(`${home.name} is online`)
   },
   async 'starts again'(day, { home }) {
     await home.restart()
@@ -251,16 +253,16 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     if (!row || day.homes.some(({ isOffline }) => isOffline)) return
     const move = async () => {
       const { headSeq } = await home.at.api.files.open(row.fileKey, { mode: 'view' })
-      const snapshot = await home.at.store.hosts.personal().headSnapshot(row.fileKey)
+      const snapshot = await home.at.store.hosts.createPersonalDraftsHost().headSnapshot(row.fileKey)
       await home.at.api.projects.moveLocalFile(row.fileKey, day.project, { snapshot, headSeq })
     }
     if (await day.does(moment, 'moves into the team', move, row.file)) row.file.isInTeam = true
   },
-  async branches(day, moment) {
-    const { home } = moment
-    const row = pickAt(await ownDrafts(day, moment), moment.which)
+  async branches(test, context) {
+    const { home } = context
+    const row = pickAt(await ownDrafts(test, context), context.which)
     if (!row || home.isOffline) return
-    const [name, layer] = [day.name('Branch'), day.name('Layer')]
+    const [name, layer] = [test.name('Branch'), test.name('Layer')]
     let key = ''
     const branch = async () => {
       await home.at.api.files.open(row.fileKey, { mode: 'view' })
@@ -268,17 +270,17 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
       ;({ branchFileKey: key } = await home.at.api.branches.create(row.fileKey, name))
       await home.at.draw(key, layer)
     }
-    if (await day.does(moment, `makes ${name} of`, branch, row.file))
+    if (await test.does(context, `makes ${name} of`, branch, row.file))
       row.file.branches.push({ name, key, home, layers: [layer], all: await home.layers(key) })
   },
-  async merges(day, moment) {
-    const { home } = moment
+  async merges(test, context) {
+    const { home } = context
     const file = pickAt(
-      day.files.filter(
+      test.files.filter(
         ({ isGone, isTrashed, branches }) =>
           !isGone && !isTrashed && branches.some((each) => each.home === home),
       ),
-      moment.which,
+      context.which,
     )
     const branch = file?.branches.find((each) => each.home === home)
     if (!branch || home.isOffline) return
@@ -286,7 +288,7 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
       const { previewId } = await home.at.api.branches.preview(branch.key, 'merge')
       await home.at.api.branches.merge(branch.key, { previewId })
     }
-    if (!(await day.does(moment, `merges ${branch.name} into`, merge, file))) return
+    if (!(await test.does(context, `merges ${branch.name} into`, merge, file))) return
     file!.branches = file!.branches.filter((each) => each !== branch)
     for (const layer of branch.layers) file!.layers.add(layer)
   },
@@ -325,8 +327,8 @@ const newFile = (home: TestComputer, fileKey: string, name: string, layers: read
   branches: [],
 })
 
-const ownDrafts = async (day: TeamworkTest, moment: ActionContext) =>
-  (await day.listTrackedFiles(moment, 'drafts')).filter(({ isOwn }) => isOwn)
+const ownDrafts = async (test: TeamworkTest, context: ActionContext) =>
+  (await test.listTrackedFiles(context, 'drafts')).filter(({ isOwn }) => isOwn)
 
 /** Returns what a computer's lists must show. */
 export function expectedFilesOn({ account }: TestComputer, { files }: TeamworkTest): string[] {
@@ -340,29 +342,29 @@ export function expectedFilesOn({ account }: TestComputer, { files }: TeamworkTe
   })
 }
 
-export async function shownFilesOn(home: TestComputer, test: TeamworkTest): Promise<string[]> {
-  const { api, drafts } = home.at
+export async function shownFilesOn(testComputer: TestComputer, test: TeamworkTest): Promise<string[]> {
+  const { api, drafts } = testComputer.at
   await drafts.sync()
   const rows: string[] = []
   for (const where of ['drafts', 'trash'] as const)
     for (const { fileKey, name, cloud } of await api.workspace.listFiles({ in: where })) {
       // The file was deleted permanently on another computer, but can still be restored on this one.
       if ((cloud as { onlyHere?: true } | null)?.onlyHere) continue
-      const file = test.fileOf(home, fileKey)
+      const file = test.fileOf(testComputer, fileKey)
       // Ben's list also contains the files of Ada that he has opened.
-      if (file && file.owner !== home.account && (file.shared || file.isInTeam)) continue
-      rows.push(`${where}: ${name} with ${await home.layers(fileKey)}`)
+      if (file && file.owner !== testComputer.account && (file.shared || file.isInTeam)) continue
+      rows.push(`${where}: ${name} with ${await testComputer.layers(fileKey)}`)
       if (where === 'trash' || !file?.branches.length) continue
       for (const branch of await api.branches.list(fileKey, 'active')) rows.push(`${name}: ${branch.name}`)
     }
   // Files in a trashed folder are in the trash as well.
-  const { ws } = home.at.store
+  const { ws } = testComputer.at.store
   for (const { fileKey, name, folderId, trashedAt, branch } of ws.files.values())
     if (!branch && trashedAt === null && folderId && ws.isFolderTrashed(folderId))
-      rows.push(`trash: ${name} with ${await home.layers(fileKey)}`)
+      rows.push(`trash: ${name} with ${await testComputer.layers(fileKey)}`)
   for (const { key, name } of (await api.projects.page(test.project)).files) {
     const { fileKey } = await api.multiplayer.openShared(key!)
-    rows.push(`team: ${name} with ${await home.layers(fileKey)}`)
+    rows.push(`team: ${name} with ${await testComputer.layers(fileKey)}`)
   }
   return rows
 }

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { adminRoutes } from '../../src/shared/cloud/admin-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
@@ -56,7 +56,7 @@ const BODIES: { [R in RouteName]?: TestRequest<R>['body'] } = {
 
 it('allows only admins to use the admin routes', async () => {
   const org = await organisation()
-  const { login } = await newcomer(cloud)
+  const { login } = await createTestUser(cloud)
   const headers = { authorization: `Bearer ${await login()}` }
   for (const route of Object.keys(adminRoutes) as (keyof typeof adminRoutes)[]) {
     const sent = { params: { org, id: 'x', tenant: 'x', name: 'example.com' }, body: BODIES[route] } as never

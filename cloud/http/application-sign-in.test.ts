@@ -48,7 +48,7 @@ function application() {
     file: new AccountsFile(new DataFolder(dir), origin, { keys }),
     windows: {
       confirmOfflineLogOut: async () => true,
-      async saveAllTabs() {
+      async saveAllTabsBeforeClosing() {
         steps.push('settle')
         return !browser.stays
       },

@@ -18,7 +18,7 @@ export function createBodyMemoryLimiter() {
   return async (who: string, size: number, reply: FastifyReply) => {
     const end = performance.now() + MAX_WAIT_MS
     while (!reply.raw.closed && performance.now() < end) {
-      const free = room.take(who, size)
+      const free = room.reserve(who, size)
       if (free) return reply.raw.once('close', free)
       await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
     }

@@ -1,6 +1,11 @@
 import { Type } from 'typebox'
 import { Compile } from 'typebox/compile'
-import { closed, recordVerdict, requested, withdrawVerdict } from '../../src/shared/branches/reviews.ts'
+import {
+  createOrRestartReview,
+  markReviewClosed,
+  recordVerdict,
+  withdrawVerdict,
+} from '../../src/shared/branches/reviews.ts'
 import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.ts'
 import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
 import type { BranchReview } from '../../src/shared/store/branches.ts'
@@ -202,7 +207,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
     const asked = { ...body, reviewerIds: body.reviewerIds.filter((id) => allowed.has(id)) }
     const done = await changeReview(key, (before, row) => {
       requireActive(row)
-      return requested(before, asked, person)
+      return createOrRestartReview(before, asked, person)
     })
     const others = done.review.reviewers.filter(({ userId }) => userId !== caller.user.id)
     await sendNotifications(
@@ -250,7 +255,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
     requireMainFileEditor(access)
     const done = await changeReview(params.key, (before) => {
       requireCurrentReview(before, params.review)
-      return closed(before)
+      return markReviewClosed(before)
     })
     return { review: done.review }
   })

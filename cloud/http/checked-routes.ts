@@ -81,16 +81,16 @@ export function createRouteRegistrar(app: FastifyInstance, service: Service): Re
   const count = createMinuteRateLimiter()
   const atOnce = createConcurrencyLimiter()
   const hold = createBodyMemoryLimiter()
-  const watchOutside = createMissingSettingsHint(service)
+  const watchOutside = createMissingSettingsReporter(service)
 
   return (name, run) => {
     const route: Route = ROUTES[name]
     const [method, url] = name.split(' ')
-    const checkQuery = route.query && createSchemaValidator(route.query)
+    const checkQuery = route.query && createInputParser(route.query)
     const { body } = route
     const mostBytes = body && 'bytes' in body ? (body as { bytes: number }).bytes : null
     const fields = body && 'form' in body ? (body as { form: TSchema }).form : body
-    const checkBody = fields && mostBytes === null ? createSchemaValidator(fields) : null
+    const checkBody = fields && mostBytes === null ? createInputParser(fields) : null
     const checkAnswer =
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
@@ -259,7 +259,7 @@ const MISSING_PROXIES_HINT =
  * Returns a function that checks requests from other devices. The first time that such a request shows that a setting
  * is missing, it prints a hint for the operator.
  */
-function createMissingSettingsHint({ settings }: Service) {
+function createMissingSettingsReporter({ settings }: Service) {
   let told = false
   return ({ headers }: FastifyRequest) => {
     const lack = isLocalOnly(settings)
@@ -277,7 +277,7 @@ function createMissingSettingsHint({ settings }: Service) {
  * Returns a function that checks a value against a schema. It returns the value with only the declared fields, or
  * throws an error that names the wrong field.
  */
-function createSchemaValidator(schema: TSchema) {
+function createInputParser(schema: TSchema) {
   const compiled = Compile(schema)
   return (value: unknown) => {
     if (compiled.Check(value) && !(value instanceof Readable)) return compiled.Clean(value)

@@ -61,7 +61,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
     await logForOrg(access, caller, ip, job.kind)
     // Reading the last change's number in the room's queue includes all changes that were received before this request.
     const head = await service.line.run(file.key, () => lastSeqOf(db, file.key))
-    return jobs.ask(file.key, job, `${head} ${file.name}`)
+    return jobs.runJobInEditor(file.key, job, `${head} ${file.name}`)
   }
 
   async function respondWithJson(asking: ApiRequest, job: RestJob): Promise<BytesResponse> {

@@ -5,10 +5,10 @@ import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { notifyRequestAnswered, notifyRoom } from '../access/room-notices.ts'
 import { createSeatEditCheck } from '../access/seats.ts'
 import {
-  hideEmailsUnlessAllowed,
   mentionablePeople,
   peopleWithAccess,
   peopleWithTeamAccess,
+  redactMembers,
 } from '../access/team-people.ts'
 import { consumeDailyQuota, requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -44,10 +44,10 @@ export const registerFileMembers: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /files/:key/members', async ({ params: { key }, access }) => ({
-    members: hideEmailsUnlessAllowed(access, await membersOf(db, key)),
+    members: redactMembers(access, await membersOf(db, key)),
   }))
   serve('GET /files/:key/people', async ({ access, caller }) => ({
-    members: hideEmailsUnlessAllowed(access, await mentionablePeople(db, access.file, caller.user.id)).map(
+    members: redactMembers(access, await mentionablePeople(db, access.file, caller.user.id)).map(
       ({ byTeam: _, ...person }) => person,
     ),
   }))
@@ -69,7 +69,7 @@ export const registerFileMembers: RouteGroup = (serve, service) => {
 
     const entered = known
       ? null
-      : await db.tx((t) => addInviteeToOrg(service, t, call, file, email, body.role))
+      : await db.tx((t) => inviteToOrgIfNeeded(service, t, call, file, email, body.role))
     if (entered && (await notifyOrgOfNewPerson(service, call, entered, email)))
       return { members: await membersOf(db, key), asked: true }
 
@@ -136,7 +136,7 @@ export const registerFileMembers: RouteGroup = (serve, service) => {
     })
     recheckRights(service, `file:${key}`)
     // Users who have the file only by its link can leave it too, but may not see the members' email addresses.
-    return { members: hideEmailsUnlessAllowed(access, await membersOf(db, key)) }
+    return { members: redactMembers(access, await membersOf(db, key)) }
   })
 
   serve('GET /files/:key/exclusions', async ({ access: { file } }) => ({
@@ -240,7 +240,7 @@ type AddedToOrg = { org: Org; entry: InvitationResult }
  * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
  * them the file. Returns null if they are in the organisation already, or if no organisation owns the file.
  */
-async function addInviteeToOrg(
+async function inviteToOrgIfNeeded(
   service: Service,
   t: Db,
   actor: SharingContext,
@@ -261,7 +261,7 @@ async function addInviteeToOrg(
 }
 
 /**
- * Notifies the organisation of a person whom `addInviteeToOrg` has added. Returns true if an admin must approve the
+ * Notifies the organisation of a person whom `inviteToOrgIfNeeded` has added. Returns true if an admin must approve the
  * person first. Call this after the commit.
  */
 async function notifyOrgOfNewPerson(
@@ -302,7 +302,7 @@ export async function answerEditRequest(
     )
     if (!isApproved) return null
     const email = user.email.toLowerCase()
-    const entered = await addInviteeToOrg(service, t, actor, file, email, 'editor')
+    const entered = await inviteToOrgIfNeeded(service, t, actor, file, email, 'editor')
     if (typeof entered?.entry === 'object') return { email, entered }
     await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
     await addHistoryEvent(service, t, key, 'invited', answerer, user.email)

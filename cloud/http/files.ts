@@ -1,6 +1,6 @@
 import {
   type Access,
-  accessOfAll,
+  accessByFileKey,
   type FileAccessRow,
   type FileRow,
   requireAccessBeyondLink,
@@ -60,7 +60,7 @@ export const registerFiles: RouteGroup = (serve, service) => {
        ORDER BY f.updated_at DESC`,
       [person.id],
     )
-    const open = await accessOfAll(service, person, rows)
+    const open = await accessByFileKey(service, person, rows)
     const files = rows.flatMap((row) => {
       const rights = open.get(row.key)?.rights
       if (!rights) return []

@@ -1,5 +1,5 @@
 import type { FileRow } from '../access/access.ts'
-import { disableForbiddenLinks } from '../access/forbidden-links.ts'
+import { revokeForbiddenSharing } from '../access/forbidden-links.ts'
 import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { logFileEvent } from '../files/org-log.ts'
@@ -119,7 +119,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
       const old = { org_id: to.org_id, folder_id: from.folder.id }
       const rules = to.id === from.team.id ? null : (await orgAccessPolicyFor(t, old, ''))?.settings
       for (const { id } of moved) {
-        if (rules) await disableForbiddenLinks(t, rules, service.now(), 'folder_id = $1', [id])
+        if (rules) await revokeForbiddenSharing(t, rules, service.now(), 'folder_id = $1', [id])
         await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
       }
       await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])

@@ -17,7 +17,7 @@ import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
-import { handOffRecordsOf, storeChangedRecords } from '../hand-off/records.ts'
+import { handOffRecordsOf, saveRecordChanges } from '../hand-off/records.ts'
 import { requireInvitationAllowed } from '../orgs/team-members.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -45,7 +45,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
     const before = await handOffRecordsOf(db, key, 'link', validateNodeId(body.nodeId))
     const { list, added } = addResource(before, key, body, authorOf(caller))
-    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    await db.tx((t) => saveRecordChanges(t, key, 'link', before, list))
     notifyHandOffChanged(service, key, 'dev-resources')
     return { devResource: added }
   })
@@ -64,7 +64,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   serve('PATCH /files/:key/dev-resources/:id', async ({ params: { key, id }, body, caller }) => {
     const before = await linksOfSameLayer(key, id)
     const { list, edited } = editResource(before, id, body, authorOf(caller))
-    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    await db.tx((t) => saveRecordChanges(t, key, 'link', before, list))
     notifyHandOffChanged(service, key, 'dev-resources')
     return { devResource: edited }
   })
@@ -72,7 +72,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   serve('DELETE /files/:key/dev-resources/:id', async ({ params: { key, id } }) => {
     const before = await linksOfSameLayer(key, id)
     const list = removeResource(before, id)
-    await db.tx((t) => storeChangedRecords(t, key, 'link', before, list))
+    await db.tx((t) => saveRecordChanges(t, key, 'link', before, list))
     notifyHandOffChanged(service, key, 'dev-resources')
     return {}
   })
@@ -84,7 +84,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
     const before = await handOffRecordsOf(db, key, 'code', validateNodeId(body.nodeId))
     const { list, mapping } = addOrReplaceMapping(before, key, body, authorOf(caller))
-    await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
+    await db.tx((t) => saveRecordChanges(t, key, 'code', before, list))
     notifyHandOffChanged(service, key, 'code-connect')
     return { mapping }
   })
@@ -92,7 +92,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
   serve('DELETE /files/:key/code-connect/:node', async ({ params: { key, node }, query: { label } }) => {
     const before = await handOffRecordsOf(db, key, 'code', validateNodeId(node))
     const list = removeMapping(before, node, label)
-    await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
+    await db.tx((t) => saveRecordChanges(t, key, 'code', before, list))
     notifyHandOffChanged(service, key, 'code-connect')
     return {}
   })

@@ -10,7 +10,7 @@ import {
   setLibraryEnabled,
 } from '../libraries/file-libraries.ts'
 import { findLibrary, requireReadableLibrary, toLibraryRecord } from '../libraries/library-access.ts'
-import { notifyLibraryChanged, notifyLibraryEnabled } from '../libraries/library-notices.ts'
+import { notifyFileLibrariesChanged, notifyLibraryChanged } from '../libraries/library-notices.ts'
 import {
   compareWithLatestVersion,
   filterStoredParts,
@@ -155,7 +155,7 @@ export const registerLibraries: RouteGroup = (serve, service) => {
 
   serve('PUT /files/:key/libraries/:library', async ({ access: { file }, caller, params, body }) => {
     const enabled = await setLibraryEnabled(service, file, params.library, body.enabled, caller.user.id)
-    await notifyLibraryEnabled(service, file.key, params.library)
+    await notifyFileLibrariesChanged(service, file.key, params.library)
     return { enabled }
   })
 

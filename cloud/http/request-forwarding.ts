@@ -50,25 +50,30 @@ export const noForwarding: RequestForwarder = {
   forwardWebSocket: async () => false,
 }
 
-export function createRequestForwarder(nodes: ProcessRegistry, vault: Vault): RequestForwarder {
+export function createRequestForwarder(processRegistry: ProcessRegistry, vault: Vault): RequestForwarder {
   /** The connections of forwarded requests, each with the address of the process that handles it */
   const open = new Map<{ destroy(): unknown }, string>()
   // A process that hangs doesn't close its connections. They are closed here as soon as other processes may take over
   // its rooms.
-  nodes.onCheck(() => {
-    for (const [line, address] of open) if (!nodes.isAlive(address)) line.destroy()
+  processRegistry.onCheck(() => {
+    for (const [line, address] of open) if (!processRegistry.isAlive(address)) line.destroy()
   })
 
   const targetOf = async (request: IncomingMessage, key: string) =>
-    originOf(request) ? null : nodes.otherRoomOwner(key)
+    originOf(request) ? null : processRegistry.otherRoomOwner(key)
 
   function originOf({ headers, method = '', url = '' }: IncomingMessage): OriginalRequest | null {
     const text = headers[FORWARDED_REQUEST_HEADER]
-    const said = typeof text === 'string' ? vault.check<OriginalRequest>('peer', text, nodes.clock()) : null
+    const said =
+      typeof text === 'string' ? vault.check<OriginalRequest>('peer', text, processRegistry.clock()) : null
     return said?.method === method && said.url === url ? said : null
   }
   const signRequest = ({ method = '', url = '' }: IncomingMessage, ip: string) =>
-    vault.sign('peer', { method, url, ip } satisfies OriginalRequest, nodes.clock() + SIGNATURE_LIFETIME_MS)
+    vault.sign(
+      'peer',
+      { method, url, ip } satisfies OriginalRequest,
+      processRegistry.clock() + SIGNATURE_LIFETIME_MS,
+    )
 
   return {
     originOf,

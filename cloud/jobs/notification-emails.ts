@@ -139,22 +139,22 @@ function linkQueryAndHash(item: NotificationItem): string {
 
 type EmailItem = NotificationItem & { said: string }
 
-function toEmailText({ origin }: Service, news: readonly EmailItem[]): EmailText {
-  const sentences = news.map((item) => {
+function toEmailText({ origin }: Service, items: readonly EmailItem[]): EmailText {
+  const sentences = items.map((item) => {
     const { title, body } = desktopNotificationText(item)
     return `${title}: ${body}`
   })
-  const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
+  const keys = [...new Set(items.flatMap(({ fileKey }) => fileKey ?? []))]
   const link = keys.map((key): EmailLink => {
-    const about = news.filter(({ fileKey }) => fileKey === key)
+    const about = items.filter(({ fileKey }) => fileKey === key)
     const [place, other] = new Set(about.map(linkQueryAndHash))
     const name = keys.length > 1 && about[0]!.fileName
     return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${other ? '' : place}` }
   })
   return {
-    subject: news.length > 1 ? text('{n} new notifications', { n: news.length }) : sentences[0]!,
+    subject: items.length > 1 ? text('{n} new notifications', { n: items.length }) : sentences[0]!,
     lines: [
-      ...news.map(({ said }, i) => (said ? `${sentences[i]} – “${said}”` : sentences[i]!)),
+      ...items.map(({ said }, i) => (said ? `${sentences[i]} – “${said}”` : sentences[i]!)),
       text('In its settings you choose what Mirelo writes to you about.'),
     ],
     link,

@@ -27,12 +27,16 @@ export async function notifyLibraryChanged(
 }
 
 /** Notifies everybody who has opened a file that a library was added to it or removed from it. */
-export async function notifyLibraryEnabled(service: Service, fileKey: string, library: string) {
-  const found = await findLibrary(service.db, library)
+export async function notifyFileLibrariesChanged(
+  service: Service,
+  fileKey: string,
+  changedLibraryKey: string,
+) {
+  const found = await findLibrary(service.db, changedLibraryKey)
   if (!found) return
   const people = await service.db.all<{ user_id: string }>('SELECT user_id FROM opened WHERE file_key = $1', [
     fileKey,
   ])
-  const message = { t: 'library', libraryKey: library, status: toLibraryRecord(found).status }
+  const message = { t: 'library', libraryKey: changedLibraryKey, status: toLibraryRecord(found).status }
   for (const { user_id: userId } of people) sendToInbox(service, { userId, message })
 }

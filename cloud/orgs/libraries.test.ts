@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -59,8 +59,8 @@ async function createOrgWithTwoUsers() {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
-    await newcomer(cloud),
-    await newcomer(cloud),
+    await createTestUser(cloud),
+    await createTestUser(cloud),
   ]
   await here.signIn(await ada.login())
   await there.signIn(await bob.login())
@@ -72,7 +72,7 @@ async function createOrgWithTwoUsers() {
     const team = await api.teams.create(org.id, { name })
     const folder = await api.projects.create(team.id, { name: 'Work' })
     const { fileKey } = await api.workspace.createFile({ name })
-    const host = store.hosts.personal()
+    const host = store.hosts.createPersonalDraftsHost()
     const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.lastChangeSeq(fileKey) }
     const { key } = await api.projects.moveLocalFile(fileKey, folder.id, content)
     return { fileKey, key, team, folder }
@@ -116,7 +116,7 @@ it('makes a library available to another team, and offline to the same user', as
   ])
 
   // Another user of the same device can't read the library that was stored for Bob.
-  const carol = await newcomer(cloud)
+  const carol = await createTestUser(cloud)
   await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
   expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual([])
   await expect(again.api.libraries.getVersion(kit.key)).rejects.toMatchObject({ code: 'offline' })
@@ -238,7 +238,7 @@ it('redirects files that use a local library after it was moved to an organisati
   const [{ id: org }] = await orgs.list()
   const team = await teams.create(org, { name: 'Signs' })
   const folder = await projects.create(team.id, { name: 'Work' })
-  const host = here.store.hosts.personal()
+  const host = here.store.hosts.createPersonalDraftsHost()
   const content = { snapshot: await host.headSnapshot(library), headSeq: await host.lastChangeSeq(library) }
   const { key } = await projects.moveLocalFile(library, folder.id, content)
   await expect(libraries.setEnabled(user, key, true)).rejects.toMatchObject({ code: 'forbidden' })

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { OrgEvent } from '../../src/shared/store/index.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -29,8 +29,8 @@ async function createOrgWithTwoUsers() {
   const [here, there, ada, bob] = [
     await computer(),
     await computer(),
-    await newcomer(cloud),
-    await newcomer(cloud),
+    await createTestUser(cloud),
+    await createTestUser(cloud),
   ]
   await here.signIn(await ada.login())
   await there.signIn(await bob.login())
@@ -51,7 +51,7 @@ it('shows a local file to others after it was moved into an organisation, also o
 
   const { fileKey } = await here.api.workspace.createFile({ name: 'Poster' })
   await here.draw(fileKey, 'Card')
-  const host = here.store.hosts.personal()
+  const host = here.store.hosts.createPersonalDraftsHost()
   const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.lastChangeSeq(fileKey) }
   const moved = await here.api.projects.moveLocalFile(fileKey, folder.id, content)
   expect(moved).toMatchObject({ name: 'Poster', projectId: folder.id, teamId: team.id, fileKey })
@@ -206,7 +206,7 @@ it.each([
   )
   expect(await there.layers(fileKey)).toEqual(['Unsent'])
   // The next user who logs in on this device doesn't get the file.
-  const carol = await newcomer(cloud)
+  const carol = await createTestUser(cloud)
   await there.signIn(await carol.login())
   expect(await drafts()).toEqual([])
 })
@@ -270,7 +270,7 @@ it('shows the organisation offline after a restart, but only to the same user', 
   expect(await again.api.orgs.list()).toMatchObject([{ id: org.id, name: 'Studio' }])
   expect(await again.api.teams.page(team.id)).toMatchObject({ folders: [{ name: 'Spring' }] })
 
-  const carol = await newcomer(cloud)
+  const carol = await createTestUser(cloud)
   await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
   expect(await again.api.orgs.list()).toEqual([])
   await expect(again.api.teams.page(team.id)).rejects.toMatchObject({ code: 'offline' })

@@ -1,7 +1,7 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { accessFromRow, type FileAccessRow, type FileRow } from '../access/access.ts'
-import { disableForbiddenLinks } from '../access/forbidden-links.ts'
+import { revokeForbiddenSharing } from '../access/forbidden-links.ts'
 import { limitBySeat, orgAccessPolicyFor, restrictExternalEditing } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { orgMembershipsOf, orgsForbiddingExternalEdits } from '../access/seats.ts'
@@ -54,7 +54,7 @@ export async function moveFileTo(t: Db, fileKey: string, location: FileLocation,
     [fileKey],
   )
   const rules = (await orgAccessPolicyFor(t, old, ''))?.settings
-  if (rules) await disableForbiddenLinks(t, rules, now, 'key = $1 OR main_key = $1', [fileKey])
+  if (rules) await revokeForbiddenSharing(t, rules, now, 'key = $1 OR main_key = $1', [fileKey])
   // From now on, changes to the file must be encrypted like those of the organisation's other files.
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)

@@ -6,7 +6,7 @@ import {
   type OrgState,
 } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { disableForbiddenLinks } from '../access/forbidden-links.ts'
+import { revokeForbiddenSharing } from '../access/forbidden-links.ts'
 import { enforcedRanges } from '../access/reserved-networks.ts'
 import { markRightsChanged } from '../access/rights-changes.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -219,7 +219,7 @@ export async function storeOrgChanges(
     if (teams.get(team.id) === text(team)) continue
     const old = previousOrg.teams.find(({ id }) => id === team.id)
     if (old && old.workspaceId !== team.workspaceId)
-      await disableForbiddenLinks(
+      await revokeForbiddenSharing(
         t,
         linkRulesOfWorkspace(previousOrg, old.workspaceId),
         service.now(),

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import type { PluginReference } from '../../src/shared/plugins/plugin-lists.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -38,7 +38,7 @@ const BUNDLE = {
 const meta = { developmentPath: '/tidy/manifest.json' }
 
 it('runs a published plugin in its organisation, also offline, but not if it was manipulated', async () => {
-  const [ada, bob] = [await newcomer(cloud), await newcomer(cloud)]
+  const [ada, bob] = [await createTestUser(cloud), await createTestUser(cloud)]
   const here = await computer(await ada.login())
   const there = await computer(await bob.login())
   const { orgs, admin, plugins } = here.api
@@ -102,7 +102,7 @@ it('runs a published plugin in its organisation, also offline, but not if it was
   })
   const late = later.api.plugins.listPrivate(org.id)
   await isAsked
-  await later.signIn(await (await newcomer(cloud)).login())
+  await later.signIn(await (await createTestUser(cloud)).login())
   release()
   await expect(late).rejects.toMatchObject({ code: 'stale' })
   later.net.isDown = true
@@ -128,7 +128,7 @@ it('runs a published plugin in its organisation, also offline, but not if it was
 })
 
 it('runs another organisation’s plugin only in workspaces where it is approved', async () => {
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const { api, net, store } = await computer(await ada.login())
   const { orgs, admin, teams, plugins } = api
   const [lab, studio] = [await orgs.create({ name: 'Lab' }), await orgs.create({ name: 'Studio' })]

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto'
 import type { ExtensionKind, PrivatePlugin } from '../../src/shared/cloud/orgs/library-plugin-records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import {
-  listPluginPartNames,
+  listPluginPartNamesOrError,
   PUBLISHED_PLUGIN_ID_PATTERN,
 } from '../../src/shared/plugins/published-plugin.ts'
 import { type Db, firstRow } from '../engines/db.ts'
@@ -97,7 +97,7 @@ export async function createPendingPluginVersion(
   now: number,
   { pluginId, manifest, parts, name, description = '' }: Body<'POST /orgs/:org/plugins'>,
 ) {
-  const wanted = listPluginPartNames(manifest)
+  const wanted = listPluginPartNamesOrError(manifest)
   const given = parts.map((part) => part.name)
   if (typeof wanted === 'string' || [...wanted].sort().join() !== [...given].sort().join())
     throw new Refusal(

@@ -1,5 +1,9 @@
 import { createOrgOperations, type OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import { type OrgContext, removeAdmins, updateMemberCounts } from '../../src/shared/cloud/orgs/org-context.ts'
+import {
+  type OrgContext,
+  removeAdminRoles,
+  updateMemberAndTeamCounts,
+} from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import { runWithLocale } from '../language.ts'
@@ -87,7 +91,7 @@ export async function runOrgRulesAndStore<T>(
   extendContext?.(desk)
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
-  updateMemberCounts(desk)
+  updateMemberAndTeamCounts(desk)
   const answer = runWithLocale(actor.languages ?? '', () => run(createOrgOperations(desk), desk))
   await storeOrgChanges(service, t, desk, before)
   for (const { email, id } of before.people)
@@ -124,7 +128,7 @@ export async function removePersonFromOrg(
   await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
   const workspaces = await readStatePart(t, orgId, 'workspaces')
   const billingGroups = await readStatePart(t, orgId, 'billingGroups')
-  if (removeAdmins({ workspaces, billingGroups }, new Set([id]))) {
+  if (removeAdminRoles({ workspaces, billingGroups }, new Set([id]))) {
     await storeStatePart(t, orgId, 'workspaces', workspaces)
     await storeStatePart(t, orgId, 'billingGroups', billingGroups)
   }

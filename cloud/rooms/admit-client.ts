@@ -27,7 +27,7 @@ export async function admitClient(
   if (hello.schema && !(await isSchemaStored(service, hello.schema))) {
     // Without the schema, other clients couldn't decode this client's changes.
     session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
-    return room.end(session, PROTOCOL_ERROR_CODE)
+    return room.disconnect(session, PROTOCOL_ERROR_CODE)
   }
   replaceOlderConnection(room, hello, session)
   // Wait until all received changes are stored, including those from an older connection of this client.
@@ -43,7 +43,7 @@ export async function admitClient(
   const lacksAll = room.head === 0 && snapshotSeq === 0 && (await hasNoSnapshot(service.db, room.key))
   const id = await reserveSessionId()
   if (session.ended) return
-  if (room.closed) return room.end(session, CLOSE.moving)
+  if (room.closed) return room.disconnect(session, CLOSE.moving)
   if (room.sessions.size >= COUNTS.sessions) {
     const other = findReplaceableClient(session)
     if (!other) return rejectClient(session, 'too-many-connections')
@@ -52,7 +52,7 @@ export async function admitClient(
 
   const { prototypeOnly } = session.judged
   const peers = prototypeOnly ? [] : [...room.sessions].map(({ peerInfo }) => peerInfo)
-  room.seat(session, id)
+  room.addSession(session, id)
   session.say({
     t: 'welcome',
     sessionID: id,
@@ -96,7 +96,7 @@ async function isSchemaStored({ db }: Service, schema: string): Promise<boolean>
 function replaceOlderConnection(room: Room, { copy }: Hello, session: Session) {
   if (!copy) return
   const older = room.copies.get(copy)
-  if (older) room.end(older, CLOSE.replaced)
+  if (older) room.disconnect(older, CLOSE.replaced)
   room.copies.set(copy, session)
 }
 
@@ -112,5 +112,5 @@ function findReplaceableClient(session: Session): Session | undefined {
 
 function rejectClient(session: Session, reason: 'client-too-old' | 'too-many-connections') {
   session.say({ t: 'mp-signal', name: reason, ...(reason === 'client-too-old' && { v: PROTOCOL_VERSION }) })
-  session.room.end(session, CLOSE.full)
+  session.room.disconnect(session, CLOSE.full)
 }

@@ -48,8 +48,8 @@ export class ChangeCommitter {
   ) {}
 
   /** Accepts a change, which is stored soon. Only then is it sent to all clients. */
-  take(sender: Session, batch: number, message: Uint8Array): void {
-    sender.room.take(sender, batch, message)
+  enqueueChange(sender: Session, batch: number, message: Uint8Array): void {
+    sender.room.enqueueChange(sender, batch, message)
     this.#rooms.add(sender.room)
     this.#bytes += message.length
     if (this.#bytes > MAX_WAITING_BYTES) {

@@ -82,7 +82,7 @@ export class EditorRequests {
    * Returns the response to a request. `fileStateId` identifies the current state of the file. For an hour, the same
    * request for the same state gets the same response.
    */
-  ask(fileKey: string, job: RestJob, fileStateId: string): Promise<StoredResponsePart[]> {
+  runJobInEditor(fileKey: string, job: RestJob, fileStateId: string): Promise<StoredResponsePart[]> {
     if (job.kind === 'variables_post') return this.#compute(fileKey, job, 1)
     const name = JSON.stringify([fileKey, fileStateId, job])
     const known = this.#answers.get(name)
@@ -183,7 +183,7 @@ export class EditorRequests {
     if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
     // The space counts for the file's owner, whoever requests or computes responses. So the files of one account can't
     // use up everything.
-    const free = this.#room.take(file.owner_id, size)
+    const free = this.#room.reserve(file.owner_id, size)
     if (!free) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
     return free
@@ -226,7 +226,7 @@ export class EditorRequests {
     else given.fail(new Refusal('busy', 'The answer didn’t arrive whole. Try again.'))
   }
 
-  left(session: EditorConnection): void {
+  handleEditorDisconnect(session: EditorConnection): void {
     for (const given of this.#pendingJobs.values()) {
       // This editor may have made the changes already. Its client will connect again and say so. If another editor were
       // asked, they would be made twice.

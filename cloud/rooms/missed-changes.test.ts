@@ -9,7 +9,7 @@ test('disconnects a client if changes that it needs were deleted while it waited
   const replay = new MissedChangesSender({ db: { all: async () => kept } } as unknown as Service)
   const sent: number[] = []
   const ends: number[] = []
-  const room = { key: 'a', head: 6, end: (_: unknown, code: number) => void ends.push(code) }
+  const room = { key: 'a', head: 6, disconnect: (_: unknown, code: number) => void ends.push(code) }
   const session = (at: number) =>
     ({
       at,

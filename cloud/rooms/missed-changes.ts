@@ -24,7 +24,7 @@ export function disconnectOutdatedClient(session: Session, hasUnknownChanges = f
       ? { t: 'error', code: 'parted', message: 'This copy has changes that the file lacks' }
       : { t: 'error', code: 'too-old', message: 'The file’s history doesn’t reach back to this copy' },
   )
-  session.room.end(session, CLOSE.tooOld)
+  session.room.disconnect(session, CLOSE.tooOld)
 }
 
 /**
@@ -64,7 +64,7 @@ export class MissedChangesSender {
       ({ session, since }) => !session.ended && performance.now() - since > MAX_RECEIVE_MS,
     )
     if (slow) {
-      slow.session.room.end(slow.session, CLOSE.moving)
+      slow.session.room.disconnect(slow.session, CLOSE.moving)
       // A client that doesn't read its data wouldn't notice the normal end of the connection either.
       slow.session.socket.terminate()
     }

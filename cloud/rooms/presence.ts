@@ -16,13 +16,13 @@ export class Presence {
 
   constructor(readonly room: Room) {}
 
-  set(session: Session, data: unknown): void {
+  updatePresence(session: Session, data: unknown): void {
     const { hasFileOpen } = session
     session.presence = data
     // The client was connected in the background, and now its user opens the file. Meanwhile, others may have taken the
     // last places for editors or cursors. The client must then connect again to learn its new limits.
     if (!hasFileOpen && session.hasFileOpen && !this.room.areLimitsCurrent(session))
-      return this.room.end(session, CLOSE.moving)
+      return this.room.disconnect(session, CLOSE.moving)
     const observed = (data as { observing?: unknown } | null)?.observing
     for (const other of this.room.sessions)
       if (other.id === observed && other.cursorHidden) this.#show(other, 'observed')

@@ -136,14 +136,14 @@ export class Session {
     return new Promise((done) => this.socket.ping(undefined, undefined, () => done()))
   }
 
-  end(closeCode: number): void {
+  disconnect(closeCode: number): void {
     this.ended = true
     this.live = false
     this.socket.close(closeCode)
   }
 
   /** Counts what the client sends. If it is too much, stops reading for a while. */
-  count(kind: keyof typeof MESSAGE_LIMITS, amount: number): void {
+  countAndThrottle(kind: keyof typeof MESSAGE_LIMITS, amount: number): void {
     const { most, time } = MESSAGE_LIMITS[kind]
     const now = performance.now()
     const before = this.#flow.get(kind)

@@ -87,7 +87,7 @@ export class Room {
    * when two devices have copies of the same folder, with the same unsent changes. Both recognise the stored change as
    * their own.
    */
-  take(sender: Session, batch: number, message: Uint8Array): void {
+  enqueueChange(sender: Session, batch: number, message: Uint8Array): void {
     const mark = `${sender.hello.schema} ${frameFingerprint({ sessionID: 0, batch, message })}`
     const before = this.#remembered.get(mark)
     if (before && before.session !== sender.id && before.n > sender.upTo) {
@@ -143,7 +143,7 @@ export class Room {
    * Admits a client. It gets a number and a colour, and the limits that apply if the file is full. The others are
    * notified.
    */
-  seat(session: Session, sessionId: number): void {
+  addSession(session: Session, sessionId: number): void {
     const others = [...this.sessions]
     const uses = (color: string) => others.filter((other) => other.color === color).length
     const least = Math.min(...USER_COLORS.map(uses))
@@ -192,11 +192,11 @@ export class Room {
     // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
     // edit.
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
-    if (next && !this.#limitsFor(next).limited) this.end(next, CLOSE.moving)
+    if (next && !this.#limitsFor(next).limited) this.disconnect(next, CLOSE.moving)
   }
 
-  end(session: Session, closeCode: number): void {
-    session.end(closeCode)
+  disconnect(session: Session, closeCode: number): void {
+    session.disconnect(closeCode)
     this.removeSession(session)
   }
 
@@ -204,7 +204,7 @@ export class Room {
   disconnectUnauthorized(session: Session, closeCode: number): void {
     session.refused = true
     this.waiting = this.waiting.filter(({ from }) => from !== session)
-    this.end(session, closeCode)
+    this.disconnect(session, closeCode)
     this.resolveStorageWaits()
   }
 }

@@ -113,7 +113,7 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
       session.ended = true
       session.live = false
       room.removeSession(session)
-      service.jobs.left(session)
+      service.jobs.handleEditorDisconnect(session)
     })
     if (socket.readyState !== socket.OPEN) session.ended = true
     visit.heard = () => {
@@ -133,22 +133,22 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
     const { room } = session
     if (session.ended) return
     if (message instanceof Uint8Array) {
-      session.count('bytes', message.length)
+      session.countAndThrottle('bytes', message.length)
       const change = session.live ? decodeClientChange(message) : null
       if (!change) {
         disconnectInvalidClient(session.socket)
-        room.end(session, PROTOCOL_ERROR_CODE)
+        room.disconnect(session, PROTOCOL_ERROR_CODE)
       } else if (session.role === 'viewer') room.disconnectUnauthorized(session, CLOSE.access)
       // Copy the change, because the buffer in which it arrived may be much larger.
-      else committer.take(session, change.batch, new Uint8Array(change.message))
+      else committer.enqueueChange(session, change.batch, new Uint8Array(change.message))
     } else if (!room.sessions.has(session) || session.judged.prototypeOnly) return
     else if (message.t === 'presence') {
-      session.count('presence', 1)
-      room.presence.set(session, message.data)
+      session.countAndThrottle('presence', 1)
+      room.presence.updatePresence(session, message.data)
     } else if (message.t === 'rest-job-done' || message.t === 'rest-job-failed')
       service.jobs.handleResult(session, message)
     else if (message.t === 'signal') {
-      session.count('signal', 1)
+      session.countAndThrottle('signal', 1)
       room.broadcast({ t: 'signal', from: session.id, data: message.data }, ({ id }) => id === message.to)
     }
   }
@@ -246,7 +246,7 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
   function closeLostRoom(room: Room) {
     closeRoom(room)
     room.waiting = []
-    for (const session of [...room.sessions]) room.end(session, CLOSE.moving)
+    for (const session of [...room.sessions]) room.disconnect(session, CLOSE.moving)
   }
 
   /**
@@ -340,7 +340,7 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
         session.socket.bufferedAmount < SLOW_CLIENT_LIMITS.bytes ? null : (session.slowSince ?? now)
       if (silent > ROOM_TIMES.deadAfter) session.socket.terminate()
       else if (now - (session.slowSince ?? now) > SLOW_CLIENT_LIMITS.time)
-        session.room.end(session, CLOSE.moving)
+        session.room.disconnect(session, CLOSE.moving)
       else if (silent > ROOM_TIMES.heartbeat) session.socket.ping()
     }
     for (const room of open.values()) {
@@ -364,7 +364,7 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
       // Release the rooms before disconnecting the clients, so that they find another process immediately.
       await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [nodes.id]).catch(() => {})
       await nodes.stop()
-      for (const session of allSessions()) session.room.end(session, CLOSE.moving)
+      for (const session of allSessions()) session.room.disconnect(session, CLOSE.moving)
       for (const socket of door.clients) socket.close(CLOSE.moving)
       const left = [...door.clients].map((socket) => new Promise((done) => socket.once('close', done)))
       const late = setTimeout(() => {

@@ -4,7 +4,7 @@ import { randomCharacters } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
 /** Creates an account with a random email address. `login` creates a session and returns its token. */
-export async function newcomer(cloud: TestCloud) {
+export async function createTestUser(cloud: TestCloud) {
   const { service } = cloud
   const email = `${randomCharacters(8)}@example.com`
   const { id } = await createUser(service, service.db, {

@@ -19,12 +19,12 @@ export async function addVerifiedDomain(
 }
 
 /** Accepts all open invitations to an organisation on behalf of the invited users. */
-export async function sayYes(cloud: TestCloud, org: string): Promise<void> {
+export async function sayYes(cloud: TestCloud, orgId: string): Promise<void> {
   const { service } = cloud
   const { db } = service
   const asked = await db.all<{ id: string; user_id: string }>(
     "SELECT id, user_id FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL",
-    [org],
+    [orgId],
   )
   for (const { id, user_id: userId } of asked) {
     const { token } = await createSession(service, db, { userId, client: 'test', ip: '127.0.0.1' })

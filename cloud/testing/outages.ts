@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ComputerCalls } from './fixture.ts'
-import { newcomer } from './newcomer.ts'
+import { createTestUser } from './newcomer.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 import { SlowNetwork } from './service-process.ts'
 
@@ -18,7 +18,7 @@ const MAX_SYNC_MS = 90_000
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** Returns a random number generator. The same seed always gives the same numbers. */
-function createRandomInteger(seed: number) {
+function createRandomIntegerGenerator(seed: number) {
   let state = seed
   return (below: number) => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -91,7 +91,7 @@ class SimulatedComputer {
   cut = () => this.#line.disconnect()
   mend = () => this.#line.reconnect()
 
-  async end(): Promise<void> {
+  async dispose(): Promise<void> {
     await this.kill()
     this.#line.close()
     await rm(this.#folder, { recursive: true })
@@ -111,9 +111,9 @@ export interface OutageReport {
  * killed.
  */
 export async function editDuringOutages(stepCount: number, seed = 1): Promise<OutageReport> {
-  const below = createRandomInteger(seed)
+  const below = createRandomIntegerGenerator(seed)
   const cloud = await startTestCloud()
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const computers: SimulatedComputer[] = []
   for (const name of ['A', 'B', 'C'])
     computers.push(new SimulatedComputer(cloud, name, { id: ada.id, token: await ada.login() }))
@@ -181,7 +181,7 @@ export async function editDuringOutages(stepCount: number, seed = 1): Promise<Ou
       }),
     ]
   } while (problems.length > 0 && Date.now() < end)
-  for (const each of computers) await each.end()
+  for (const each of computers) await each.dispose()
   await cloud.stop()
   return { saved: saved.size, kills, problems }
 }

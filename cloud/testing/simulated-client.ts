@@ -12,7 +12,7 @@ import {
   type ChangedFieldsByLayer,
   collectChangedFields,
   NodeTable,
-  reapplyPendingToRecreated,
+  reapplyPendingToRecreatedLayers,
   removePendingFields,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
@@ -157,7 +157,7 @@ export class SimulatedClient {
     const left = removePendingFields(change.message, this.#touched)
     if (!left) return
     const waiting = disk.waiting.map(({ message }) => message)
-    disk.table.apply(decodeMessage(reapplyPendingToRecreated(left, this.#touched, () => waiting)))
+    disk.table.apply(decodeMessage(reapplyPendingToRecreatedLayers(left, this.#touched, () => waiting)))
   }
 
   /** Makes a change as if a user did. A large change is split into several `parts`. */

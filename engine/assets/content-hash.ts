@@ -116,7 +116,7 @@ export function serializeContent(root: DocNode, paintSources: readonly DocNode[]
       const isTop = tops.has(layer)
       const parent = isTop ? '' : places.get(layer.parent!.key)
       const place = isTop ? serializeSize(layer) : serializePosition(layer)
-      return `${parent}|${writer.node(layer.rec, isTop ? ROOT_POSITION_FIELDS : LAYER_POSITION_FIELDS)}${place}`
+      return `${parent}|${writer.serializeRecord(layer.rec, isTop ? ROOT_POSITION_FIELDS : LAYER_POSITION_FIELDS)}${place}`
     })
     .join('\n')
 }
@@ -181,7 +181,7 @@ class ContentSerializer {
     readonly places: ReadonlyMap<string, number>,
   ) {}
 
-  node(rec: Readonly<NodeChange>, excludedFields: ReadonlySet<string>): string {
+  serializeRecord(rec: Readonly<NodeChange>, excludedFields: ReadonlySet<string>): string {
     const stale = fieldsDefinedElsewhere(rec)
     let text = ''
     for (const { name, type, isArray } of listPresentFields('NodeChange', rec)) {
@@ -197,7 +197,7 @@ class ContentSerializer {
       if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || excludedFields.has(name)) continue
       // in an instance's override, even a default value matters
       if (!rec.guidPath && isEquivalentToAbsent(name, value)) continue
-      text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
+      text += `${name}:${this.serializeValue('NodeChange', name, type!, !!isArray, value)};`
     }
     return text
   }
@@ -206,7 +206,7 @@ class ContentSerializer {
   serializeOverrides({ symbolData }: Readonly<NodeChange>): string {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
-    return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
+    return `symbolData:${this.serializeValue('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
   }
 
   /**
@@ -217,27 +217,33 @@ class ContentSerializer {
     const { characterStyleIDs, styleOverrideTable } = textData!
     if (!styleOverrideTable?.length) return ''
     const runs = { characterStyleIDs, styleOverrideTable }
-    return `textData:${this.value('NodeChange', 'textData', 'TextData', false, runs)};`
+    return `textData:${this.serializeValue('NodeChange', 'textData', 'TextData', false, runs)};`
   }
 
-  value(ownerType: string, fieldName: string, type: string, isArray: boolean, value: unknown): string {
+  serializeValue(
+    ownerType: string,
+    fieldName: string,
+    type: string,
+    isArray: boolean,
+    value: unknown,
+  ): string {
     if (value instanceof Uint8Array) return hex(value)
     if (isArray)
-      return `[${(value as unknown[]).map((item) => this.value(ownerType, fieldName, type, false, item)).join()}]`
+      return `[${(value as unknown[]).map((item) => this.serializeValue(ownerType, fieldName, type, false, item)).join()}]`
     if (MODEL.isBlobField(ownerType, fieldName))
       return hex(this.doc.blob(value as number) ?? new Uint8Array())
     if (type === 'GUID') return this.serializeReference(value as GUID)
     // round to the precision of files, and turn -0 into 0
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
-    if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
+    if (type === 'NodeChange') return `{${this.serializeRecord(value as NodeChange, NOTHING)}}`
     const record = value as Record<string, unknown>
     let text = '{'
     for (const field of listPresentFields(type, record)) {
       const part = record[field.name]
       // skip a colour or value that a variable overrules
       if (record[`${field.name}Var`]) continue
-      text += `${field.name}:${this.value(type, field.name, field.type!, !!field.isArray, part)};`
+      text += `${field.name}:${this.serializeValue(type, field.name, field.type!, !!field.isArray, part)};`
     }
     return `${text}}`
   }

@@ -31,7 +31,7 @@ const LOCAL_STATE_FIELDS = [
  * pattern layers they use. Other assets that it refers to are added as placeholders, which only say which asset is
  * meant.
  */
-function encodeAsset(root: DocNode): Message {
+function createAssetMessage(root: DocNode): Message {
   const own = listSubtreeNodes(root)
   const sources = listPaintSources(root.doc, own)
   const layers = [...own, ...sources.flatMap(listSubtreeNodes)]
@@ -85,7 +85,7 @@ function addPlaceholderFor(
 }
 
 /** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
-function encodeAssetsByKey(engine: EngineInstance, keys: readonly string[]) {
+function createAssetMessages(engine: EngineInstance, keys: readonly string[]) {
   engine.updateDerivedState()
   const byKey = new Map(listLocalAssets(engine.doc).map((node) => [node.rec.key ?? '', node]))
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
@@ -98,7 +98,7 @@ function encodeAssetsByKey(engine: EngineInstance, keys: readonly string[]) {
   )
   const images = new Set<string>()
   const assets = all.map((root) => {
-    const message = encodeAsset(root)
+    const message = createAssetMessage(root)
     for (const change of message.nodeChanges!)
       visitNestedValues(MODEL, 'NodeChange', change, IMAGE_TYPES, (_def, { hash }) => {
         if (hash instanceof Uint8Array)
@@ -124,15 +124,15 @@ function encodeAssetsByKey(engine: EngineInstance, keys: readonly string[]) {
 const IMAGE_TYPES: ReadonlySet<string> = new Set(['Image'])
 
 export const payloadCalls = {
-  encodeAssets(it, keys) {
-    const { assets, images } = encodeAssetsByKey(it, keys)
+  encodeAssets(engine, keys) {
+    const { assets, images } = createAssetMessages(engine, keys)
     return {
       assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngineForm(message) })),
       images,
     }
   },
-  encodeAssetsKiwi(it, keys) {
-    const { assets, images } = encodeAssetsByKey(it, keys)
+  encodeAssetsKiwi(engine, keys) {
+    const { assets, images } = createAssetMessages(engine, keys)
     return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
   },
 } satisfies CallTable

@@ -13,7 +13,7 @@ import { idText } from '../../src/shared/variables/values.ts'
 import { createReferenceAdapter } from '../calls/pasted-links.ts'
 import {
   type BoundField,
-  keepPassedOnValues,
+  keepNestedPropertyValues,
   keepValuesAsOverrides,
   prepareOverrideTransfer,
 } from '../components/commands/keep-overrides.ts'
@@ -170,7 +170,7 @@ export class LibraryCopies {
     this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
   }
 
-  take(assetKey: string, libraryKey?: string): DocNode | null {
+  getOrCreateCopy(assetKey: string, libraryKey?: string): DocNode | null {
     const known = this.done.get(assetKey)
     if (known) return known.node
     const payload = this.payloads.get(assetKey)
@@ -187,7 +187,7 @@ export class LibraryCopies {
     const adopted = this.fresh.has(assetKey)
       ? null
       : this.#adoptStandIns(payload, payload.libraryKey ?? this.libraryKey)
-    const node = adopted ?? this.write(payload, null)
+    const node = adopted ?? this.writeCopy(payload, null)
     this.done.set(assetKey, { node, created: !adopted })
     return node
   }
@@ -196,13 +196,13 @@ export class LibraryCopies {
    * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
    * instances' overrides still find them.
    */
-  write(payload: ReceivedAsset, existingCopy: DocNode | null): DocNode {
+  writeCopy(payload: ReceivedAsset, existingCopy: DocNode | null): DocNode {
     const { it } = this
     const doc = this.#doc
     const renamed = this.#collectRenamedIds()
     const old = existingCopy ? listSubtreeNodes(existingCopy) : []
     const mains = old.filter(({ type }) => type === 'SYMBOL')
-    const keys = mains.map((main) => [...componentDataOf(main, doc).keys.keys()])
+    const keys = mains.map((main) => [...componentDataOf(main, doc).layersByKey.keys()])
     const pairs = existingCopy ? pairLayers(payload.layers, existingCopy) : new Map<NodeChange, DocNode>()
     const guids = pairedIds(pairs)
     const library = payload.libraryKey ?? this.libraryKey
@@ -254,7 +254,7 @@ export class LibraryCopies {
     for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.removeNode(layer)
     it.updateDerivedState()
     for (const [i, main] of mains.entries()) {
-      const left = written.has(main) && componentDataOf(main, doc).keys
+      const left = written.has(main) && componentDataOf(main, doc).layersByKey
       if (left) redirectOverridesIntoComponent(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
     }
     for (const { node, tell } of detached) tell(node)
@@ -292,8 +292,10 @@ export class LibraryCopies {
   #target(payload: ReceivedAsset, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
     if (!parent)
-      return stub.key ? (this.take(stub.key, stub.sourceLibraryKey) ?? this.#variant(stub.key)) : null
-    const set = parent.key ? this.take(parent.key, parent.sourceLibraryKey) : null
+      return stub.key
+        ? (this.getOrCreateCopy(stub.key, stub.sourceLibraryKey) ?? this.#variant(stub.key))
+        : null
+    const set = parent.key ? this.getOrCreateCopy(parent.key, parent.sourceLibraryKey) : null
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
     const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === layerKeyOf(stub))
@@ -308,7 +310,7 @@ export class LibraryCopies {
     const holds = ({ root, layers }: ReceivedAsset) =>
       layers.some((layer) => layer !== root && layer.key === key)
     const payload = [...this.payloads.values()].find(holds)
-    const sets = payload ? [this.take(payload.key)] : [...assetRegistryOf(this.#doc).copies]
+    const sets = payload ? [this.getOrCreateCopy(payload.key)] : [...assetRegistryOf(this.#doc).copies]
     for (const set of sets) {
       const variant = set?.nodes.find(({ rec, type }) => type === 'SYMBOL' && rec.key === key)
       if (variant) return variant
@@ -372,5 +374,5 @@ export function keepValuesOfRemovedBindings(
     }
   }
   for (const [id, bound] of left) keepValuesAsOverrides(engine, bound, id)
-  for (const [id, instances] of nested) keepPassedOnValues(engine, instances, id)
+  for (const [id, instances] of nested) keepNestedPropertyValues(engine, instances, id)
 }

@@ -61,7 +61,7 @@ function importAssets(
   engine.steps.run(
     '',
     () => {
-      for (const key of keys) copies.take(key)
+      for (const key of keys) copies.getOrCreateCopy(key)
     },
     'system',
   )
@@ -149,7 +149,7 @@ function importVariantForFormerComponent(
   componentKey: string,
 ): DocNode | null {
   if (!payload?.layers.some((layer) => layer !== payload.root && layer.key === componentKey)) return null
-  const set = copies.take(payload.key)
+  const set = copies.getOrCreateCopy(payload.key)
   const variant = () => set?.nodes.find(({ rec }) => rec.key === componentKey) ?? null
   if (set && !variant()) updateCopy(copies, payload, set)
   return variant()
@@ -181,7 +181,7 @@ const findCopies = (
 
 function updateCopy(copies: LibraryCopies, payload: ReceivedAsset, copy: DocNode) {
   const { it } = copies
-  copies.write(payload, copy)
+  copies.writeCopy(payload, copy)
   it.updateDerivedState()
   for (const extension of collectionsExtending(it.doc, copy))
     if (!extension.rec.sourceLibraryKey) updateInheritedModes(it, extension, copy)
@@ -191,9 +191,13 @@ function updateCopy(copies: LibraryCopies, payload: ReceivedAsset, copy: DocNode
  * Finds instances in a component that are detached, so plain frames, in the new version. `tell` passes their overrides
  * on to the frame.
  */
-const findDetachedInstances = (engine: EngineInstance, layers: Iterable<DocNode>, { keys }: ComponentData) =>
+const findDetachedInstances = (
+  engine: EngineInstance,
+  layers: Iterable<DocNode>,
+  { layersByKey }: ComponentData,
+) =>
   [...layers].flatMap((layer) => {
-    const frame = layer.type === 'INSTANCE' && keys.get(layerKeyOf(layer.rec))
+    const frame = layer.type === 'INSTANCE' && layersByKey.get(layerKeyOf(layer.rec))
     return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: prepareOverrideTransfer(engine, layer) }] : []
   })
 
@@ -230,7 +234,7 @@ function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAss
       listSubtreeNodes(newAsset).map((own) => ({ rec: own.rec, kept: before.get(own) })),
     )
   }
-  const keys = isSame ? [...componentDataOf(oldAsset, engine.doc).keys.keys()] : []
+  const keys = isSame ? [...componentDataOf(oldAsset, engine.doc).layersByKey.keys()] : []
   const detached = isSame ? findDetachedInstances(engine, inside, componentDataOf(newAsset, engine.doc)) : []
   changeComponentsKeepingOverrides(engine, instances, () => {
     for (const user of users) {
@@ -243,7 +247,7 @@ function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAss
     redirectOverridesIntoComponent(
       engine,
       newAsset,
-      new Set(keys.filter((key) => !componentDataOf(newAsset, engine.doc).keys.has(key))),
+      new Set(keys.filter((key) => !componentDataOf(newAsset, engine.doc).layersByKey.has(key))),
     )
   for (const { frame, tell } of detached) tell(frame)
   write.remove(oldAsset)

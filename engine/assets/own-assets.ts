@@ -120,11 +120,11 @@ export function ensureAssetsHaveKeys(engine: EngineInstance, ids?: readonly stri
 }
 
 export const listCalls = {
-  localAssets(it, { listOnly = false, hashMains = true, within } = {}) {
-    it.updateDerivedState()
+  localAssets(engine, { listOnly = false, hashMains = true, within } = {}) {
+    engine.updateDerivedState()
     const listed = within
-      ? listComponentsIn(within.flatMap((id) => it.doc.node(id) ?? []))
-      : listLocalAssets(it.doc)
+      ? listComponentsIn(within.flatMap((id) => engine.doc.node(id) ?? []))
+      : listLocalAssets(engine.doc)
     return listed.map((node) => {
       const info = describeAsset(node)
       const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
@@ -134,15 +134,15 @@ export const listCalls = {
 
   ensureAssetKeys: ensureAssetsHaveKeys,
 
-  libraryUsage(it) {
-    it.updateDerivedState()
-    const shelf = assetRegistryOf(it.doc)
+  libraryUsage(engine) {
+    engine.updateDerivedState()
+    const shelf = assetRegistryOf(engine.doc)
     // of several copies of one asset, the latest is last
     return [...shelf.copies].sort(compareSiblings).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
         const { rec } = node
-        const collection = rec.variableSetID?.guid && it.doc.node(rec.variableSetID.guid)
+        const collection = rec.variableSetID?.guid && engine.doc.node(rec.variableSetID.guid)
         return {
           id: node.key,
           libraryKey: copy.rec.sourceLibraryKey!,
@@ -160,13 +160,13 @@ export const listCalls = {
     })
   },
 
-  markPublished(it, assets) {
-    if (it.busy) return E_BUSY
-    if (it.readOnly) return E_READONLY
+  markPublished(engine, assets) {
+    if (engine.busy) return E_BUSY
+    if (engine.readOnly) return E_READONLY
     const byKey = new Map(
-      listLocalAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
+      listLocalAssets(engine.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
     )
-    it.writeSystem((write) => {
+    engine.writeSystem((write) => {
       for (const { key, versionHash: version } of assets) {
         const node = byKey.get(key)
         if (!node) continue

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withoutOwnAssetKeys } from '../../src/shared/document/asset-identity.ts'
+import { withoutLocalPublishingData } from '../../src/shared/document/asset-identity.ts'
 import { decodeMessage, encodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { createTestCards, requireLayerByName, runCommandOrThrow, solidFill } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
@@ -333,7 +333,7 @@ test('pasting between a file and its duplicate adds no assets that are equal in 
   const copy = testEngine(undefined, 9)
   a.ensureAssetKeys()
   a.setProps(['1:2'], { opacity: 0.3 })
-  copy.loadKiwi(encodeMessage(withoutOwnAssetKeys(decodeMessage(a.encodeDocumentKiwi()!))))
+  copy.loadKiwi(encodeMessage(withoutLocalPublishingData(decodeMessage(a.encodeDocumentKiwi()!))))
   copy.setFileKey('copy')
   const before = assetsOf(a)
   for (const [from, to] of [

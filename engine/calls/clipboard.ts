@@ -71,31 +71,31 @@ import { addLinkUrls, createReferenceAdapter } from './pasted-links.ts'
 import type { CallTable } from './run-call.ts'
 
 export const clipboardCalls = {
-  encodeSelectionKiwi: (it, options) => {
-    const message = encodeSelection(it, options?.cut ?? false, options?.refs)
+  encodeSelectionKiwi: (engine, options) => {
+    const message = createClipboardMessage(engine, options?.cut ?? false, options?.refs)
     return message && encodeMessage(message)
   },
-  selectionWords(it) {
-    it.updateDerivedState()
+  selectionWords(engine) {
+    engine.updateDerivedState()
     const known = new Map<Layer, readonly string[]>()
-    return sortByTreeOrder(it.selected)
+    return sortByTreeOrder(engine.selected)
       .flatMap((layer) => collectVisibleTexts(layer, known))
       .join('\n')
   },
-  paste: (it, message, options) => pasteMessage(it, messageToStoredForm(message), options),
-  pasteKiwi(it, bytes, options) {
+  paste: (engine, message, options) => pasteMessage(engine, messageToStoredForm(message), options),
+  pasteKiwi(engine, bytes, options) {
     try {
-      return pasteMessage(it, decodeMessage(bytes), options)
+      return pasteMessage(engine, decodeMessage(bytes), options)
     } catch (error) {
-      it.lastError = error instanceof Error ? error.message : String(error)
+      engine.lastError = error instanceof Error ? error.message : String(error)
       return 0
     }
   },
 } satisfies CallTable
 
 /** Returns the layers with these ids, without those that are inside another one of them. */
-function withoutNestedLayers(engine: EngineInstance, refs: readonly string[]): Layer[] {
-  const layers = new Set(engine.layers(refs))
+function withoutNestedLayers(engine: EngineInstance, layerIds: readonly string[]): Layer[] {
+  const layers = new Set(engine.layers(layerIds))
   const within = (layer: Layer) => {
     for (let around = layer.parent; around; around = around.parent) if (layers.has(around)) return true
     return false
@@ -126,12 +126,16 @@ function collectVisibleTexts(
   return words ? [words, ...inside] : inside
 }
 
-/** Encodes the selected layers, or those in `refs`, with everything in them and their original positions. */
-function encodeSelection(engine: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
+/** Encodes the selected layers, or those in `layerIds`, with everything in them and their original positions. */
+function createClipboardMessage(
+  engine: EngineInstance,
+  isCutting: boolean,
+  layerIds?: readonly string[],
+): Message | null {
   const page = engine.page
   if (!page) return null
   engine.updateDerivedState()
-  const layers = sortByTreeOrder(refs ? withoutNestedLayers(engine, refs) : engine.selected)
+  const layers = sortByTreeOrder(layerIds ? withoutNestedLayers(engine, layerIds) : engine.selected)
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)
@@ -145,7 +149,7 @@ function encodeSelection(engine: EngineInstance, cut: boolean, refs?: readonly s
     if (nodes[first]) tops.push(nodes[first])
   }
   if (!tops.length) return null
-  const measured = cut ? measurementsBetween(page, new Set(nodes.map(({ key }) => key))) : []
+  const measured = isCutting ? measurementsBetween(page, new Set(nodes.map(({ key }) => key))) : []
   const regions = new Map<DocNode, GUID[]>()
   for (const node of tops) {
     const list = regions.get(node.parent!)
@@ -168,7 +172,9 @@ function encodeSelection(engine: EngineInstance, cut: boolean, refs?: readonly s
   // other files read positions from the records, so use the visible positions of layers in groups
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
-    return node && each.transform ? { ...each, transform: engine.doc.seen(each.transform, node) } : each
+    return node && each.transform
+      ? { ...each, transform: engine.doc.toVisibleTransform(each.transform, node) }
+      : each
   })
   // components and other assets are added as hidden copies, wherever they are in this file
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
@@ -198,7 +204,7 @@ function encodeSelection(engine: EngineInstance, cut: boolean, refs?: readonly s
     pasteID: Math.floor(Math.random() * 2 ** 31),
     ...(file.key && { pasteFileKey: file.key }),
     pastePageId: page.guid,
-    isCut: cut,
+    isCut: isCutting,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =
         parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY_MATRIX : engine.doc.pageMatrix(parent)
@@ -287,8 +293,8 @@ function pasteMessage(
     const changes = tops.map((key) => byKey.get(key)!.change)
     const covered = inPlace ? [] : findCoveredScreen(engine, changes, message)
     const { parent, index } =
-      findTargetInContainer(engine, into ?? board?.key) ??
-      findPasteTarget(engine, [...sources, ...again, ...covered])
+      prepareTargetInContainer(engine, into ?? board?.key) ??
+      preparePasteTarget(engine, [...sources, ...again, ...covered])
     refuseInvalidNesting(engine, sources, parent)
     const others = same
       ? findComponentReplacements(engine, layers, tops, parent)
@@ -447,7 +453,7 @@ function findComponentReplacements(
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
 
 /** Returns the front of the container with this id. Null if it doesn't exist any more or can't contain layers. */
-function findTargetInContainer(
+function prepareTargetInContainer(
   engine: EngineInstance,
   containerId: string | undefined,
 ): { parent: DocNode; index: number } | null {
@@ -467,7 +473,7 @@ function refuseInvalidNesting(engine: EngineInstance, nodes: readonly DocNode[],
  * onto the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. A frame is still
  * selected after it was copied or pasted, and must not receive a copy of itself.
  */
-function findPasteTarget(
+function preparePasteTarget(
   engine: EngineInstance,
   copiesAndOriginals: readonly DocNode[],
 ): { parent: DocNode; index: number } {

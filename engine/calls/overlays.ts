@@ -6,34 +6,34 @@ import type { CallTable } from './run-call.ts'
 
 /** Calls for what pages show over the canvas, and for memory usage. */
 export const overlayCalls = {
-  setSafeAreas(it, areas) {
-    it.safeAreas = areas
-    it.redraw()
+  setSafeAreas(engine, areas) {
+    engine.safeAreas = areas
+    engine.redraw()
   },
-  setBoard(it, grids) {
-    it.board = grids
-    it.redraw()
+  setBoard(engine, grids) {
+    engine.board = grids
+    engine.redraw()
   },
-  setPrototypeSelection(it, link) {
-    const layer = link && it.doc.layer(link.node)
+  setPrototypeSelection(engine, link) {
+    const layer = link && engine.doc.layer(link.node)
     const ref = layer ? interactionRef(layer, link.index) : null
     // an arrow that was clicked on the canvas stays selected when the panel opens its interaction
-    if (!sameInteraction(it.link, ref)) it.link = ref
-    it.redraw()
+    if (!sameInteraction(engine.link, ref)) engine.link = ref
+    engine.redraw()
   },
-  setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),
-  setAnnotationFilter: (it, category) => setAnnotationView(it, { category }),
-  devInfo: (it) => ({
-    hits: { annotations: annotationHitBoxes(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
-    measurements: visibleMeasurements(it).map(({ id, value, text }) => ({ id, value, text })),
+  setAnnotationView: (engine, shown, dev) => setAnnotationView(engine, { shown, dev }),
+  setAnnotationFilter: (engine, category) => setAnnotationView(engine, { category }),
+  devInfo: (engine) => ({
+    hits: { annotations: annotationHitBoxes(engine).map(({ ref, index, dot }) => ({ ref, index, dot })) },
+    measurements: visibleMeasurements(engine).map(({ id, value, text }) => ({ id, value, text })),
   }),
-  takeBoardDrop(it) {
-    const drop = it.boardDrop
-    it.boardDrop = null
+  takeBoardDrop(engine) {
+    const drop = engine.boardDrop
+    engine.boardDrop = null
     return drop
   },
-  memoryBytes: (it) => canvasKitHeapSize(it) + documentBytes(it),
-  heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
+  memoryBytes: (engine) => canvasKitHeapSize(engine) + documentBytes(engine),
+  heapUsed: (engine) => documentBytes(engine) + (engine.canvas ? engine.canvas.usedBytes() : 0),
 } satisfies CallTable
 
 /** Average memory of a node: its record and its entry in the tree. */

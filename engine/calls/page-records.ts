@@ -95,7 +95,7 @@ export function readResolvedRecord(
   includeChildIds: boolean,
   changedFields?: Set<string>,
 ): NodeRecord {
-  const known = fieldNames ? readFields(layer, fieldNames) : readWholeRecord(layer, changedFields)
+  const known = fieldNames ? readResolvedFields(layer, fieldNames) : readWholeRecord(layer, changedFields)
   const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
   if (!fieldNames && !includeChildIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
   const result = (fieldNames ? known : { ...known }) as unknown as NodeRecord
@@ -127,11 +127,11 @@ function storedRecordOf(layer: Layer): NodeChange {
   const { rec } = layer.node
   // `hooks.record` would mark a layer inside an instance as read by pages
   if (layer.holder) return (layer.whole ?? rec) as NodeChange
-  return { ...hooks.record(layer), size: rec.size, transform: rec.transform }
+  return { ...hooks.visibleRecordOf(layer), size: rec.size, transform: rec.transform }
 }
 
 /** Returns only the named fields. Absent fields stay absent, as pages know the defaults. */
-function readFields(layer: Layer, fieldNames: readonly string[]): Record<string, unknown> {
+function readResolvedFields(layer: Layer, fieldNames: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   const { rec, over } = layer as Partial<DocNode>
   let record = over === null ? rec : undefined
@@ -142,7 +142,7 @@ function readFields(layer: Layer, fieldNames: readonly string[]): Record<string,
     const stored =
       name === 'size' || name === 'transform'
         ? layer.laid[name]
-        : (record ??= hooks.record(layer))[name as keyof NodeChange]
+        : (record ??= hooks.visibleRecordOf(layer))[name as keyof NodeChange]
     if (stored == null) continue
     const value = toEngineFieldValue(name, stored)
     if (value !== undefined) result[name] = value
@@ -152,11 +152,11 @@ function readFields(layer: Layer, fieldNames: readonly string[]): Record<string,
 }
 
 function readWholeRecord(layer: Layer, changedFields?: Set<string>): EngineNodeChange {
-  if (!(layer as Partial<DocNode>).rec) return toEngineRecord(layer, hooks.record(layer))
+  if (!(layer as Partial<DocNode>).rec) return toEngineRecord(layer, hooks.visibleRecordOf(layer))
   const node = layer as DocNode
   const known = node.lastReadResult as CachedRecord | undefined
   if (known?.seen === node.seen) return known.record
-  const shown = hooks.record(node)
+  const shown = hooks.visibleRecordOf(node)
   if (known && tryUpdateCachedRecord(known, shown, changedFields)) {
     known.seen = node.seen
     return known.record

@@ -13,7 +13,7 @@ import {
 import { computeAssetKey, isOwnFileKey } from '../assets/keys.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type FileKeys, isKeyOfFile } from '../doc/file-keys.ts'
-import { parseAsLocalGuid } from '../doc/record-values.ts'
+import { parseGuidToKeep } from '../doc/record-values.ts'
 
 /** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
 const REFERRING_TYPES: ReadonlySet<string> = new Set([
@@ -80,7 +80,7 @@ export function createReferenceAdapter(
     // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
       fileKey && isKeyOfFile(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
-    return isHere ? { guid: parseAsLocalGuid(nodeId!) } : { url: address }
+    return isHere ? { guid: parseGuidToKeep(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
     if (LINK_TYPES.has(def))

@@ -65,14 +65,14 @@ const ROW_FIELDS = [
 ]
 
 export const readCalls = {
-  readNode(it, ref, options = {}) {
-    const layer = layOutAndGetLayer(it, ref)
+  readNode(engine, layerId, options = {}) {
+    const layer = layOutAndGetLayer(engine, layerId)
     return layer && readResolvedRecord(layer, options.fields ?? null, !!options.childIds)
   },
 
   readNodes(
-    it,
-    refs,
+    engine,
+    layerIds,
     {
       fields,
       childIds = false,
@@ -98,30 +98,32 @@ export const readCalls = {
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }
-    it.updateDerivedState()
-    for (let at = 0; at < refs.length; at++) {
-      const layer = it.doc.layer(refs[at] as string)
+    engine.updateDerivedState()
+    for (let at = 0; at < layerIds.length; at++) {
+      const layer = engine.doc.layer(layerIds[at] as string)
       if (!layer) continue
       // the caller hasn't received the latest record, so it doesn't know what changed since its own
       if (reread && lastReportedRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
-        it.completeLayoutAround(layer)
-        if (!it.isUpToDate) it.updateDerivedState()
-        if (subtree && layer.node.type === 'CANVAS') it.layOutPage(layer.node)
+        engine.completeLayoutAround(layer)
+        if (!engine.isUpToDate) engine.updateDerivedState()
+        if (subtree && layer.node.type === 'CANVAS') engine.layOutPage(layer.node)
       }
       add(layer)
     }
     return rows
   },
 
-  readFacets(it, refs, facets) {
-    if (!refs.length || !facets.length) return refs.map(() => null)
+  readFacets(engine, layerIds, facetNames) {
+    if (!layerIds.length || !facetNames.length) return layerIds.map(() => null)
     // one row of numbers per layer, which the page's wrapper decodes
-    const asked = [...new Set(facets)].map((name) => ({ name, ...FACETS[name] })).sort((a, b) => a.id - b.id)
+    const asked = [...new Set(facetNames)]
+      .map((name) => ({ name, ...FACETS[name] }))
+      .sort((a, b) => a.id - b.id)
     const width = asked.reduce((sum, { slots }) => sum + slots.length, 1)
-    const rows = new Float64Array(refs.length * width)
-    for (const [i, ref] of refs.entries()) {
-      const layer = layOutAndGetLayer(it, ref)
+    const rows = new Float64Array(layerIds.length * width)
+    for (const [i, ref] of layerIds.entries()) {
+      const layer = layOutAndGetLayer(engine, ref)
       if (!layer) continue
       let at = i * width
       rows[at++] = 1
@@ -133,8 +135,8 @@ export const readCalls = {
     return { rows, width, asked: asked.map(({ name }) => name) } as never
   },
 
-  pages: (it) =>
-    it.doc.pages.map((page): PageRow => {
+  pages: (engine) =>
+    engine.doc.pages.map((page): PageRow => {
       const rec = page.rec
       return {
         guid: page.key,
@@ -145,42 +147,42 @@ export const readCalls = {
       }
     }),
 
-  getSelection: (it) => ({ pageId: it.pageKey ?? '', refs: [...it.selection] }),
+  getSelection: (engine) => ({ pageId: engine.pageKey ?? '', refs: [...engine.selection] }),
 
-  layerTree: (it, page) => readLayerTreeRows(it, page),
-  layerChanges(it, page, version): LayerChanges | null {
-    const node = it.doc.node(page)
+  layerTree: (engine, pageId) => readLayerTreeRows(engine, pageId),
+  layerChanges(engine, pageId, sinceVersion): LayerChanges | null {
+    const node = engine.doc.node(pageId)
     if (!node) return null
-    const delta = it.layerLog.since(node, version)
+    const delta = engine.layerLog.since(node, sinceVersion)
     if (!delta)
       return {
         full: true,
-        version: it.layerLog.version,
+        version: engine.layerLog.version,
         // computed only when read, as some lists load their rows separately
         get nodes() {
-          return readLayerTreeRows(it, page)
+          return readLayerTreeRows(engine, pageId)
         },
         removed: [],
       }
     return {
       full: false,
-      version: it.layerLog.version,
-      nodes: [...delta.changed].flatMap(([each, listed]) => readChangedRows(it, each, listed)),
+      version: engine.layerLog.version,
+      nodes: [...delta.changed].flatMap(([each, listed]) => readChangedRows(engine, each, listed)),
       removed: delta.removed,
     }
   },
-  layerRows(it, page, refs) {
-    it.updateDerivedState()
-    const layers = it.layers(refs).filter((layer) => pageOf(layer)?.key === page)
+  layerRows(engine, pageId, layerIds) {
+    engine.updateDerivedState()
+    const layers = engine.layers(layerIds).filter((layer) => pageOf(layer)?.key === pageId)
     return {
-      version: it.layerLog.version,
+      version: engine.layerLog.version,
       nodes: layers.map((layer) => readResolvedRecord(layer, STRUCTURE_FIELDS, true)),
     }
   },
-  layerOutline(it, page): LayerOutline | null {
-    const node = page === undefined ? it.page : it.doc.node(page)
+  layerOutline(engine, pageId): LayerOutline | null {
+    const node = pageId === undefined ? engine.page : engine.doc.node(pageId)
     if (!node) return null
-    it.updateDerivedState()
+    engine.updateDerivedState()
     const ids: string[] = []
     const parents: number[] = []
     const kinds: number[] = []
@@ -218,7 +220,7 @@ export const readCalls = {
     // the first row is the page itself, and its children are the top-level layers
     addShown(node, -1)
     return {
-      version: it.layerLog.version,
+      version: engine.layerLog.version,
       ids,
       parents: Int32Array.from(parents),
       kinds: Int32Array.from(kinds),
@@ -226,42 +228,43 @@ export const readCalls = {
     }
   },
 
-  hitTest(it, x, y) {
-    return visibleLayersAt(it, it.toPage(x, y), 2 / it.camera.zoom).map((layer) => layer.id)
+  hitTest(engine, x, y) {
+    return visibleLayersAt(engine, engine.toPage(x, y), 2 / engine.camera.zoom).map((layer) => layer.id)
   },
-  screenToWorld: (it, x, y) => it.toPage(x, y),
-  getCamera: (it) => ({ ...it.camera }),
-  inkAt: (it, at) => contrastingFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
-  viewCenter(it) {
-    const { x, y, width, height } = uncoveredCanvasBox(it)
-    return it.toPage(x + width / 2, y + height / 2)
+  screenToWorld: (engine, x, y) => engine.toPage(x, y),
+  getCamera: (engine) => ({ ...engine.camera }),
+  inkAt: (engine, at) =>
+    contrastingFillAt(engine, at)[0]!.color as { r: number; g: number; b: number; a: number },
+  viewCenter(engine) {
+    const { x, y, width, height } = uncoveredCanvasBox(engine)
+    return engine.toPage(x + width / 2, y + height / 2)
   },
-  viewBox(it) {
-    if (!it.viewport.width) return null
-    const { x, y, width, height } = uncoveredCanvasBox(it)
-    const { zoom } = it.camera
-    return { ...it.toPage(x, y), width: width / zoom, height: (height - it.bottomBar) / zoom }
+  viewBox(engine) {
+    if (!engine.viewport.width) return null
+    const { x, y, width, height } = uncoveredCanvasBox(engine)
+    const { zoom } = engine.camera
+    return { ...engine.toPage(x, y), width: width / zoom, height: (height - engine.bottomBar) / zoom }
   },
 
-  idle: (it) => !it.busy,
-  undoState: (it) => it.undoState(),
-  undoAt: (it) => it.steps.undoAt,
-  newGuid(it) {
-    const { sessionID, localID } = it.doc.newGuid()
+  idle: (engine) => !engine.busy,
+  undoState: (engine) => engine.undoState(),
+  undoAt: (engine) => engine.steps.undoAt,
+  newGuid(engine) {
+    const { sessionID, localID } = engine.doc.newGuid()
     return `${sessionID}:${localID}`
   },
-  blob: (it, index) => it.doc.blob(index),
+  blob: (engine, index) => engine.doc.blob(index),
 
-  pageBox(it, refs) {
+  pageBox(engine, layerIds) {
     let box: Box | null = null
-    for (const ref of refs) {
-      const layer = layOutAndGetLayer(it, ref)
+    for (const ref of layerIds) {
+      const layer = layOutAndGetLayer(engine, ref)
       if (layer) box = extendBox(box, boundingBoxOnPage(layer))
     }
     return box
   },
-  images(it, page) {
-    const node = page === undefined ? it.page : it.doc.node(page)
+  images(engine, pageId) {
+    const node = pageId === undefined ? engine.page : engine.doc.node(pageId)
     if (!node) return []
     const found: { ref: string; hashes: string[] }[] = []
     const visit = (layer: Layer) => {
@@ -275,9 +278,9 @@ export const readCalls = {
     return found
   },
 
-  stats: (it): EngineStats => ({
+  stats: (engine): EngineStats => ({
     gfx: 'none',
-    nodes: it.doc.size,
+    nodes: engine.doc.size,
     frame: 0,
     layers: 0,
     pictures: 0,
@@ -285,23 +288,23 @@ export const readCalls = {
     objects: 0,
     ...workCounts,
     ...textStats(),
-    ...hooks.countSharedLayers(it.doc),
-    ...it.canvas?.stats(),
+    ...hooks.countSharedLayers(engine.doc),
+    ...engine.canvas?.stats(),
   }),
-  takeLacking: (it) => it.doc.takeNewMissingIds(),
-  deriveNext(it, ms) {
-    const until = performance.now() + ms
-    if (it.player?.active) return it.player.prepareNext(until)
-    for (const page of it.pagesWithoutLayout()) {
+  takeLacking: (engine) => engine.doc.takeNewMissingIds(),
+  deriveNext(engine, maxMs) {
+    const until = performance.now() + maxMs
+    if (engine.player?.active) return engine.player.prepareNext(until)
+    for (const page of engine.pagesWithoutLayout()) {
       if (performance.now() >= until) return true
-      it.open(page)
-      it.updateDerivedState()
+      engine.preparePageLayout(page)
+      engine.updateDerivedState()
     }
-    if (it.hasPendingLayout) it.continuePendingLayout(until)
-    return it.hasPendingLayout || prepareDerivedFields(it.doc, until)
+    if (engine.hasPendingLayout) engine.continuePendingLayout(until)
+    return engine.hasPendingLayout || prepareDerivedFields(engine.doc, until)
   },
-  setPartial(it, { subset }) {
-    it.doc.isSubset = subset
+  setPartial(engine, { subset }) {
+    engine.doc.isSubset = subset
   },
 } satisfies CallTable
 

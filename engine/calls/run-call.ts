@@ -4,7 +4,7 @@ import { type EngineInstance, Refused } from '../instance.ts'
 /** Implementations of engine calls. Each receives the engine instance as its first argument. */
 export type CallTable = {
   [K in keyof EngineCalls]?: (
-    it: EngineInstance,
+    engine: EngineInstance,
     ...args: Parameters<EngineCalls[K]>
   ) => ReturnType<EngineCalls[K]>
 }
@@ -13,8 +13,8 @@ export type CallTable = {
  * Runs a call and returns its result. If its write is refused at the end, raises a `REFUSED` event, so that the user
  * learns the reason, and returns an empty result.
  */
-export function runCallCatchingRefusal(
-  it: EngineInstance,
+export function runCallOrEmptyResult(
+  engine: EngineInstance,
   call: () => unknown,
   emptyResultFor: (status: Status) => unknown,
 ): unknown {
@@ -22,7 +22,7 @@ export function runCallCatchingRefusal(
     return call()
   } catch (error) {
     if (!(error instanceof Refused)) throw error
-    it.emit({ type: 'REFUSED', ...error.refusal })
+    engine.emit({ type: 'REFUSED', ...error.refusal })
     return emptyResultFor(E_INVALID)
   }
 }

@@ -1,5 +1,5 @@
 import type { CommandName } from '../commands/command-ids.ts'
-import { formatRefusal } from '../commands/refusals.ts'
+import { formatErrorMessage } from '../commands/refusals.ts'
 import { commandStateFlags, runCommand } from '../commands/run.ts'
 import { pageOf } from '../doc/layer-tree.ts'
 import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
@@ -8,91 +8,96 @@ import { decodeUndoHistory, encodeStepsInAdvance, encodeUndoHistory } from '../s
 import type { CallTable } from './run-call.ts'
 
 /** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
-const runWithoutSelection = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
-  runCommand(it, name, { ...args, refs: [] })
+const runWithoutSelection = (engine: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
+  runCommand(engine, name, { ...args, refs: [] })
 
 /**
  * Returns the page that shows the first of these layers. For a layer inside an instance, that is the instance's page,
  * not the component's.
  */
-function pageShowing(it: EngineInstance, refs: readonly string[]): string | null {
-  const [layer] = it.layers(refs)
-  return (layer && pageOf(layer)?.key) ?? it.pageKey
+function pageShowing(engine: EngineInstance, layerIds: readonly string[]): string | null {
+  const [layer] = engine.layers(layerIds)
+  return (layer && pageOf(layer)?.key) ?? engine.pageKey
 }
 
-function endProgramContext(it: EngineInstance): string[] {
-  if (!it.isProgramActing || it.steps.open !== 'run') return []
-  const refs = [...it.selection]
-  it.setProgramContext(null)
+function endProgramContext(engine: EngineInstance): string[] {
+  if (!engine.isProgramActing || engine.steps.open !== 'run') return []
+  const refs = [...engine.selection]
+  engine.setProgramContext(null)
   return refs
 }
 
 export const stepCalls = {
-  txnBegin: (it, label) => (it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBegin(label)),
-  txnBeginRun: (it, label, join) =>
-    it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBeginRun(label, join),
-  txnBeginAmend: (it, label) =>
-    it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBeginAmend(label),
-  txnCommit(it) {
-    endProgramContext(it)
-    return it.steps.txnCommit()
+  txnBegin: (engine, label) =>
+    engine.readOnly && !engine.canWriteAnnotations ? E_READONLY : engine.steps.txnBegin(label),
+  txnBeginRun: (engine, label, join) =>
+    engine.readOnly && !engine.canWriteAnnotations ? E_READONLY : engine.steps.txnBeginRun(label, join),
+  txnBeginAmend: (engine, label) =>
+    engine.readOnly && !engine.canWriteAnnotations ? E_READONLY : engine.steps.txnBeginAmend(label),
+  txnCommit(engine) {
+    endProgramContext(engine)
+    return engine.steps.txnCommit()
   },
-  txnCancel(it) {
-    endProgramContext(it)
-    return it.steps.txnCancel()
+  txnCancel(engine) {
+    endProgramContext(engine)
+    return engine.steps.txnCancel()
   },
-  beginAside(it, { refs, page }) {
-    if (it.isProgramActing || it.steps.open !== 'run') return E_BUSY
-    it.setProgramContext({ page: page ?? pageShowing(it, refs), refs })
+  beginAside(engine, { refs, page }) {
+    if (engine.isProgramActing || engine.steps.open !== 'run') return E_BUSY
+    engine.setProgramContext({ page: page ?? pageShowing(engine, refs), refs })
     return OK
   },
   endAside: endProgramContext,
 
   // agents may write even if the user only views the file
-  actorBegin(it, actor, options) {
-    if (!it.canWriteAnnotations) return E_READONLY
-    const status = it.steps.beginAgentWrite(actor, options)
+  actorBegin(engine, actorId, options) {
+    if (!engine.canWriteAnnotations) return E_READONLY
+    const status = engine.steps.beginAgentWrite(actorId, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
-    const page = options.page ?? pageShowing(it, refs)
-    it.setProgramContext({ page, refs })
+    const page = options.page ?? pageShowing(engine, refs)
+    engine.setProgramContext({ page, refs })
     return OK
   },
-  actorEnd(it, cancel) {
-    if (it.steps.open !== 'actor') return E_INVALID
-    const status = it.steps.endAgentWrite(cancel)
-    it.setProgramContext(null)
+  actorEnd(engine, shouldCancel) {
+    if (engine.steps.open !== 'actor') return E_INVALID
+    const status = engine.steps.endAgentWrite(shouldCancel)
+    engine.setProgramContext(null)
     return status
   },
-  actorInfo: (it, actor) => it.steps.agentUndoState(actor),
-  actorUndo(it, actor, redo) {
-    if (!it.canWriteAnnotations) return E_READONLY
-    if (it.steps.open) return E_BUSY
-    return it.steps.undo(actor, redo) ? OK : E_INVALID
+  actorInfo: (engine, actor) => engine.steps.agentUndoState(actor),
+  actorUndo(engine, actorId, isRedo) {
+    if (!engine.canWriteAnnotations) return E_READONLY
+    if (engine.steps.open) return E_BUSY
+    return engine.steps.undo(actorId, isRedo) ? OK : E_INVALID
   },
-  actorForget: (it, actor) => it.steps.clearAgentHistory(actor),
+  actorForget: (engine, actor) => engine.steps.clearAgentHistory(actor),
 
-  forgetUndoHistory: (it) => it.steps.restoreHistory([], []),
+  forgetUndoHistory: (engine) => engine.steps.restoreHistory([], []),
   exportUndoHistory: ({ doc, steps }) =>
     encodeUndoHistory(doc, steps.history(), steps.history(true), steps.changedByOthers),
-  prepareUndoHistory: (it, ms) =>
-    encodeStepsInAdvance(it.doc, [it.steps.history(), it.steps.history(true)], performance.now() + ms),
-  importUndoHistory(it, bytes) {
-    const history = decodeUndoHistory(it.doc, bytes)
-    if (!history || it.steps.open) return false
-    it.steps.restoreHistory(history.undo, history.redo, history.theirs)
+  prepareUndoHistory: (engine, ms) =>
+    encodeStepsInAdvance(
+      engine.doc,
+      [engine.steps.history(), engine.steps.history(true)],
+      performance.now() + ms,
+    ),
+  importUndoHistory(engine, bytes) {
+    const history = decodeUndoHistory(engine.doc, bytes)
+    if (!history || engine.steps.open) return false
+    engine.steps.restoreHistory(history.undo, history.redo, history.theirs)
     return true
   },
 
-  command: (it, name, args) => runCommand(it, name, args).status,
+  command: (engine, name, args) => runCommand(engine, name, args).status,
   runCommand,
   commandState: commandStateFlags,
-  runDrawCommand: (it, name, args) => runCommand(it, name, args).status,
-  runMotionCommand: (it, name, args) => runWithoutSelection(it, name, args).status,
-  runMotionCommandCreating(it, name, args) {
-    const { status, created, error } = runWithoutSelection(it, name, args)
-    return { status, created, ...(error && { error: formatRefusal(error) }) }
+  runDrawCommand: (engine, name, args) => runCommand(engine, name, args).status,
+  runMotionCommand: (engine, name, args) => runWithoutSelection(engine, name, args).status,
+  runMotionCommandCreating(engine, name, args) {
+    const { status, created, error } = runWithoutSelection(engine, name, args)
+    return { status, created, ...(error && { error: formatErrorMessage(error) }) }
   },
-  undo: (it) => runCommand(it, 'UNDO').status === OK,
-  redo: (it) => runCommand(it, 'REDO').status === OK,
+  undo: (engine) => runCommand(engine, 'UNDO').status === OK,
+  redo: (engine) => runCommand(engine, 'REDO').status === OK,
 } satisfies CallTable

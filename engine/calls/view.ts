@@ -6,110 +6,114 @@ import { decodeModifiers } from '../input/input.ts'
 import type { CallTable } from './run-call.ts'
 
 export const viewCalls = {
-  setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
-    const { width: w, height: h } = it.viewport
-    keepViewCentredDuring(it, width !== w || height !== h, () => {
-      it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
+  setViewport(engine, width, height, pixelRatio, pixelWidth, pixelHeight) {
+    const { width: w, height: h } = engine.viewport
+    keepViewCentredDuring(engine, width !== w || height !== h, () => {
+      engine.viewport = { width, height, ratio: pixelRatio, pixelWidth, pixelHeight }
     })
-    it.canvas?.updateSurfaceSize()
-    it.redraw()
+    engine.canvas?.updateSurfaceSize()
+    engine.redraw()
   },
-  setViewportInsets(it, left, top, right, bottom) {
-    keepViewCentredDuring(it, false, () => {
-      it.insets = [left, top, right, bottom]
+  setViewportInsets(engine, left, top, right, bottom) {
+    keepViewCentredDuring(engine, false, () => {
+      engine.insets = [left, top, right, bottom]
     })
-    it.redraw()
+    engine.redraw()
   },
-  setBottomBar(it, height) {
-    it.bottomBar = height
+  setBottomBar(engine, coveredHeight) {
+    engine.bottomBar = coveredHeight
   },
-  setRightCard(it, width) {
-    keepViewCentredDuring(it, false, () => {
-      it.rightCard = width
+  setRightCard(engine, coveredWidth) {
+    keepViewCentredDuring(engine, false, () => {
+      engine.rightCard = coveredWidth
     })
   },
-  setBoardCard(it, height) {
-    const isNew = !it.boardCard && height > 0
-    it.boardCard = height
+  setBoardCard(engine, coveredHeight) {
+    const isNew = !engine.boardCard && coveredHeight > 0
+    engine.boardCard = coveredHeight
     // when a file opens, the board is shown before its card has appeared, so zoom again to leave room for the card
-    if (isNew && it.zoomToFitCamera === it.camera && !it.glide) zoomToFit(it)
+    if (isNew && engine.zoomToFitCamera === engine.camera && !engine.glide) zoomToFit(engine)
   },
-  setCamera(it, { x, y, zoom }) {
-    it.glide = null
+  setCamera(engine, { x, y, zoom }) {
+    engine.glide = null
     if (!(Number.isFinite(x) && Number.isFinite(y) && zoom > 0)) return
     const clamped = clampZoom(zoom)
-    if (clamped === zoom) return it.setCamera({ x, y, zoom })
+    if (clamped === zoom) return engine.setCamera({ x, y, zoom })
     // keep the centre of the requested view if its zoom is out of range
-    const middleX = it.viewport.width / 2
-    const middleY = it.viewport.height / 2
+    const middleX = engine.viewport.width / 2
+    const middleY = engine.viewport.height / 2
     const ratio = clamped / zoom
-    it.setCamera({ x: middleX - (middleX - x) * ratio, y: middleY - (middleY - y) * ratio, zoom: clamped })
+    engine.setCamera({
+      x: middleX - (middleX - x) * ratio,
+      y: middleY - (middleY - y) * ratio,
+      zoom: clamped,
+    })
   },
-  centerOn(it, x, y, zoom) {
-    it.glide = null
+  centerOn(engine, pageX, pageY, zoom) {
+    engine.glide = null
     const to = clampZoom(zoom)
-    const free = uncoveredCanvasBox(it)
-    it.setCamera({
-      x: free.x + free.width / 2 - x * to,
-      y: free.y + free.height / 2 - y * to,
+    const free = uncoveredCanvasBox(engine)
+    engine.setCamera({
+      x: free.x + free.width / 2 - pageX * to,
+      y: free.y + free.height / 2 - pageY * to,
       zoom: to,
     })
   },
-  setTool(it, tool) {
-    if (it.mode) it.setMode(null)
-    it.setTool(tool)
+  setTool(engine, tool) {
+    if (engine.mode) engine.setMode(null)
+    engine.setTool(tool)
   },
-  setNudge(it, small, big) {
-    it.nudge = { small, big }
+  setNudge(engine, small, big) {
+    engine.nudge = { small, big }
   },
-  setCoalesceMoves(it, on) {
-    if (it.input) it.input.coalesce = on
+  setCoalesceMoves(engine, on) {
+    if (engine.input) engine.input.coalesce = on
   },
-  pointer(it, type, x, y, button, buttons, modifiers, pressure, clicks, kind, time) {
+  pointer(engine, type, x, y, button, buttons, modifiers, pressure, clickCount, deviceKind, time) {
     return (
-      it.input?.handlePointer({
+      engine.input?.handlePointer({
         type,
         x,
         y,
-        page: it.toPage(x, y),
+        page: engine.toPage(x, y),
         button,
         buttons,
         pressure,
-        clicks,
-        kind,
+        clicks: clickCount,
+        kind: deviceKind,
         time,
         ...decodeModifiers(modifiers),
       }) ?? 0
     )
   },
-  wheel(it, x, y, dx, dy, deltaMode, _modifiers, flags) {
-    it.glide = null
-    it.input?.flush()
-    handleWheel(it, x, y, dx, dy, deltaMode, flags)
+  wheel(engine, x, y, dx, dy, deltaMode, _modifiers, flags) {
+    engine.glide = null
+    engine.input?.flush()
+    handleWheel(engine, x, y, dx, dy, deltaMode, flags)
   },
-  key: (it, phase, code, key, modifiers, repeat = false) =>
-    it.input?.key({ phase, code, key, repeat, ...decodeModifiers(modifiers) }) ?? 0,
-  blur: (it) => it.input?.handleBlur(),
-  startGuide(it, axis, _x, _y, thickness) {
-    if (it.readOnly) return E_READONLY
-    if (it.steps.open) return E_BUSY
-    it.input?.startGuideDrag(axis, thickness)
+  key: (engine, phase, code, key, modifiers, repeat = false) =>
+    engine.input?.handleKey({ phase, code, key, repeat, ...decodeModifiers(modifiers) }) ?? 0,
+  blur: (engine) => engine.input?.handleBlur(),
+  startGuide(engine, axis, _x, _y, rulerThickness) {
+    if (engine.readOnly) return E_READONLY
+    if (engine.steps.open) return E_BUSY
+    engine.input?.startGuideDrag(axis, rulerThickness)
     return OK
   },
-  guideAt(it, x, y) {
-    const guid = guideAt(it, x, y)?.guid
+  guideAt(engine, x, y) {
+    const guid = guideAt(engine, x, y)?.guid
     return guid ? `${guid.sessionID}:${guid.localID}` : null
   },
-  setPresence(it, peers) {
-    it.peers = peers
-    it.redraw()
+  setPresence(engine, peers) {
+    engine.peers = peers
+    engine.redraw()
   },
-  setLocalChat(it, text, point = null, opacity = 1) {
-    it.chat = text === null ? null : { text, point, opacity }
-    it.redraw()
+  setLocalChat(engine, text, point = null, opacity = 1) {
+    engine.chat = text === null ? null : { text, point, opacity }
+    engine.redraw()
   },
-  setFocus(it, node) {
-    it.focus = node
-    it.canvas?.discardCachedPixels()
+  setFocus(engine, node) {
+    engine.focus = node
+    engine.canvas?.discardCachedPixels()
   },
 } satisfies CallTable

@@ -58,83 +58,85 @@ import { addStoredGlyphs, allStoredGlyphs } from '../text/stored-glyphs.ts'
 import type { CallTable } from './run-call.ts'
 
 export const writeCalls = {
-  setProps: (it, refs, fields, options) => writeFieldsToLayers(it, [{ refs, fields }], options),
-  setEach: (it, writes) => writeFieldsToLayers(it, writes),
+  setProps: (engine, layerIds, fields, options) =>
+    writeFieldsToLayers(engine, [{ refs: layerIds, fields }], options),
+  setEach: (engine, writes) => writeFieldsToLayers(engine, writes),
 
-  applyChanges(it, message, kind) {
+  applyChanges(engine, message, origin) {
     try {
       for (const node of message.nodeChanges ?? []) {
         const { phase, clearedFields, guid, ...fields } = node
         toValidFields({ ...fields, guid })
       }
-      return applyMessageByOrigin(it, messageToStoredForm(message), kind)
+      return applyMessageByOrigin(engine, messageToStoredForm(message), origin)
     } catch (error) {
-      if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
+      if (error instanceof InvalidValueError) return failWithMessage(engine, E_INVALID, error.message)
       throw error
     }
   },
-  applyChangesKiwi(it, bytes, kind) {
-    const message = tryDecodeMessage(it, bytes)
-    return message ? applyMessageByOrigin(it, message, kind) : E_INVALID
+  applyChangesKiwi(engine, bytes, origin) {
+    const message = tryDecodeMessage(engine, bytes)
+    return message ? applyMessageByOrigin(engine, message, origin) : E_INVALID
   },
 
-  load: (it, message) => loadDocument(it, messageToStoredForm(message)),
-  loadKiwi(it, document, options) {
-    if (!(document instanceof Uint8Array)) return loadDocument(it, document, options)
-    if (it.steps.open) return E_BUSY
-    if (loadFromBytes(it.doc, document)) {
-      it.resetAfterLoad(options?.page ?? null, options?.again)
+  load: (engine, message) => loadDocument(engine, messageToStoredForm(message)),
+  loadKiwi(engine, bytesOrMessage, options) {
+    if (!(bytesOrMessage instanceof Uint8Array)) return loadDocument(engine, bytesOrMessage, options)
+    if (engine.steps.open) return E_BUSY
+    if (loadFromBytes(engine.doc, bytesOrMessage)) {
+      engine.resetAfterLoad(options?.page ?? null, options?.again)
       return OK
     }
-    const message = tryDecodeMessage(it, document)
-    return message ? loadDocument(it, message, options) : E_INVALID
+    const message = tryDecodeMessage(engine, bytesOrMessage)
+    return message ? loadDocument(engine, message, options) : E_INVALID
   },
 
-  takeMoment: (it) => withoutPrototypeChanges(it, () => captureState(it)),
-  loadMoment(it, moment, options) {
-    if (it.steps.open) return E_BUSY
-    loadState(it, moment, options?.page ?? null)
+  takeMoment: (engine) => withoutPrototypeChanges(engine, () => captureState(engine)),
+  loadMoment(engine, documentState, options) {
+    if (engine.steps.open) return E_BUSY
+    loadState(engine, documentState, options?.page ?? null)
     return OK
   },
 
-  encodeDocumentKiwi: (it, options) => withoutPrototypeChanges(it, () => encodeMessage(it.encode(options))),
-  encodePageKiwi(it, page) {
-    const node = page === undefined ? it.page : it.doc.node(page)
+  encodeDocumentKiwi: (engine, options) =>
+    withoutPrototypeChanges(engine, () => encodeMessage(engine.encode(options))),
+  encodePageKiwi(engine, pageId) {
+    const node = pageId === undefined ? engine.page : engine.doc.node(pageId)
     if (!node) return null
-    return withoutPrototypeChanges(it, () =>
-      encodeMessage(createMessageFromNodes(it.doc, nodesNeededForPage(node))),
+    return withoutPrototypeChanges(engine, () =>
+      encodeMessage(createMessageFromNodes(engine.doc, nodesNeededForPage(node))),
     )
   },
 
-  moveNodes(it, refs, parent, index, options) {
-    const asked = it.doc.layer(parent)
-    if (!asked || it.readOnly || it.steps.open === 'gesture') return 0
+  moveNodes(engine, layerIds, parentId, index, options) {
+    const asked = engine.doc.layer(parentId)
+    if (!asked || engine.readOnly || engine.steps.open === 'gesture') return 0
     // layers can only be added to an instance through its slots
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
-    const nodes = refs
-      .flatMap((ref) => it.doc.node(ref) ?? [])
+    const nodes = layerIds
+      .flatMap((ref) => engine.doc.node(ref) ?? [])
       .filter((node) => !isPositionedByComponent(node))
     const free = nodes.filter((node) =>
       slot ? canMoveIntoSlot(node, slot) : canMoveInto(node, asked as DocNode),
     )
     if (!free.length) return 0
-    // keep the order of the layers on the page, regardless of the order of `refs`
-    const movable = sortByPaintOrder(it, free)
+    // keep the order of the layers on the page, regardless of the order of `layerIds`
+    const movable = sortByPaintOrder(engine, free)
     const { inPlaceOf, inFrontOf } = options ?? {}
-    const [replaced, covered] = [it.doc.node(inPlaceOf), it.doc.node(inFrontOf)]
+    const [replaced, covered] = [engine.doc.node(inPlaceOf), engine.doc.node(inFrontOf)]
     const standing = replaced
       ? positionFieldsForReplacement([replaced])
       : covered && positionFieldsInFrontOf(covered)
-    it.steps.run('Move', (write) => {
-      const target = (slot ? hooks.getOrCreateSlotContent(it, slot) : asked) as DocNode | null
+    engine.steps.run('Move', (write) => {
+      const target = (slot ? hooks.getOrCreateSlotContent(engine, slot) : asked) as DocNode | null
       if (!target) return
       // `index` ignores the moved layers themselves, and hidden pages
       const moving = new Set(movable)
       const others = target.nodes.filter((node) => !moving.has(node))
       let at = index
-      if (target === it.doc.root) {
-        const listed = it.doc.pages.filter((page) => !moving.has(page))
+      if (target === engine.doc.root) {
+        const listed = engine.doc.pages.filter((page) => !moving.has(page))
         const next = listed[index]
         const last = listed.at(-1)
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
@@ -143,48 +145,48 @@ export const writeCalls = {
       if (standing) for (const node of movable) applyPositionFields(write, node, standing)
       write.moveNodes(movable, target, at, options)
       if (options?.joinSections) moveIntoSections(write, target, movable)
-      if (replaced) transferInteractionsAndBindings(it, replaced, movable[0]!)
+      if (replaced) transferInteractionsAndBindings(engine, replaced, movable[0]!)
       removeEmptyGroups(write, left)
     })
     return movable.length
   },
 
-  slotContent(it, ref) {
-    const slot = it.doc.layer(ref)
-    if (!slot?.holder || it.readOnly || it.steps.open === 'gesture') return null
-    return it.steps.run('Edit', () => hooks.getOrCreateSlotContent(it, slot))?.key ?? null
+  slotContent(engine, slotId) {
+    const slot = engine.doc.layer(slotId)
+    if (!slot?.holder || engine.readOnly || engine.steps.open === 'gesture') return null
+    return engine.steps.run('Edit', () => hooks.getOrCreateSlotContent(engine, slot))?.key ?? null
   },
 
-  setSelection: (it, refs) => it.selectAsUser(refs),
-  setHover: (it, refs) => it.setHover(refs[0] ?? null, refs.slice(1)),
-  setCurrentPage(it, page) {
-    const node = it.doc.node(page)
+  setSelection: (engine, layerIds) => engine.selectAsUser(layerIds),
+  setHover: (engine, layerIds) => engine.setHover(layerIds[0] ?? null, layerIds.slice(1)),
+  setCurrentPage(engine, pageId) {
+    const node = engine.doc.node(pageId)
     if (!node || node.type !== 'CANVAS' || node.page !== node) return E_NOT_FOUND
-    if (it.steps.open === 'gesture') return E_BUSY
-    it.showPage(node)
+    if (engine.steps.open === 'gesture') return E_BUSY
+    engine.showPage(node)
     return OK
   },
-  setSessionID(it, sessionID) {
-    it.doc.sessionID = sessionID
+  setSessionID(engine, sessionID) {
+    engine.doc.sessionID = sessionID
   },
-  setFileKey(it, key, { isLibrary = true, address = key, others = [] } = {}) {
-    it.doc.file = { key, address, others, isLibrary }
+  setFileKey(engine, key, { isLibrary = true, address = key, others = [] } = {}) {
+    engine.doc.file = { key, address, others, isLibrary }
   },
-  setViewerMode(it, on, { devEdits = false, inspect = false } = {}) {
-    const wasViewing = it.isStrictlyReadOnly
-    it.viewer = on ? { devEdits, inspect } : null
+  setViewerMode(engine, isViewer, { devEdits = false, inspect = false } = {}) {
+    const wasViewing = engine.isStrictlyReadOnly
+    engine.viewer = isViewer ? { devEdits, inspect } : null
     // the user may lose the right to edit in the middle of a drag
-    if (it.isStrictlyReadOnly && !wasViewing) it.cancelUserInput()
-    it.redraw()
+    if (engine.isStrictlyReadOnly && !wasViewing) engine.cancelUserInput()
+    engine.redraw()
   },
-  setTheme(it, theme) {
-    if (it.theme === theme) return
-    it.theme = theme
+  setTheme(engine, theme) {
+    if (engine.theme === theme) return
+    engine.theme = theme
     // cached pixels contain the page colour, which can depend on the theme
-    it.canvas?.discardCachedPixels()
-    it.redraw()
+    engine.canvas?.discardCachedPixels()
+    engine.redraw()
   },
-  setViewOptions(it, options) {
+  setViewOptions(engine, options) {
     // options that default to true are only turned off by an explicit `false`
     const view: Record<string, unknown> = {}
     for (const name in DEFAULT_VIEW) {
@@ -192,7 +194,7 @@ export const writeCalls = {
       const usual = DEFAULT_VIEW[name as keyof typeof DEFAULT_VIEW]
       view[name] = name === 'pixelPreview' ? (given ?? 0) : usual ? given !== false : !!given
     }
-    it.setViewOptions(view as typeof it.view)
+    engine.setViewOptions(view as typeof engine.view)
   },
 } satisfies CallTable
 
@@ -202,7 +204,7 @@ interface FieldWrite {
 }
 
 function writeFieldsToLayers(
-  it: EngineInstance,
+  engine: EngineInstance,
   writes: readonly FieldWrite[],
   options?: { keepChildren?: boolean },
 ): Status {
@@ -213,7 +215,7 @@ function writeFieldsToLayers(
     for (const { refs, fields } of writes) {
       const checked = toValidFields(fields)
       for (const ref of refs) {
-        const layer = it.doc.layer(ref)
+        const layer = engine.doc.layer(ref)
         if (!layer) continue
         layers.push(layer)
         const { type, rec } = layer.node
@@ -221,31 +223,31 @@ function writeFieldsToLayers(
       }
     }
   } catch (error) {
-    if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
+    if (error instanceof InvalidValueError) return failWithMessage(engine, E_INVALID, error.message)
     throw error
   }
   if (!layers.length) return E_NOT_FOUND
-  if (it.readOnly) {
+  if (engine.readOnly) {
     const allowed = writes.every(({ fields }) => Object.keys(fields).every((field) => DEV_FIELDS.has(field)))
-    if (!it.canWriteAnnotations || !allowed) return E_READONLY
+    if (!engine.canWriteAnnotations || !allowed) return E_READONLY
   }
   if (layers.some(isLibraryCopy)) return E_READONLY
-  if (it.steps.open === 'gesture') return E_BUSY
+  if (engine.steps.open === 'gesture') return E_BUSY
   if (writes.some(({ fields }) => fields.parentIndex)) {
     const moves = layers.map(({ node }, i) => ({ guid: node.guid, parentIndex: given[i]!.parentIndex }))
-    if (createsParentCycle(it.doc, moves))
-      return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
+    if (createsParentCycle(engine.doc, moves))
+      return failWithMessage(engine, E_INVALID, 'a layer would lie in itself')
   }
   let written = false
   let refused: Status = OK
   const write = (into: Write) => {
-    for (const i of indexesInWriteOrder(it, layers)) {
+    for (const i of indexesInWriteOrder(engine, layers)) {
       const answer = into.setVisibleFields(layers[i]!, given[i]!, options)
       if (answer === OK) written = true
       else refused = answer
     }
   }
-  it.asShown(() => it.steps.run('Edit', write))
+  engine.asShown(() => engine.steps.run('Edit', write))
   return written ? OK : refused
 }
 
@@ -260,35 +262,35 @@ function withoutFrameOnlyFields(fields: Partial<NodeChange>): Partial<NodeChange
   return held
 }
 
-function tryDecodeMessage(it: EngineInstance, bytes: Uint8Array): Message | null {
+function tryDecodeMessage(engine: EngineInstance, bytes: Uint8Array): Message | null {
   try {
     return decodeMessage(bytes)
   } catch (error) {
     if (!(error instanceof DecodeError) && !(error instanceof Error)) throw error
-    failWithMessage(it, E_INVALID, (error as Error).message)
+    failWithMessage(engine, E_INVALID, (error as Error).message)
     return null
   }
 }
 
-function failWithMessage(it: EngineInstance, status: Status, text: string): Status {
-  it.lastError = text
+function failWithMessage(engine: EngineInstance, status: Status, text: string): Status {
+  engine.lastError = text
   return status
 }
 
 export function loadDocument(
-  it: EngineInstance,
+  engine: EngineInstance,
   message: Message,
   { page, again }: LoadOptions = {},
 ): Status {
-  if (it.steps.open) return E_BUSY
-  loadMessage(it.doc, message)
-  it.resetAfterLoad(page ?? null, again)
+  if (engine.steps.open) return E_BUSY
+  loadMessage(engine.doc, message)
+  engine.resetAfterLoad(page ?? null, again)
   return OK
 }
 
 /** Runs an export of the document without the changes that a running prototype made to it. */
-const withoutPrototypeChanges = <T>(it: EngineInstance, encode: () => T): T =>
-  it.player ? it.player.withoutPrototypeChanges(encode) : encode()
+const withoutPrototypeChanges = <T>(engine: EngineInstance, encode: () => T): T =>
+  engine.player ? engine.player.withoutPrototypeChanges(encode) : encode()
 
 /**
  * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
@@ -311,68 +313,68 @@ function captureState({ doc }: EngineInstance): DocumentState {
   return { ...doc.captureState(), letters: allStoredGlyphs(doc) }
 }
 
-function loadState(it: EngineInstance, state: DocumentState, page: string | null) {
-  it.doc.loadState(state)
-  addStoredGlyphs(it.doc, state.letters)
-  it.resetAfterLoad(page)
+function loadState(engine: EngineInstance, state: DocumentState, pageId: string | null) {
+  engine.doc.loadState(state)
+  addStoredGlyphs(engine.doc, state.letters)
+  engine.resetAfterLoad(pageId)
 }
 
 /**
  * Loads one page of another open document, with the assets that all pages share. Values are shared between both
  * engines, not copied.
  */
-export function loadPageFrom(it: EngineInstance, sourceEngine: EngineInstance, page: string): Status {
-  const source = sourceEngine.doc.node(page)
+export function loadPageFrom(engine: EngineInstance, sourceEngine: EngineInstance, pageId: string): Status {
+  const source = sourceEngine.doc.node(pageId)
   if (!source) return E_NOT_FOUND
-  if (it.steps.open) return E_BUSY
+  if (engine.steps.open) return E_BUSY
   const moment = captureState(sourceEngine)
   // a page's records are enough if they are in memory; otherwise both engines read from the same opened file
   const records = moment.opened ? moment.records : nodesNeededForPage(source).map(({ rec }) => rec)
-  loadState(it, { ...moment, records }, page)
+  loadState(engine, { ...moment, records }, pageId)
   return OK
 }
 
-function applyMessageByOrigin(it: EngineInstance, message: Message, origin: ChangeKind): Status {
+function applyMessageByOrigin(engine: EngineInstance, message: Message, origin: ChangeKind): Status {
   if (origin === 'load') {
-    if (it.steps.open) return E_BUSY
-    applyMessage(it.doc, message)
+    if (engine.steps.open) return E_BUSY
+    applyMessage(engine.doc, message)
     return OK
   }
   if (origin === 'peer' || origin === 'remote') {
-    if (it.steps.open) return E_BUSY
+    if (engine.steps.open) return E_BUSY
     const apply = () => {
-      it.steps.meet(message)
-      applyMessage(it.doc, message, { removed: it.steps.removed })
+      engine.steps.prepareForRemoteMessage(message)
+      applyMessage(engine.doc, message, { removed: engine.steps.removed })
     }
-    if (it.player) it.player.applyRemoteChange(apply)
+    if (engine.player) engine.player.applyRemoteChange(apply)
     else apply()
-    it.steps.handleRemoteMessage(message)
-    it.peerChanged(message)
-    it.steps.tidy()
-    hooks.joinConcurrentSlotContents(it)
+    engine.steps.handleRemoteMessage(message)
+    engine.peerChanged(message)
+    engine.steps.tidy()
+    hooks.joinConcurrentSlotContents(engine)
     return OK
   }
   if (origin === 'system') {
-    if (it.steps.open) return E_BUSY
-    if (it.readOnly) return E_READONLY
-    it.steps.run('', () => applyMessage(it.doc, message), 'system')
+    if (engine.steps.open) return E_BUSY
+    if (engine.readOnly) return E_READONLY
+    engine.steps.run('', () => applyMessage(engine.doc, message), 'system')
     return OK
   }
-  if (it.steps.open === 'gesture') return E_BUSY
-  if (origin === 'user' && it.readOnly) return E_READONLY
-  if (origin === 'user' && createsParentCycle(it.doc, message.nodeChanges ?? []))
-    return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
-  if (origin === 'user' && hasInvalidParent(it.doc, message.nodeChanges ?? []))
-    return failWithMessage(it, E_INVALID, 'a layer would lie in one that holds none')
+  if (engine.steps.open === 'gesture') return E_BUSY
+  if (origin === 'user' && engine.readOnly) return E_READONLY
+  if (origin === 'user' && createsParentCycle(engine.doc, message.nodeChanges ?? []))
+    return failWithMessage(engine, E_INVALID, 'a layer would lie in itself')
+  if (origin === 'user' && hasInvalidParent(engine.doc, message.nodeChanges ?? []))
+    return failWithMessage(engine, E_INVALID, 'a layer would lie in one that holds none')
   if (origin === 'restore') {
-    it.steps.run('Restore version', () => applyMessage(it.doc, message))
+    engine.steps.run('Restore version', () => applyMessage(engine.doc, message))
     return OK
   }
-  if (changesLibraryCopy(it, message)) return E_READONLY
-  it.steps.run('Edit', (write) => {
+  if (changesLibraryCopy(engine, message)) return E_READONLY
+  engine.steps.run('Edit', (write) => {
     const spared = softDeleteInsteadOfRemoving(write, message)
-    const left = parentsOfRemoved(it, spared)
-    applyMessage(it.doc, withStoredTransforms(it, spared), { whole: true })
+    const left = parentsOfRemoved(engine, spared)
+    applyMessage(engine.doc, withStoredTransforms(engine, spared), { whole: true })
     removeEmptyGroups(write, left)
   })
   return OK

@@ -64,21 +64,23 @@ const MIN_CARD_ZOOM = 0.4
 
 const cachedCards = new WeakMap<Layer, { rev: number; cards: readonly (readonly CardLine[])[] }>()
 
-function annotationCardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[])[] {
+function annotationCardsOf(engine: EngineInstance, layer: Layer): readonly (readonly CardLine[])[] {
   const before = cachedCards.get(layer)
   if (before?.rev === layer.rev) return before.cards
-  const record = hooks.record(layer) as EngineNodeChange
-  const cards = layer.get('annotations')!.map((note) => cardLinesOf(it, note, record))
+  const record = hooks.visibleRecordOf(layer) as EngineNodeChange
+  const cards = layer.get('annotations')!.map((note) => cardLinesOf(engine, note, record))
   cachedCards.set(layer, { rev: layer.rev, cards })
   return cards
 }
 
-function cardLinesOf(it: EngineInstance, note: Annotation, layerRecord: EngineNodeChange): CardLine[] {
+function cardLinesOf(engine: EngineInstance, note: Annotation, layerRecord: EngineNodeChange): CardLine[] {
   const { label = '', labelV2, properties = [] } = note
   const lines = parseMarkdownLines(labelV2 || htmlToMarkdown(label)).flatMap(
     ({ text, heading, bullet, number }) => {
       const sign = bullet ? '• ' : number ? `${number}. ` : ''
-      return wrapCardText(it, sign + text, heading).map((part): CardLine => ({ text: part, strong: heading }))
+      return wrapCardText(engine, sign + text, heading).map(
+        (part): CardLine => ({ text: part, strong: heading }),
+      )
     },
   )
   for (const { type } of properties) {
@@ -91,8 +93,8 @@ function cardLinesOf(it: EngineInstance, note: Annotation, layerRecord: EngineNo
 }
 
 /** Breaks a text into lines that fit into a card. Words that are too long are shortened. */
-function wrapCardText(it: EngineInstance, text: string, isBold: boolean): string[] {
-  const pen = it.canvas?.pen as CanvasPen | undefined
+function wrapCardText(engine: EngineInstance, text: string, isBold: boolean): string[] {
+  const pen = engine.canvas?.pen as CanvasPen | undefined
   const room = CARD.width - 2 * CARD.pad
   if (!pen || pen.measure(text, CARD.size, isBold) <= room) return [text]
   const lines: string[] = []
@@ -104,8 +106,8 @@ function wrapCardText(it: EngineInstance, text: string, isBold: boolean): string
   return lines
 }
 
-function cardSizeOf(it: EngineInstance, lines: readonly CardLine[]) {
-  const pen = it.canvas?.pen as CanvasPen | undefined
+function cardSizeOf(engine: EngineInstance, lines: readonly CardLine[]) {
+  const pen = engine.canvas?.pen as CanvasPen | undefined
   const wide = lines.map(({ text, strong, value }) => {
     const width = pen?.measure(text, CARD.size, strong) ?? 0
     return value === undefined ? width : width + CARD.pad + (pen?.measure(value, CARD.size) ?? 0)
@@ -136,34 +138,34 @@ const cachedPositions = new WeakMap<EngineInstance, CachedPositions>()
  * Returns the cards and dots of all annotations on the page. Those outside the view are included, as cards would
  * otherwise turn into dots and back while panning.
  */
-function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotation[] {
-  const view = annotationViewOf(it)
-  const page = it.shownPage
+function positionedAnnotations(engine: EngineInstance): readonly PositionedAnnotation[] {
+  const view = annotationViewOf(engine)
+  const page = engine.shownPage
   if (!view.shown || !page) return []
-  const { zoom } = it.camera
-  const selection = it.shownSelection
-  const of = [page, it.doc.root?.rev, zoom, selection, view, it.focused, !!it.canvas]
-  const before = cachedPositions.get(it)
+  const { zoom } = engine.camera
+  const selection = engine.shownSelection
+  const of = [page, engine.doc.root?.rev, zoom, selection, view, engine.focused, !!engine.canvas]
+  const before = cachedPositions.get(engine)
   if (before?.of.every((each, i) => each === of[i])) return before.notes
   const notes = computeAnnotationPositions(
-    it,
+    engine,
     view,
-    annotatedLayersOf(page).filter((layer) => layer.get('visible') && isVisibleInFocus(it, layer)),
+    annotatedLayersOf(page).filter((layer) => layer.get('visible') && isVisibleInFocus(engine, layer)),
   )
-  cachedPositions.set(it, { of, notes })
+  cachedPositions.set(engine, { of, notes })
   return notes
 }
 
 function computeAnnotationPositions(
-  it: EngineInstance,
+  engine: EngineInstance,
   view: AnnotationView,
   layers: readonly Layer[],
 ): PositionedAnnotation[] {
-  const { zoom } = it.camera
-  const colors = categoryColors(it)
+  const { zoom } = engine.camera
+  const colors = categoryColors(engine)
   const cards = view.dev && zoom >= MIN_CARD_ZOOM
   const boxes = new Map(layers.map((layer) => [layer, boundingBoxOnPage(layer)]))
-  const first = new Set(it.shownSelection)
+  const first = new Set(engine.shownSelection)
   const order = layers.toSorted((a, b) => {
     const [one, other] = [boxes.get(a)!, boxes.get(b)!]
     return Number(first.has(b.id)) - Number(first.has(a.id)) || one.y - other.y || one.x - other.x
@@ -171,7 +173,7 @@ function computeAnnotationPositions(
   const taken: Box[] = []
   const isFree = (box: Box) => !taken.some((other) => boxesOverlap(box, other))
   const found: PositionedAnnotation[] = []
-  const designs = (it.shownPage?.children ?? [])
+  const designs = (engine.shownPage?.children ?? [])
     .flatMap((each) => (each.get('type') === 'SECTION' ? each.children : [each]))
     .filter((each) => each.get('visible'))
     .map(onCanvas)
@@ -200,7 +202,7 @@ function computeAnnotationPositions(
   }
   for (const layer of order) {
     const { x, y, width } = boxes.get(layer)!
-    const texts = annotationCardsOf(it, layer)
+    const texts = annotationCardsOf(engine, layer)
     let [below, dots] = [y * zoom, 0]
     layer.get('annotations')!.forEach((note, index) => {
       const id = note.categoryId && guidKey(note.categoryId)
@@ -212,7 +214,7 @@ function computeAnnotationPositions(
         lines,
         color: (id && colors.get(id)) || CATEGORY_COLORS.GRAY,
       }
-      const box = cards ? besides(layer, below, cardSizeOf(it, lines)) : null
+      const box = cards ? besides(layer, below, cardSizeOf(engine, lines)) : null
       if (box) {
         taken.push(box)
         below = box.y + box.height + CARD.between
@@ -236,17 +238,17 @@ function topLevelLayerIgnoringSections(layer: Layer): Layer {
   return top
 }
 
-function categoryColors(it: EngineInstance): Map<string, string> {
-  const stored = it.doc.root?.rec.annotationCategories
+function categoryColors(engine: EngineInstance): Map<string, string> {
+  const stored = engine.doc.root?.rec.annotationCategories
   const items = stored?.items?.map((item) => ({ ...item, id: item.id && guidKey(item.id) }))
   const categories = decodeCategories(stored && ({ ...stored, items } as EngineAnnotationCategories))
   return new Map(categories.flatMap(({ id, color }) => (id ? [[id, CATEGORY_COLORS[color]]] : [])))
 }
 
 /** Returns the page's annotations with their positions on the canvas. */
-export function annotationHitBoxes(it: EngineInstance): AnnotationHit[] {
-  const { x, y } = it.camera
-  return positionedAnnotations(it).map(({ from: _, box, ...note }) => ({
+export function annotationHitBoxes(engine: EngineInstance): AnnotationHit[] {
+  const { x, y } = engine.camera
+  return positionedAnnotations(engine).map(({ from: _, box, ...note }) => ({
     ...note,
     box: { ...box, x: box.x + x, y: box.y + y },
   }))
@@ -281,11 +283,17 @@ export function drawAnnotations(pen: CanvasPen) {
     lines.forEach(({ text, strong, value }, i) => {
       const baseline = Math.round(y) + CARD.pad + i * CARD.line + 12
       const inside = x + CARD.pad
-      pen.text(text, inside, baseline, value === undefined ? paper.text : paper.quiet, CARD.size, strong)
+      pen.drawText(text, inside, baseline, value === undefined ? paper.text : paper.quiet, CARD.size, strong)
       if (value === undefined) return
       const after = pen.measure(text, CARD.size) + CARD.pad
       const room = box.width - 2 * CARD.pad - after
-      pen.text(pen.truncateToWidth(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
+      pen.drawText(
+        pen.truncateToWidth(value, room, CARD.size),
+        inside + after,
+        baseline,
+        paper.text,
+        CARD.size,
+      )
     })
   }
 }
@@ -294,16 +302,19 @@ export function drawAnnotations(pen: CanvasPen) {
  * Handles a click on an annotation, which opens it in the page. In Dev Mode, clicking a dot also selects its layer, so
  * that the layer's annotations get cards before others do.
  */
-export function handleAnnotationPress({ x, y }: PointerInput, it: EngineInstance): Partial<Press> | false {
-  const hit = annotationHitBoxes(it).findLast(
+export function annotationPressHandlers(
+  { x, y }: PointerInput,
+  engine: EngineInstance,
+): Partial<Press> | false {
+  const hit = annotationHitBoxes(engine).findLast(
     ({ box }) => x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height,
   )
   return (
     !!hit && {
       drag: () => null,
       click() {
-        if (hit.dot && annotationViewOf(it).dev) it.selectAsUser([hit.ref])
-        it.emit({ type: 'ANNOTATION_OPEN', ref: hit.ref, index: hit.index, dot: hit.dot, ...hit.box })
+        if (hit.dot && annotationViewOf(engine).dev) engine.selectAsUser([hit.ref])
+        engine.emit({ type: 'ANNOTATION_OPEN', ref: hit.ref, index: hit.index, dot: hit.dot, ...hit.box })
       },
     }
   )

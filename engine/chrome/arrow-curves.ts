@@ -17,10 +17,10 @@ const MIN_BEND = 24
 const MAX_BEND = 160
 const SAMPLES = 24
 
-export const screenBoxOf = (it: EngineInstance, layer: Layer): Box => {
+export const screenBoxOf = (engine: EngineInstance, layer: Layer): Box => {
   const { x, y, width, height } = boundingBoxOnPage(layer)
-  const { zoom } = it.camera
-  return { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
+  const { zoom } = engine.camera
+  return { ...engine.toScreen(x, y), width: width * zoom, height: height * zoom }
 }
 
 export interface SideAnchor {
@@ -89,21 +89,21 @@ export function drawArrows(
   const lines = new PathBuilder()
   const heads = new PathBuilder()
   for (const [from, a, b, to] of curves) {
-    lines.move(from.x, from.y).cubicTo(a.x, a.y, b.x, b.y, to.x, to.y)
+    lines.moveTo(from.x, from.y).cubicTo(a.x, a.y, b.x, b.y, to.x, to.y)
     const length = Math.hypot(b.x - to.x, b.y - to.y) || 1
     const back = {
       x: ((b.x - to.x) / length) * ARROW_HEAD_SIZE,
       y: ((b.y - to.y) / length) * ARROW_HEAD_SIZE,
     }
     heads
-      .move(to.x, to.y)
+      .moveTo(to.x, to.y)
       .lineTo(to.x + back.x - back.y, to.y + back.y + back.x)
       .lineTo(to.x + back.x + back.y, to.y + back.y - back.x)
       .close()
   }
   for (const [path, paint] of [
-    [lines.path(), pen.stroke(color, strokeWidth)],
-    [heads.path(), pen.fill(color)],
+    [lines.path(), pen.strokePaint(color, strokeWidth)],
+    [heads.path(), pen.fillPaint(color)],
   ] as const) {
     paint.setAntiAlias(isAntialiased)
     fillPath(pen.canvas, path, paint)

@@ -43,28 +43,28 @@ const isVisibleInSections = (layer: DocNode): boolean =>
  * Returns the names above top-level frames and on sections that may be visible in a part of the canvas, from back to
  * front.
  */
-function visibleFrameNames(it: EngineInstance, screenArea: Box = it.seen): FrameName[] {
-  const page = it.shownPage
-  if (!page || it.focused) return []
+function visibleFrameNames(engine: EngineInstance, screenArea: Box = engine.visibleCanvasArea): FrameName[] {
+  const page = engine.shownPage
+  if (!page || engine.focused) return []
   const found: FrameName[] = []
-  const { zoom } = it.camera
-  const { width, height } = it.viewport
+  const { zoom } = engine.camera
+  const { width, height } = engine.viewport
   const seen = {
-    ...it.toPage(screenArea.x, screenArea.y),
+    ...engine.toPage(screenArea.x, screenArea.y),
     width: screenArea.width / zoom,
     height: (screenArea.height + NAME_MARGIN) / zoom,
   }
-  const scene = pageSceneOf(it, page)
+  const scene = pageSceneOf(engine, page)
   // posts on a board have no names, as the names of the board's grids are in the same place
-  const { posts } = it
+  const { postIds } = engine
   for (const layer of scene.titledLayers) {
-    if (posts.has(layer.key)) continue
+    if (postIds.has(layer.key)) continue
     // skip what is out of view, which is most of a large page
     if (layer.parent !== page) scene.ensureMeasured(layer.at)
     if (!scene.overlapsArea(layer.at, seen) || !isVisibleInSections(layer)) continue
     const section = layer.type === 'SECTION'
     const box = boundingBoxOnPage(layer)
-    const at = it.toScreen(box.x, box.y)
+    const at = engine.toScreen(box.x, box.y)
     const wide = box.width * zoom
     const high = section ? canvasChromeMetrics.sectionPill.height : 18
     if (wide < MIN_WIDTH || at.x > width || at.x + wide < 0 || at.y > height + high + 8 || at.y < 0) continue
@@ -77,10 +77,10 @@ function visibleFrameNames(it: EngineInstance, screenArea: Box = it.seen): Frame
   return found
 }
 
-export function layerWithNameAt(it: EngineInstance, x: number, y: number): Layer | null {
-  if (!it.canvas) return null
-  const pen = it.canvas.pen
-  const list = visibleFrameNames(it, { x, y, width: 0, height: 0 })
+export function layerWithNameAt(engine: EngineInstance, x: number, y: number): Layer | null {
+  if (!engine.canvas) return null
+  const pen = engine.canvas.pen
+  const list = visibleFrameNames(engine, { x, y, width: 0, height: 0 })
   for (let i = list.length - 1; i >= 0; i--) {
     const { layer, box } = list[i]!
     if (y < box.y || y > box.y + box.height || x < box.x || x > box.x + box.width) continue
@@ -95,9 +95,9 @@ export function layerWithNameAt(it: EngineInstance, x: number, y: number): Layer
  */
 const selectionSets = new WeakMap<readonly string[], ReadonlySet<string>>()
 
-function cachedSelectionSet(refs: readonly string[]): ReadonlySet<string> {
-  const known = selectionSets.get(refs) ?? new Set(refs)
-  selectionSets.set(refs, known)
+function cachedSelectionSet(layerIds: readonly string[]): ReadonlySet<string> {
+  const known = selectionSets.get(layerIds) ?? new Set(layerIds)
+  selectionSets.set(layerIds, known)
   return known
 }
 
@@ -119,12 +119,18 @@ const STATUS_BUTTON_SIZE = 20
 /** Narrower designs have no room for the button next to their names. */
 const MIN_WIDTH_FOR_BUTTON = 80
 
-function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName): Box | null {
-  const refs = it.shownSelection
-  if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
+function statusButtonBox(engine: EngineInstance, { layer, box, section }: FrameName): Box | null {
+  const refs = engine.shownSelection
+  if (
+    section ||
+    refs.length !== 1 ||
+    refs[0] !== layer.key ||
+    engine.tool !== 'MOVE' ||
+    engine.input?.gesture
+  )
     return null
   if (
-    !it.canWriteAnnotations ||
+    !engine.canWriteAnnotations ||
     box.width < MIN_WIDTH_FOR_BUTTON ||
     !canHaveStatus(layer.type) ||
     statusLabelOf(layer.rec)
@@ -162,21 +168,21 @@ function positionStatusOfFrame(
 }
 
 /** Handles a click on a design's status, on its mark for changes, or on the button for a first status. */
-export function handleStatusPress({ x, y }: PointerInput, it: EngineInstance): Press | null {
-  const pen = it.canvas?.pen as CanvasPen | undefined
-  if (!pen || it.tool !== 'MOVE') return null
+export function statusPressHandlers({ x, y }: PointerInput, engine: EngineInstance): Press | null {
+  const pen = engine.canvas?.pen as CanvasPen | undefined
+  if (!pen || engine.tool !== 'MOVE') return null
   const isIn = (box: Box | null | undefined) =>
     !!box && x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height
-  for (const title of visibleFrameNames(it, { x, y, width: 0, height: 0 }).reverse()) {
+  for (const title of visibleFrameNames(engine, { x, y, width: 0, height: 0 }).reverse()) {
     const ref = title.layer.key
     const press = (action: 'status' | 'changed' | 'mark', box: Box): Press => ({
       drag: () => null,
-      click: () => it.emit({ type: 'DEV_STATUS', ref, action, ...box }),
+      click: () => engine.emit({ type: 'DEV_STATUS', ref, action, ...box }),
     })
     const placed = positionStatusOfFrame(pen, title)?.placed
     if (placed && isIn(placed.status)) return press('status', placed.status)
     if (placed?.changed && isIn(placed.changed)) return press('changed', placed.changed)
-    const button = statusButtonBox(it, title)
+    const button = statusButtonBox(engine, title)
     if (button && isIn(button)) return press('mark', button)
   }
   return null
@@ -186,7 +192,7 @@ export function drawFrameNames(pen: CanvasPen) {
   const it = pen.instance
   const selected = cachedSelectionSet(it.shownSelection)
   const page = isPageLight(it)
-  const { seen } = it
+  const { visibleCanvasArea } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   const fresh: UndrawnName[] = []
   for (const title of visibleFrameNames(it)) {
@@ -203,7 +209,7 @@ export function drawFrameNames(pen: CanvasPen) {
       const width = end + sectionPill.padX
       const isSelected = selected.has(layer.key)
       pen.drawRect({ ...box, width }, isSelected ? 'selection' : 'sizeBadgeText', null, 5)
-      pen.text(
+      pen.drawText(
         text,
         box.x + sectionPill.padX,
         box.y + 16,
@@ -215,7 +221,8 @@ export function drawFrameNames(pen: CanvasPen) {
     }
     const text = clippedNameOf(layer)
     // if the frame starts under a panel, its whole name may be covered
-    if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
+    if (box.x < visibleCanvasArea.x && box.x + pen.measure(text, titleSize) + titleSize < visibleCanvasArea.x)
+      continue
     const colors = (isParentSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
     const component = isInstantiable(layer) || isInstance(layer)
     const marked = selected.has(layer.key) || it.hover === layer.key
@@ -241,9 +248,12 @@ interface UndrawnName {
  * next frames.
  */
 function drawNamesWithinTimeBudget(pen: CanvasPen, names: UndrawnName[]) {
-  const { seen, canvas } = pen.instance
+  const { visibleCanvasArea, canvas } = pen.instance
   const until = performance.now() + NEW_NAMES_MS
-  const [x, y] = [seen.x + seen.width / 2, seen.y + seen.height / 2]
+  const [x, y] = [
+    visibleCanvasArea.x + visibleCanvasArea.width / 2,
+    visibleCanvasArea.y + visibleCanvasArea.height / 2,
+  ]
   const far = ({ place }: UndrawnName) => Math.hypot(place.x - x, place.y - y)
   names.sort((a, b) => far(a) - far(b))
   for (const [i, { place, width, color }] of names.entries()) {
@@ -251,7 +261,7 @@ function drawNamesWithinTimeBudget(pen: CanvasPen, names: UndrawnName[]) {
       if (canvas) canvas.unfinished = true
       return
     }
-    pen.label(place, width, color, canvasChromeMetrics.titleSize)
+    pen.drawTruncatedText(place, width, color, canvasChromeMetrics.titleSize)
   }
 }
 

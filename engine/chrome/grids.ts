@@ -33,7 +33,7 @@ export function drawPixelGrid(pen: CanvasPen) {
   pen.canvas.drawPoints(
     pen.kit.PointMode.Lines,
     Float32Array.from(points),
-    pen.stroke('pixelGrid', 1 / pen.ratio),
+    pen.strokePaint('pixelGrid', 1 / pen.ratio),
   )
 }
 
@@ -144,7 +144,7 @@ function drawLayoutGuidesOf(pen: CanvasPen, layer: Layer) {
   for (const grid of layer.get('layoutGrids') ?? []) {
     if (grid.visible === false) continue
     const { r, g, b, a } = grid.color ?? { r: 1, g: 0, b: 0, a: 0.1 }
-    const paint = pen.fill('selection')
+    const paint = pen.fillPaint('selection')
     paint.setColor(Float32Array.of(r, g, b, a))
     canvas.save()
     const { zoom } = it.camera

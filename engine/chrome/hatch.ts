@@ -21,7 +21,7 @@ export function fillWithDiagonalLines(pen: CanvasPen, boxes: readonly HatchedBox
   const { x, y, zoom } = pen.instance.camera
   const screen = { m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }
   const lines: number[] = []
-  const ink = pen.color(color)
+  const ink = pen.resolveColor(color)
   for (const { box, matrix } of boxes) {
     const toScreen = multiply(screen, matrix)
     const { m00, m01, m02, m10, m11, m12 } = toScreen
@@ -40,7 +40,7 @@ export function fillWithDiagonalLines(pen: CanvasPen, boxes: readonly HatchedBox
   }
   const path = lines.length > 0 && kit.Path.MakeFromCmds(lines)
   if (!path) return
-  canvas.drawPath(path, pen.stroke(color))
+  canvas.drawPath(path, pen.strokePaint(color))
   path.delete()
 
   function addLines(into: number[], box: Box, { m00, m01, m02, m10, m11, m12 }: Matrix, step: number) {

@@ -18,14 +18,14 @@ import {
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { outlineOf } from '../look/outline.ts'
-import { drawAnnotations, handleAnnotationPress } from './annotations.ts'
+import { annotationPressHandlers, drawAnnotations } from './annotations.ts'
 import { formatLength } from './format-length.ts'
-import { drawFrameNames, handleStatusPress } from './frame-names.ts'
+import { drawFrameNames, statusPressHandlers } from './frame-names.ts'
 import { drawLayoutGuidesAndSlices, drawPixelGrid, drawRulerGuides } from './grids.ts'
-import { drawMeasurements, handleMeasurementPress } from './measurements.ts'
+import { drawMeasurements, measurementPressHandlers } from './measurements.ts'
 import { drawOtherUsers } from './other-users.ts'
 import type { CanvasPen } from './pen.ts'
-import { cursorOverLinks, drawPrototypeLinks, handleLinkPress, linksNextFrame } from './prototype-arrows.ts'
+import { cursorOverLinks, drawPrototypeLinks, linkPressHandlers, linksNextFrame } from './prototype-arrows.ts'
 import { shadeOutsideSafeAreas } from './safe-areas.ts'
 import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
 
@@ -50,12 +50,12 @@ export function installChrome(hooks: Hooks) {
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
   hooks.chrome.push(
-    { name: 'statuses', order: 45, draw() {}, press: handleStatusPress },
+    { name: 'statuses', order: 45, draw() {}, press: statusPressHandlers },
     {
       name: 'links',
       order: 65,
       draw: drawPrototypeLinks as ChromeLayer['draw'],
-      press: handleLinkPress as ChromeLayer['press'],
+      press: linkPressHandlers as ChromeLayer['press'],
       hover: cursorOverLinks as ChromeLayer['hover'],
       nextFrame: linksNextFrame,
     },
@@ -63,13 +63,13 @@ export function installChrome(hooks: Hooks) {
       name: 'annotations',
       order: 84,
       draw: drawAnnotations as ChromeLayer['draw'],
-      press: handleAnnotationPress as ChromeLayer['press'],
+      press: annotationPressHandlers as ChromeLayer['press'],
     },
     {
       name: 'measurements',
       order: 85,
       draw: drawMeasurements as ChromeLayer['draw'],
-      press: handleMeasurementPress as ChromeLayer['press'],
+      press: measurementPressHandlers as ChromeLayer['press'],
     },
   )
   hooks.chrome.push({
@@ -102,7 +102,7 @@ function drawHoverOutline(pen: CanvasPen, layer: Layer) {
   const shape = SHAPE_TYPES.has(layer.get('type')) ? outlineOf(layer).line : null
   const matrix = pen.instance.doc.pageMatrix(layer)
   if (shape && shape.verbs.length > 0 && shape.verbs.length <= MAX_PATH_SEGMENTS)
-    pen.shape(matrix, shape, color, canvasChromeMetrics.hoverStroke)
+    pen.strokePath(matrix, shape, color, canvasChromeMetrics.hoverStroke)
   else pen.drawBoxOutline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
 
@@ -215,7 +215,7 @@ function drawSizeLabel(pen: CanvasPen, box: SelectionBox, color: string) {
     height: sizeBadge.height,
   }
   pen.drawRect(badge, color === 'component' ? 'component' : 'sizeBadgeFill', null, sizeBadge.radius)
-  pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
+  pen.drawText(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
 
 /** Whether the page itself shows distances between the selection and the layer under the pointer, as Dev Mode does. */
@@ -225,11 +225,11 @@ const pageShowsDistances = ({ viewer, hover, shownSelection }: EngineInstance): 
 /**
  * Returns the layer under the pointer if its distance to the selection must be shown, which is so while Alt is held.
  */
-function hoveredDistanceTarget(it: EngineInstance): Layer | null {
-  const { hover, input, shownSelection, viewer } = it
+function hoveredDistanceTarget(engine: EngineInstance): Layer | null {
+  const { hover, input, shownSelection, viewer } = engine
   // in Dev Mode, the page itself shows these distances, also without Alt
   if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
-  return shownSelection.includes(hover) ? null : it.doc.layer(hover)
+  return shownSelection.includes(hover) ? null : engine.doc.layer(hover)
 }
 
 function drawDistancesToHovered(pen: CanvasPen) {
@@ -256,5 +256,5 @@ function drawDistanceLine(pen: CanvasPen, x1: number, y1: number, x2: number, y2
   const width = pen.measure(text) + 8
   const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
   pen.drawRect(box, 'measure', null, 3)
-  pen.text(text, box.x + 4, Math.round(box.y) + 12, 'measureText')
+  pen.drawText(text, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }

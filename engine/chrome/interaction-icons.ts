@@ -60,8 +60,8 @@ export function drawIcon(pen: CanvasPen, { kind, at }: InteractionIcon, color: s
   const lines = new PathBuilder()
   for (const line of GLYPHS[kind] ?? ARROW) {
     const points = line.split(' ').map(Number)
-    lines.move(at.x - 6 + points[0]!, at.y - 6 + points[1]!)
+    lines.moveTo(at.x - 6 + points[0]!, at.y - 6 + points[1]!)
     for (let i = 2; i < points.length; i += 2) lines.lineTo(at.x - 6 + points[i]!, at.y - 6 + points[i + 1]!)
   }
-  fillPath(pen.canvas, lines.path(), pen.stroke('prototypeLabelText', 1.5))
+  fillPath(pen.canvas, lines.path(), pen.strokePaint('prototypeLabelText', 1.5))
 }

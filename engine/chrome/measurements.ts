@@ -29,21 +29,21 @@ export interface PinnedMeasurement {
 }
 
 function targetLayerOf(
-  it: EngineInstance,
+  engine: EngineInstance,
   { toNode, toNodeStablePath }: AnnotationMeasurement,
 ): Layer | null {
-  const node = it.doc.node(toNode)
+  const node = engine.doc.node(toNode)
   return node && toNodeStablePath?.guids?.length ? findLayerByPath(node, toNodeStablePath.guids) : node
 }
 
-export function visibleMeasurements(it: EngineInstance): PinnedMeasurement[] {
-  const page = it.shownPage
+export function visibleMeasurements(engine: EngineInstance): PinnedMeasurement[] {
+  const page = engine.shownPage
   const found: PinnedMeasurement[] = []
   for (const one of page?.rec.annotationMeasurements ?? []) {
-    const from = it.doc.node(one.fromNode)
-    const to = targetLayerOf(it, one)
+    const from = engine.doc.node(one.fromNode)
+    const to = targetLayerOf(engine, one)
     if (!one.id || !from || !to || from.page !== page || pageOf(to) !== page) continue
-    if (!isVisibleInFocus(it, from) || !isVisibleInFocus(it, to)) continue
+    if (!isVisibleInFocus(engine, from) || !isVisibleInFocus(engine, to)) continue
     const [a, b] = [boundingBoxOnPage(from), boundingBoxOnPage(to)]
     const side = one.fromNodeSide ?? 'TOP'
     const down = side === 'TOP' || side === 'BOTTOM'
@@ -98,7 +98,7 @@ export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: st
   for (const end of [a, b]) pen.drawLine(end.x - dx, end.y - dy, end.x + dx, end.y + dy, 'measure')
   const box = labelBox(pen, from, to, label)
   pen.drawRect(box, 'measure', isSelected ? 'measureText' : null, 3)
-  pen.text(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
+  pen.drawText(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }
 
 export function drawMeasurements(pen: CanvasPen) {
@@ -119,20 +119,20 @@ export function drawMeasurements(pen: CanvasPen) {
  * Handles a press on a measurement's label. A click edits its text in the page, a drag moves the line along the layer's
  * side.
  */
-export function handleMeasurementPress({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
-  const pen = it.canvas?.pen
-  if (!pen || !annotationViewOf(it).shown) return false
-  for (const one of visibleMeasurements(it).reverse()) {
+export function measurementPressHandlers({ x, y }: PointerInput, engine: EngineInstance): Press | boolean {
+  const pen = engine.canvas?.pen
+  if (!pen || !annotationViewOf(engine).shown) return false
+  for (const one of visibleMeasurements(engine).reverse()) {
     const label = measurementLabelOf(one)
     const box = labelBox(pen, one.from, one.to, label)
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
-    if (!it.canWriteAnnotations) return true
+    if (!engine.canWriteAnnotations) return true
     return {
-      drag: () => (it.steps.open ? null : new MoveMeasurement(it, one)),
+      drag: () => (engine.steps.open ? null : new MoveMeasurement(engine, one)),
       click() {
-        it.measurement = one.id
-        it.emit({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
-        it.redraw()
+        engine.measurement = one.id
+        engine.emit({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
+        engine.redraw()
       },
     }
   }

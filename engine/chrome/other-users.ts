@@ -25,7 +25,7 @@ export function drawOtherUsers(pen: CanvasPen) {
       chat.text,
       at.x + 12,
       at.y + 16,
-      toHexColor(pen.color('selection')),
+      toHexColor(pen.resolveColor('selection')),
       chat.opacity,
       true,
     )
@@ -77,6 +77,6 @@ function drawChatBubble(
   const alpha = toHexByte(opacity)
   pen.drawRect({ x, y, width, height: lines.length * LINE_HEIGHT + 8 }, color + alpha, null, 12)
   lines.forEach((line, i) =>
-    pen.text(line, x + 8, Math.round(y) + 16 + i * LINE_HEIGHT, `#ffffff${alpha}`, 11),
+    pen.drawText(line, x + 8, Math.round(y) + 16 + i * LINE_HEIGHT, `#ffffff${alpha}`, 11),
   )
 }

@@ -69,22 +69,22 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Returns a colour by its name in the theme, or by "#rrggbb" or "#rrggbbaa". */
-  color(name: string): Float32Array {
-    if (name.startsWith('#')) {
-      const at = (i: number) => Number.parseInt(name.slice(i, i + 2) || 'ff', 16) / 255
+  resolveColor(nameOrHex: string): Float32Array {
+    if (nameOrHex.startsWith('#')) {
+      const at = (i: number) => Number.parseInt(nameOrHex.slice(i, i + 2) || 'ff', 16) / 255
       return Float32Array.of(at(1), at(3), at(5), at(7))
     }
-    const slot = colorIndexes.get(name) ?? 0
+    const slot = colorIndexes.get(nameOrHex) ?? 0
     return palettes[this.instance.theme].subarray(slot * 4, slot * 4 + 4)
   }
 
-  fill(color: string): Paint {
-    this.#fill.setColor(this.color(color))
+  fillPaint(color: string): Paint {
+    this.#fill.setColor(this.resolveColor(color))
     return this.#fill
   }
 
-  stroke(color: string, width = 1): Paint {
-    this.#line.setColor(this.color(color))
+  strokePaint(color: string, width = 1): Paint {
+    this.#line.setColor(this.resolveColor(color))
     this.#line.setStrokeWidth(width)
     return this.#line
   }
@@ -98,11 +98,11 @@ export class CanvasPen implements ChromePen {
   drawLine(x1: number, y1: number, x2: number, y2: number, color: string, width = 1) {
     if (x1 === x2) x1 = x2 = this.alignToPixels(x1, width)
     if (y1 === y2) y1 = y2 = this.alignToPixels(y1, width)
-    this.canvas.drawLine(x1, y1, x2, y2, this.stroke(color, width))
+    this.canvas.drawLine(x1, y1, x2, y2, this.strokePaint(color, width))
   }
 
   drawDashedLine(from: Vector, to: Vector, color: string) {
-    const paint = this.stroke(color)
+    const paint = this.strokePaint(color)
     const effect = this.kit.PathEffect.MakeDash([3, 3], 0)
     paint.setPathEffect(effect)
     const x = from.x === to.x ? this.alignToPixels(from.x) : null
@@ -121,7 +121,7 @@ export class CanvasPen implements ChromePen {
     const b = corner(x, 0)
     const c = corner(x, y)
     const d = corner(0, y)
-    const paint = this.stroke(color, width)
+    const paint = this.strokePaint(color, width)
     if (Math.abs(a.y - b.y) < 1e-6 && Math.abs(a.x - d.x) < 1e-6) {
       const left = this.alignToPixels(Math.min(a.x, c.x), width)
       const top = this.alignToPixels(Math.min(a.y, c.y), width)
@@ -140,10 +140,10 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Draws a path given in a layer's coordinates. The line width is the same at every zoom. */
-  shape(matrix: Matrix, path: PathData, color: string, width = 1) {
+  strokePath(matrix: Matrix, path: PathData, color: string, width = 1) {
     const { x, y, zoom } = this.instance.camera
     const onScreen = multiply({ m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y }, matrix)
-    fillPath(this.canvas, transformPath(path, onScreen), this.stroke(color, width))
+    fillPath(this.canvas, transformPath(path, onScreen), this.strokePaint(color, width))
   }
 
   drawRect(box: Box, fill: string | null, stroke: string | null = null, radius = 0) {
@@ -157,20 +157,20 @@ export class CanvasPen implements ChromePen {
       if (radius) this.canvas.drawRRect(this.kit.RRectXY(rect, radius, radius), paint)
       else this.canvas.drawRect(rect, paint)
     }
-    if (fill) draw(0, this.fill(fill))
-    if (stroke) draw(0.5, this.stroke(stroke))
+    if (fill) draw(0, this.fillPaint(fill))
+    if (stroke) draw(0.5, this.strokePaint(stroke))
   }
 
   drawCircle(x: number, y: number, radius: number, fill: string, stroke?: string) {
-    this.canvas.drawCircle(x, y, radius, this.fill(fill))
-    if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.stroke(stroke))
+    this.canvas.drawCircle(x, y, radius, this.fillPaint(fill))
+    if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.strokePaint(stroke))
   }
 
   /** Draws a text. (x, y) is the start of its baseline. */
-  text(text: string, x: number, y: number, color: string, size = 11, isBold = false) {
+  drawText(text: string, x: number, y: number, color: string, size = 11, isBold = false) {
     const layout = this.#layout(text, size, isBold)
     const faces = typefacesOf(this.kit)
-    const paint = this.fill(color)
+    const paint = this.fillPaint(color)
     const baseline = layout.lines[0]?.baseline ?? size
     drawWithColorShader(this.kit, paint, () => {
       for (const run of layout.runs) {
@@ -193,7 +193,7 @@ export class CanvasPen implements ChromePen {
     // fast case: if the whole name fits, only its cached image is drawn
     if (this.stamps?.drawIfCached(this, place, color, size, maxWidth)) return true
     if (!this.#isFastToDraw(place.text, maxWidth, size)) return false
-    this.label(place, maxWidth, color, size)
+    this.drawTruncatedText(place, maxWidth, color, size)
     return true
   }
 
@@ -206,7 +206,7 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Draws a text that stays the same over many frames, shortened to a width that may change. */
-  label({ text, x, y }: PositionedText, maxWidth: number, color: string, size = 11) {
+  drawTruncatedText({ text, x, y }: PositionedText, maxWidth: number, color: string, size = 11) {
     const { stamps } = this
     const cut = stamps && this.#cutToWidth(text, maxWidth, size)
     // a shortened text is drawn with a part of the whole text's image
@@ -217,7 +217,7 @@ export class CanvasPen implements ChromePen {
       return
     }
     const short = this.truncateToWidth(text, maxWidth, size)
-    if (short) this.text(short, x, y, color, size)
+    if (short) this.drawText(short, x, y, color, size)
   }
 
   measure(text: string, size = 11, strong = false): number {

@@ -32,12 +32,12 @@ export class PointerImages {
     }
   }
 
-  draw(pen: CanvasPen, name: string, color: string, x: number, y: number) {
+  draw(pen: CanvasPen, userName: string, color: string, x: number, y: number) {
     const { canvas, ratio } = pen
-    const key = `${ratio} ${color} ${name}`
+    const key = `${ratio} ${color} ${userName}`
     let badge = this.#kept.get(key)
     if (!badge) {
-      const sheet = this.#make(pen, name, color)
+      const sheet = this.#make(pen, userName, color)
       if (!sheet) return
       this.#kept.set(key, (badge = { sheet, shown: true }))
     }
@@ -65,7 +65,7 @@ export class PointerImages {
     drawPointer(pen, color)
     if (name) {
       pen.drawRect({ x: 12, y: 16, width: chip, height: 22 }, color, null, 4)
-      pen.text(name, 20, 31, '#ffffff', 11)
+      pen.drawText(name, 20, 31, '#ffffff', 11)
     }
     pen.begin(canvas, ratio)
     return sheet
@@ -84,7 +84,7 @@ function drawPointer(pen: CanvasPen, color: string) {
   const lines = points.flatMap((at, i) => (i % 2 ? [] : [kit.LINE_VERB, at, points[i + 1]!]))
   const path = kit.Path.MakeFromCmds([kit.MOVE_VERB, 0, 0, ...lines, kit.CLOSE_VERB])
   if (!path) return
-  canvas.drawPath(path, pen.fill(color))
-  canvas.drawPath(path, pen.stroke('#ffffff', 1))
+  canvas.drawPath(path, pen.fillPaint(color))
+  canvas.drawPath(path, pen.strokePaint('#ffffff', 1))
   path.delete()
 }

@@ -91,8 +91,8 @@ const overriddenInteractionsIn = (instance: DocNode): Layer[] =>
   )
 
 /** Returns the arrows on the canvas, and icons for the interactions that have none. */
-function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: InteractionIcon[] } {
-  const page = it.shownPage
+function visibleArrowsAndIcons(engine: EngineInstance): { links: Arrow[]; signs: InteractionIcon[] } {
+  const page = engine.shownPage
   const found: Arrow[] = []
   const signs: InteractionIcon[] = []
   for (const layer of page ? layersWithInteractions(page) : NONE) {
@@ -105,22 +105,22 @@ function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Int
       const actions = flattenActions(interaction.actions)
       let isDrawn = false
       for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {
-        const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
+        const target = transitionNodeID && engine.doc.node(guidKey(transitionNodeID))
         if (!target || target.page !== page || target === layer) continue
         isDrawn = true
-        place ??= screenBoxOf(it, layer)
-        const curve = curveBetweenBoxes(place, screenBoxOf(it, target))
-        if (!isCurveVisible(it, curve)) continue
+        place ??= screenBoxOf(engine, layer)
+        const curve = curveBetweenBoxes(place, screenBoxOf(engine, target))
+        if (!isCurveVisible(engine, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
         const ref = { ...interactionRef(layer, index), action, actions: actions.length }
         found.push({ layer, ref, interaction, curve, color })
       }
       if (isDrawn) continue
-      place ??= screenBoxOf(it, layer)
+      place ??= screenBoxOf(engine, layer)
       // the icon would cover a layer this small
       if (Math.min(place.width, place.height) < ICON_RADIUS) continue
       const sign = createIcon(layer, interactionRef(layer, index), actions[0], place, unled++)
-      if (isOnCanvas(it, sign.at)) signs.push(sign)
+      if (isOnCanvas(engine, sign.at)) signs.push(sign)
     }
   }
   return { links: found, signs }
@@ -142,18 +142,21 @@ function isCurveVisible({ viewport }: EngineInstance, curve: Curve): boolean {
 // ---------------------------------------------------------------- drawing and clicks
 
 /** Returns the layers that show handles for new interactions: the one under the pointer, and the selected one. */
-function layersWithHandles(it: EngineInstance): Layer[] {
-  if (it.readOnly || it.tool !== 'MOVE') return []
-  const refs = [...(it.hover ? [it.hover] : []), ...(it.shownSelection.length === 1 ? it.shownSelection : [])]
-  return it.layers([...new Set(refs)]).filter((layer) => layer.node.type !== 'SECTION')
+function layersWithLinkHandles(engine: EngineInstance): Layer[] {
+  if (engine.readOnly || engine.tool !== 'MOVE') return []
+  const refs = [
+    ...(engine.hover ? [engine.hover] : []),
+    ...(engine.shownSelection.length === 1 ? engine.shownSelection : []),
+  ]
+  return engine.layers([...new Set(refs)]).filter((layer) => layer.node.type !== 'SECTION')
 }
 
-const linkHandles = (it: EngineInstance) =>
-  layersWithHandles(it).flatMap((layer) => {
-    const box = screenBoxOf(it, layer)
+const linkHandles = (engine: EngineInstance) =>
+  layersWithLinkHandles(engine).flatMap((layer) => {
+    const box = screenBoxOf(engine, layer)
     if (Math.min(box.width, box.height) >= MIN_SIDE_FOR_HANDLES)
       return sideAnchorsOf(box).map((side) => ({ ...side, layer, stem: 0 }))
-    if (!it.shownSelection.includes(layer.id)) return []
+    if (!engine.shownSelection.includes(layer.id)) return []
     const [{ at, out }] = sideAnchorsOf(box) as [SideAnchor]
     return [{ at: { x: at.x + SINGLE_HANDLE_DISTANCE, y: at.y }, out, layer, stem: SINGLE_HANDLE_DISTANCE }]
   })
@@ -166,11 +169,11 @@ const MAX_SMOOTH_ARROWS = 40
 const REST_MS = 150
 const frames = new WeakMap<EngineInstance, { at: number; smooth: boolean }>()
 
-function shouldAntialiasArrows({ instance: it, room }: CanvasPen, arrowCount: number): boolean {
+function shouldAntialiasArrows({ instance: engine, room }: CanvasPen, arrowCount: number): boolean {
   const at = performance.now()
-  const last = frames.get(it)
+  const last = frames.get(engine)
   const smooth = !room || arrowCount <= MAX_SMOOTH_ARROWS || !last || at - last.at >= REST_MS
-  frames.set(it, { at, smooth })
+  frames.set(engine, { at, smooth })
   return smooth
 }
 
@@ -248,37 +251,37 @@ function drawFlowLabel(pen: CanvasPen, name: string, x: number, y: number) {
   const text = pen.truncateToWidth(name, FLOW_LABEL.most)
   const width = pen.measure(text) + 2 * FLOW_LABEL.pad
   pen.drawRect({ x, y, width, height: FLOW_LABEL.height }, 'prototypeNoodle', null, FLOW_LABEL.height / 2)
-  pen.text(text, x + FLOW_LABEL.pad, Math.round(y) + 13, 'prototypeLabelText')
+  pen.drawText(text, x + FLOW_LABEL.pad, Math.round(y) + 13, 'prototypeLabelText')
 }
 
 const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
   linkHandles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= HANDLE_DISTANCE)
 
-function findArrowAndIconAt(it: EngineInstance, p: PointerInput) {
-  const { links: all, signs } = visibleArrowsAndIcons(it)
+function findArrowAndIconAt(engine: EngineInstance, p: PointerInput) {
+  const { links: all, signs } = visibleArrowsAndIcons(engine)
   return {
     sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= ICON_RADIUS),
     link: all.findLast(({ curve }) => isNearCurve(curve, p)),
   }
 }
 
-export function cursorOverLinks(p: PointerInput, it: EngineInstance) {
-  if (!showsLinks(it)) return null
-  const { sign, link } = findArrowAndIconAt(it, p)
-  return sign || link || handleAt(it, p) ? { kind: 'DEFAULT' } : null
+export function cursorOverLinks(p: PointerInput, engine: EngineInstance) {
+  if (!showsLinks(engine)) return null
+  const { sign, link } = findArrowAndIconAt(engine, p)
+  return sign || link || handleAt(engine, p) ? { kind: 'DEFAULT' } : null
 }
 
 /** Selects a layer and opens one of its interactions in the panel, next to this position on the canvas. */
 function selectInteraction(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   ref: InteractionRef,
   { x, y }: Vector,
   labelSize = 0,
 ) {
-  it.selectAsUser([layer.id])
-  it.link = ref
-  it.emit({
+  engine.selectAsUser([layer.id])
+  engine.link = ref
+  engine.emit({
     type: 'PROTOTYPE_CONNECTION_SELECTED',
     node: layer.id,
     index: ref.index,
@@ -290,22 +293,22 @@ function selectInteraction(
  * Handles a press on a handle, which creates an interaction, or on an arrow, which selects it. Dragging the end of an
  * arrow changes its destination.
  */
-export function handleLinkPress(p: PointerInput, it: EngineInstance): Press | null {
-  if (!showsLinks(it) || it.tool !== 'MOVE') return null
-  const mayWrite = !it.readOnly && it.steps.open === null
-  const { sign, link } = findArrowAndIconAt(it, p)
+export function linkPressHandlers(p: PointerInput, engine: EngineInstance): Press | null {
+  if (!showsLinks(engine) || engine.tool !== 'MOVE') return null
+  const mayWrite = !engine.readOnly && engine.steps.open === null
+  const { sign, link } = findArrowAndIconAt(engine, p)
   const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= DRAGGABLE_END
-  const handle = mayWrite ? handleAt(it, p) : null
+  const handle = mayWrite ? handleAt(engine, p) : null
   // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
-  if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
+  if (handle && !(isEnd && !engine.shownSelection.includes(handle.layer.id)))
     return {
-      drag: () => new DragPrototypeLink(it, handle.layer, null, handle),
+      drag: () => new DragPrototypeLink(engine, handle.layer, null, handle),
       // the handles may cover a small layer completely, so a click on them selects it
-      click: ({ shift }) => it.selectAsUser([...(shift ? it.selection : []), handle.layer.id]),
+      click: ({ shift }) => engine.selectAsUser([...(shift ? engine.selection : []), handle.layer.id]),
     }
-  if (sign) return { click: () => selectInteraction(it, sign.layer, sign.ref, sign.at, 2 * ICON_RADIUS) }
+  if (sign) return { click: () => selectInteraction(engine, sign.layer, sign.ref, sign.at, 2 * ICON_RADIUS) }
   if (!link) {
-    it.link = null
+    engine.link = null
     return null
   }
   const { layer, ref, curve } = link
@@ -313,9 +316,9 @@ export function handleLinkPress(p: PointerInput, it: EngineInstance): Press | nu
     // elsewhere, a drag moves the layers below the arrow
     ...(mayWrite &&
       isEnd && {
-        drag: () => new DragPrototypeLink(it, layer, ref, { at: curve[0], out: startDirectionOf(curve) }),
+        drag: () => new DragPrototypeLink(engine, layer, ref, { at: curve[0], out: startDirectionOf(curve) }),
       }),
-    click: () => selectInteraction(it, layer, ref, pointOn(curve, 0.5)),
+    click: () => selectInteraction(engine, layer, ref, pointOn(curve, 0.5)),
   }
 }
 

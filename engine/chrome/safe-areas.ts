@@ -12,7 +12,7 @@ export function shadeOutsideSafeAreas(pen: CanvasPen) {
     const { x: width, y: height } = layer.laid.size
     const { top, right, bottom, left } = insets
     const bands = (to: CoordinateConverter) => {
-      const paint = pen.fill(color)
+      const paint = pen.fillPaint(color)
       const { canvas } = pen
       const [x0, y0, x1, y1] = [to.x(0), to.y(0), to.x(width), to.y(height)]
       const [a, b, c, d] = [to.x(left), to.y(top), to.x(width - right), to.y(height - bottom)]

@@ -34,12 +34,12 @@ function remainingVisibleMs(it: EngineInstance): number {
 }
 
 /** Returns a scrollbar for each axis on which some content is outside the view. */
-function computeScrollbars(it: EngineInstance): Scrollbar[] {
-  const content = pageContentBox(it)
+function computeScrollbars(engine: EngineInstance): Scrollbar[] {
+  const content = pageContentBox(engine)
   if (!content) return []
-  const free = uncoveredCanvasBox(it, 0)
-  const at = it.toScreen(content.x, content.y)
-  const { zoom } = it.camera
+  const free = uncoveredCanvasBox(engine, 0)
+  const at = engine.toScreen(content.x, content.y)
+  const { zoom } = engine.camera
   const bars: Scrollbar[] = []
   for (const axis of ['x', 'y'] as const) {
     const [length, other] = axis === 'x' ? (['width', 'height'] as const) : (['height', 'width'] as const)
@@ -65,10 +65,10 @@ function computeScrollbars(it: EngineInstance): Scrollbar[] {
 }
 
 /** Returns the scrollbar under the pointer, if scrollbars are visible. */
-export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar | null {
-  if (!remainingVisibleMs(it) && !isNearRightOrBottomEdge(it, x, y)) return null
+export function scrollbarAt(engine: EngineInstance, x: number, y: number): Scrollbar | null {
+  if (!remainingVisibleMs(engine) && !isNearRightOrBottomEdge(engine, x, y)) return null
   const reach = MARGIN
-  for (const bar of computeScrollbars(it)) {
+  for (const bar of computeScrollbars(engine)) {
     const { thumb } = bar
     if (
       x >= thumb.x - reach &&
@@ -81,8 +81,8 @@ export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar
   return null
 }
 
-export function isNearRightOrBottomEdge(it: EngineInstance, x: number, y: number): boolean {
-  const free = uncoveredCanvasBox(it, 0)
+export function isNearRightOrBottomEdge(engine: EngineInstance, x: number, y: number): boolean {
+  const free = uncoveredCanvasBox(engine, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
   return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= EDGE_DISTANCE

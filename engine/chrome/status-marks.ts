@@ -70,7 +70,7 @@ export function drawStatus(
 ) {
   const middle = status.y + status.height / 2
   pen.drawRect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, color, null, 2)
-  if (labelled) pen.text(t(mark.label), status.x + DOT + 4, baseline, color)
+  if (labelled) pen.drawText(t(mark.label), status.x + DOT + 4, baseline, color)
   if (!changed) return
   pen.drawRect(changed, '#ffa629', null, 3)
   pen.drawLine(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)

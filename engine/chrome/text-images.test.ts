@@ -17,8 +17,8 @@ test('each name is rendered into an image only once, even if there are thousands
     kit: {},
     begin() {},
     measure: () => 9,
-    fill() {},
-    text,
+    fillPaint() {},
+    drawText: text,
   }
   const stamps = new TextImages(surfaces as unknown as Surfaces)
   let refused = 0

@@ -132,7 +132,7 @@ export class TextImages {
     const { surfaces } = this
     const sheet = surfaces.createSurface(1, 1, true)
     sheet?.getCanvas().clear(pen.kit.TRANSPARENT)
-    sheet?.getCanvas().drawPaint(pen.fill(color))
+    sheet?.getCanvas().drawPaint(pen.fillPaint(color))
     tint = colorAtOpacities(sheet ? surfaces.pixels!(sheet)[0]! : 0)
     if (sheet) surfaces.release(sheet)
     tints.set(color, tint)
@@ -152,7 +152,7 @@ export class TextImages {
     into.save()
     into.scale(ratio, ratio)
     pen.begin(into, ratio)
-    pen.text(text, TEXT_MARGIN / ratio, baseline / ratio, '#ffffff', size)
+    pen.drawText(text, TEXT_MARGIN / ratio, baseline / ratio, '#ffffff', size)
     pen.begin(canvas, ratio)
     into.restore()
     const ink = visiblePixelsOf(this.surfaces.pixels!(surface), surface.width(), width, height)

@@ -1,10 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 
-let kit: Awaited<ReturnType<typeof startLookInNode>>
+let kit: Awaited<ReturnType<typeof startPaintingInNode>>
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 test('a boolean shape is aligned by its visible part', () => {

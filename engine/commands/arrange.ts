@@ -33,17 +33,17 @@ import { outlineOf } from '../look/outline.ts'
 import { defineLayerCommand } from './command.ts'
 
 /** Returns the layers that a command may move. Leaves out layers inside instances and in copies of library assets. */
-export function movableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
-  return it
-    .layers(refs)
+export function movableLayers(engine: EngineInstance, layerIds: readonly string[]): DocNode[] {
+  return engine
+    .layers(layerIds)
     .filter(
       (layer) => !isPositionedByComponent(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
     ) as DocNode[]
 }
 
-export function requireMovableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
-  const nodes = movableLayers(it, refs)
-  if (!nodes.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+export function requireMovableLayers(engine: EngineInstance, layerIds: readonly string[]): DocNode[] {
+  const nodes = movableLayers(engine, layerIds)
+  if (!nodes.length) engine.refuse({ code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' })
   return nodes
 }
 
@@ -52,11 +52,11 @@ export function requireMovableLayers(it: EngineInstance, refs: readonly string[]
  * then follows these sides, with "left" being the side that is on the left for the user. Returns the identity matrix
  * for layers in upright or different frames.
  */
-function sharedParentAxes(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
+function sharedParentAxes(engine: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
   if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent))
     return IDENTITY_MATRIX
-  const { m00, m01, m10, m11 } = it.doc.pageMatrix(parent)
+  const { m00, m01, m10, m11 } = engine.doc.pageMatrix(parent)
   const [along, down] = [unitVector(m00, m10), unitVector(m01, m11)]
   const [x, y] = Math.abs(along.x) > Math.abs(along.y) ? [along, down] : [down, along]
   const [right, below] = [x.x < 0 ? -1 : 1, y.y < 0 ? -1 : 1]
@@ -74,25 +74,31 @@ function unitVector(x: number, y: number): Vector {
  * Moves a layer by a distance on the page, or along the directions in `axes`. Layers positioned by auto layout
  * stay.
  */
-function translateOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, axes = IDENTITY_MATRIX) {
+function translateOnPage(
+  engine: EngineInstance,
+  node: DocNode,
+  dx: number,
+  dy: number,
+  axes = IDENTITY_MATRIX,
+) {
   if ((!dx && !dy) || isPositionedByAutoLayout(node)) return
   const onPage = transformPoint(axes, dx, dy)
   const parent = node.parent!
   // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
   // parent's own coordinates
-  const space = parent.type === 'CANVAS' ? IDENTITY_MATRIX : invert(it.doc.pageMatrix(parent))
+  const space = parent.type === 'CANVAS' ? IDENTITY_MATRIX : invert(engine.doc.pageMatrix(parent))
   const by = transformPoint({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
-  it.steps.write!.setVisibleFields(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
+  engine.steps.write!.setVisibleFields(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
 }
 
 /**
  * Returns the visible box of a layer, measured along the directions in `axes`. For a boolean operation, that is
  * the box of the resulting shape.
  */
-function boundsAlongAxes(it: EngineInstance, node: DocNode, axes: Matrix): Box {
-  const place = multiply(invert(axes), it.doc.pageMatrix(node))
-  if (node.type === 'BOOLEAN_OPERATION' && it.kit) {
-    setKit(it.kit)
+function boundsAlongAxes(engine: EngineInstance, node: DocNode, axes: Matrix): Box {
+  const place = multiply(invert(axes), engine.doc.pageMatrix(node))
+  if (node.type === 'BOOLEAN_OPERATION' && engine.kit) {
+    setKit(engine.kit)
     const b = pathBounds(transformPath(outlineOf(node).fill, place))
     if (b) return { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
   }
@@ -145,22 +151,22 @@ interface LayerWithBox {
 }
 
 function requireLayersSortedAlong(
-  it: EngineInstance,
-  refs: readonly string[],
+  engine: EngineInstance,
+  layerIds: readonly string[],
   axis: 'x' | 'y',
   minCount: number,
 ): LayerWithBox[] {
-  const nodes = requireMovableLayers(it, refs)
+  const nodes = requireMovableLayers(engine, layerIds)
   if (nodes.length < minCount || nodes.every(isPositionedByAutoLayout))
-    it.refuse({ code: 'nothing-to-apply' })
-  const lean = sharedParentAxes(it, nodes)
-  const placed = nodes.map((node) => ({ node, lean, box: boundsAlongAxes(it, node, lean) }))
+    engine.refuse({ code: 'nothing-to-apply' })
+  const lean = sharedParentAxes(engine, nodes)
+  const placed = nodes.map((node) => ({ node, lean, box: boundsAlongAxes(engine, node, lean) }))
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
 /** Moves lanes (groups of overlapping layers, such as the columns of a grid) to their new start positions. */
 function moveLanesTo(
-  it: EngineInstance,
+  engine: EngineInstance,
   axis: 'x' | 'y',
   lanes: readonly Lane<LayerWithBox>[],
   starts: number[],
@@ -168,7 +174,7 @@ function moveLanesTo(
   for (const [i, { start, items }] of lanes.entries()) {
     const by = starts[i]! - start
     for (const { node, lean } of items)
-      translateOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+      translateOnPage(engine, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
   }
 }
 
@@ -219,8 +225,8 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[values.length 
  * Arranges layers in rows with even gaps. Which layers form a row follows from their current positions, and the gaps
  * are the median of the existing ones.
  */
-function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const placed = requireLayersSortedAlong(it, refs, 'y', 2)
+function tidyUp(engine: EngineInstance, _args: unknown, layerIds: readonly string[]) {
+  const placed = requireLayersSortedAlong(engine, layerIds, 'y', 2)
   const rows: LayerWithBox[][] = []
   let low = Number.NEGATIVE_INFINITY
   for (const each of placed) {
@@ -246,7 +252,7 @@ function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     const share = bestRowAlignment(row)
     let x = left
     for (const { node, box, lean } of row) {
-      translateOnPage(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
+      translateOnPage(engine, node, x - box.x, y + (height - box.height) * share - box.y, lean)
       x += box.width + gapX
     }
     y += height + gapY

@@ -45,13 +45,13 @@ function appearanceOf(layer: Layer): Partial<NodeChange> {
   return look as Partial<NodeChange>
 }
 
-function setDefaultAppearance(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const layer = it.doc.layer(refs[0] ?? '')
-  if (!layer) it.refuse({ code: 'nothing-selected' })
+function setDefaultAppearance(engine: EngineInstance, _args: unknown, layerIds: readonly string[]) {
+  const layer = engine.doc.layer(layerIds[0] ?? '')
+  if (!layer) engine.refuse({ code: 'nothing-selected' })
   const kind = appearanceGroupOf(layer.node.type)
-  if (!kind) it.refuse({ code: 'nothing-to-apply' })
-  let looks = defaultsByEngine.get(it)
-  if (!looks) defaultsByEngine.set(it, (looks = new Map()))
+  if (!kind) engine.refuse({ code: 'nothing-to-apply' })
+  let looks = defaultsByEngine.get(engine)
+  if (!looks) defaultsByEngine.set(engine, (looks = new Map()))
   looks.set(kind, appearanceOf(layer))
 }
 

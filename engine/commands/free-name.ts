@@ -9,10 +9,10 @@ export const nextLayerName = (it: EngineInstance, prefix: string): string =>
  * Returns a function that gives the next free name at each call, for creating many layers. The page is searched only
  * once.
  */
-export function createLayerNameGenerator(it: EngineInstance, prefix: string): () => string {
+export function createLayerNameGenerator(engine: EngineInstance, prefix: string): () => string {
   let last: number | null = null
   return () => {
-    last = (last ?? highestNumberInNames(it, prefix)) + 1
+    last = (last ?? highestNumberInNames(engine, prefix)) + 1
     return `${prefix} ${last}`
   }
 }

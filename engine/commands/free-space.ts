@@ -41,13 +41,13 @@ export const shouldPlaceCopiesBeside = (parent: DocNode, layers: readonly DocNod
  * copied in place.
  */
 export function offsetToFreeSpace(
-  it: EngineInstance,
+  engine: EngineInstance,
   parent: DocNode,
   layers: readonly DocNode[],
 ): Vector | null {
   if (!shouldPlaceCopiesBeside(parent, layers)) return null
   if (parent.type === 'CANVAS')
-    return { x: horizontalOffsetToFreeSpace(it, parent, boundsInParent(layers)), y: 0 }
+    return { x: horizontalOffsetToFreeSpace(engine, parent, boundsInParent(layers)), y: 0 }
   if (parent.type === 'SECTION')
     return {
       x: distanceToFreeGap(boundsInParent(layers), parent.nodes.map(boxInParent), 'x', COPY_GAP),
@@ -64,8 +64,8 @@ export function offsetToFreeSpace(
  * Returns how far a box must be moved to the right until it covers neither its old position nor other layers of the
  * page.
  */
-export function horizontalOffsetToFreeSpace(it: EngineInstance, page: DocNode, box: Box): number {
-  const scene = pageSceneOf(it, page)
+export function horizontalOffsetToFreeSpace(engine: EngineInstance, page: DocNode, box: Box): number {
+  const scene = pageSceneOf(engine, page)
   const others: Box[] = []
   const { x, y, width, height } = box
   scene.visitLayersIn({ x: x + width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {

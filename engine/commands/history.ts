@@ -8,22 +8,22 @@ import { pageSceneOf } from '../scene/page-scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { defineCommand } from './command.ts'
 
-function undoOrRedo(it: EngineInstance, isRedo: boolean) {
+function undoOrRedo(engine: EngineInstance, isRedo: boolean) {
   // during a drag or an open preview, undo cancels that instead of reverting an earlier step
-  if (it.steps.preview) return it.steps.preview()
-  if (it.steps.open === 'gesture') return void it.input?.cancel()
-  if (it.steps.open) throw new FailedWithStatus(E_INVALID)
-  const { canUndo, canRedo } = it.undoState()
-  if (it.readOnly && !(isRedo ? canRedo : canUndo)) throw new FailedWithStatus(E_READONLY)
-  const { mode } = it
-  const wasEmpty = isViewEmpty(it)
-  if (!(mode instanceof TextEdit ? mode.undoOrRedo(isRedo) : it.steps.undo(0, isRedo)))
+  if (engine.steps.preview) return engine.steps.preview()
+  if (engine.steps.open === 'gesture') return void engine.input?.cancel()
+  if (engine.steps.open) throw new FailedWithStatus(E_INVALID)
+  const { canUndo, canRedo } = engine.undoState()
+  if (engine.readOnly && !(isRedo ? canRedo : canUndo)) throw new FailedWithStatus(E_READONLY)
+  const { mode } = engine
+  const wasEmpty = isViewEmpty(engine)
+  if (!(mode instanceof TextEdit ? mode.undoOrRedo(isRedo) : engine.steps.undo(0, isRedo)))
     throw new FailedWithStatus(E_INVALID)
   // a new text and its first characters are separate steps, but the text alone would be invisible; undo or redo both
   // together
-  const { undoLabel, redoLabel } = it.steps.undoState()
-  if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, isRedo)
-  if (isViewEmpty(it)) scrollToUndoneChange(it, isRedo, wasEmpty)
+  const { undoLabel, redoLabel } = engine.steps.undoState()
+  if (!engine.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) engine.steps.undo(0, isRedo)
+  if (isViewEmpty(engine)) scrollToSelectionAfterUndo(engine, isRedo, wasEmpty)
 }
 
 const isViewEmpty = (it: EngineInstance) =>
@@ -33,16 +33,16 @@ const isViewEmpty = (it: EngineInstance) =>
  * Scrolls to the undone change if the view would otherwise show an empty part of the page. After undoing something that
  * the user created in an empty area, the view stays, as the user probably wants to continue there.
  */
-function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasViewEmpty: boolean) {
-  const { selected } = it
+function scrollToSelectionAfterUndo(engine: EngineInstance, isRedo: boolean, wasViewEmpty: boolean) {
+  const { selected } = engine
   if (selected.length === 0) return
-  const edits = it.steps.history(!isRedo).at(-1)?.edits.unpack()
+  const edits = engine.steps.history(!isRedo).at(-1)?.edits.unpack()
   if (
     wasViewEmpty ||
-    isCameraAutoPositioned(it) ||
+    isCameraAutoPositioned(engine) ||
     selected.some((layer) => edits?.has(storedNodeOf(layer).key))
   )
-    scrollIntoView(it, selected.map((layer) => boundingBoxOnPage(layer)).reduce(extendBox))
+    scrollIntoView(engine, selected.map((layer) => boundingBoxOnPage(layer)).reduce(extendBox))
 }
 
 export const historyCommands: Record<string, Command> = {

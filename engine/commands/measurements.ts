@@ -25,9 +25,9 @@ const MEASUREMENT_ARGS = { id: text(), page: POSITION_ARGS.page }
 const idOf = ({ id }: AnnotationMeasurement) => (id ? guidKey(id) : '')
 
 /** Returns the layer at one end of a measurement. It must be on the page. */
-function requireLayerOnPage(it: EngineInstance, ref: string, page: DocNode): Layer {
-  const layer = it.doc.layer(ref)
-  if (!layer || pageAround(layer) !== page || layer === page) it.refuse({ code: 'not-found' })
+function requireLayerOnPage(engine: EngineInstance, layerId: string, page: DocNode): Layer {
+  const layer = engine.doc.layer(layerId)
+  if (!layer || pageAround(layer) !== page || layer === page) engine.refuse({ code: 'not-found' })
   return layer!
 }
 
@@ -37,22 +37,24 @@ const endFieldsFor = (layer: Layer): Pick<AnnotationMeasurement, 'toNode' | 'toN
   return { toNode: top, toNodeStablePath: { guids: path } }
 }
 
-function requirePage(it: EngineInstance, id: string | undefined): DocNode {
-  const page = id === undefined ? it.page : it.doc.node(id)
-  if (page?.type !== 'CANVAS') it.refuse({ code: 'not-found' })
+function requirePage(engine: EngineInstance, pageId: string | undefined): DocNode {
+  const page = pageId === undefined ? engine.page : engine.doc.node(pageId)
+  if (page?.type !== 'CANVAS') engine.refuse({ code: 'not-found' })
   return page!
 }
 
 /** Returns the page that contains a measurement. Commands from the canvas only name the measurement. */
 function requirePageOfMeasurement(
-  it: EngineInstance,
+  engine: EngineInstance,
   { id, page: asked }: ArgumentValues<typeof MEASUREMENT_ARGS>,
 ): DocNode {
   // start with the current page, as pages duplicated by earlier versions have measurements with equal ids
   const pages =
-    asked === undefined ? [...(it.page ? [it.page] : []), ...it.doc.pages] : [requirePage(it, asked)]
+    asked === undefined
+      ? [...(engine.page ? [engine.page] : []), ...engine.doc.pages]
+      : [requirePage(engine, asked)]
   const page = pages.find((each) => each.rec.annotationMeasurements?.some((one) => idOf(one) === id))
-  if (!page) it.refuse({ code: 'not-found' })
+  if (!page) engine.refuse({ code: 'not-found' })
   return page!
 }
 
@@ -79,23 +81,23 @@ function toMeasurementFields({
  * Stores a page's measurements without those whose layers were deleted. They are only removed at the next change, so
  * that undo can restore layers together with their measurements.
  */
-function storeValidMeasurements(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
-  const isThere = (id: GUID | undefined) => it.doc.node(id)?.page === page
+function storeValidMeasurements(engine: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
+  const isThere = (id: GUID | undefined) => engine.doc.node(id)?.page === page
   const kept = list.filter(({ fromNode, toNode }) => isThere(fromNode) && isThere(toNode))
-  it.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
+  engine.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
 }
 
 /** Deletes the measurement that the user clicked last. Returns false if there is none. */
-export function deleteSelectedMeasurement(it: EngineInstance): boolean {
-  const page = it.shownPage
+export function deleteSelectedMeasurement(engine: EngineInstance): boolean {
+  const page = engine.shownPage
   const list = page?.rec.annotationMeasurements
-  if (!it.measurement || !list?.some((one) => idOf(one) === it.measurement)) return false
+  if (!engine.measurement || !list?.some((one) => idOf(one) === engine.measurement)) return false
   storeValidMeasurements(
-    it,
+    engine,
     page!,
-    list.filter((one) => idOf(one) !== it.measurement),
+    list.filter((one) => idOf(one) !== engine.measurement),
   )
-  it.measurement = null
+  engine.measurement = null
   return true
 }
 

@@ -6,10 +6,10 @@ import type { EngineInstance } from '../instance.ts'
 import { defineCommand } from './command.ts'
 import { addCopiedMeasurements } from './moved-measurements.ts'
 
-function requireVisiblePage(it: EngineInstance, id: string | undefined): DocNode {
-  const page = id === undefined ? it.page : it.doc.node(id)
+function requireVisiblePage(engine: EngineInstance, pageId: string | undefined): DocNode {
+  const page = pageId === undefined ? engine.page : engine.doc.node(pageId)
   // hidden pages contain the file's variables, styles and components, so commands don't apply to them
-  if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
+  if (!page || !engine.doc.pages.includes(page)) engine.refuse({ code: 'not-found' })
   return page!
 }
 

@@ -4,12 +4,12 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { solidFill } from '../components/fixture.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 import type { CommandName } from './command-ids.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })

@@ -32,8 +32,8 @@ const OVERHANG_TOLERANCE = 0.5
  * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
  * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
  */
-export function insertPositionInFront(it: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
-  if (nodes.some(({ parent }) => isComponentSet(parent))) it.refuse({ code: 'only-variants' })
+export function insertPositionInFront(engine: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
+  if (nodes.some(({ parent }) => isComponentSet(parent))) engine.refuse({ code: 'only-variants' })
   const front = nodes.at(-1)!
   const before = nodes.every(({ parent }) => parent === front.parent)
     ? front

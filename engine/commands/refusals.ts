@@ -46,9 +46,9 @@ const REFUSAL_SENTENCES: Readonly<Record<string, string>> = {
  */
 export const refusalSentence = ({ code }: Refusal): string => REFUSAL_SENTENCES[code] ?? code
 
-export function formatRefusal(refusal: Refusal): string {
-  const { name, n } = refusal
-  return refusalSentence(refusal)
+export function formatErrorMessage(error: Refusal): string {
+  const { name, n } = error
+  return refusalSentence(error)
     .replace('{name}', name ?? 'This')
     .replace('{n}', String(n ?? ''))
 }

@@ -21,21 +21,21 @@ import { styleTargetOf } from '../text/style-range.ts'
  * Runs a command on the layers in `refs`, or on the selection. Writes become part of the open undo step, or a new one.
  */
 export function runCommand(
-  it: EngineInstance,
+  engine: EngineInstance,
   name: CommandName,
   args: Record<string, unknown> = {},
 ): CommandResult {
   const command = hooks.commands[name]
   if (!command) return { status: E_UNSUPPORTED, created: [] }
-  let refs = layerIdsForCommand(it, args)
+  let refs = layerIdsForCommand(engine, args)
   const writes = command.label !== undefined
-  if (writes && !mayRunCommand(it, command)) return { status: E_READONLY, created: [] }
-  if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
+  if (writes && !mayRunCommand(engine, command)) return { status: E_READONLY, created: [] }
+  if (writes && engine.steps.open === 'gesture') return { status: E_BUSY, created: [] }
   args = removeMissingArguments(command.args, args)
   const { refs: _layers, ref: _layer, ...others } = args
   const wrong = findArgumentProblem(command.args, others)
   if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
-  const layers = writes ? it.layers(refs) : []
+  const layers = writes ? engine.layers(refs) : []
   if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))
     return { status: E_READONLY, created: [] }
   if (layers.some(isOnNoPage)) {
@@ -44,48 +44,48 @@ export function runCommand(
     // some commands do something else without layers, so don't run them with an empty list
     if (!refs.length) return { status: E_INVALID, created: [], error: { code: 'nothing-to-apply' } }
   }
-  const own = refs === it.shownSelection ? it.mode?.commands?.[name] : undefined
+  const own = refs === engine.shownSelection ? engine.mode?.commands?.[name] : undefined
   if (own) {
     own()
     return { status: OK, created: [] }
   }
-  const { mode } = it
-  const before = it.shownSelection
-  for (const layer of layers) it.completeLayoutAround(layer)
-  const run = () => command.run(it, args, refs) ?? []
-  const write = () => it.steps.run(command.label!, run)
+  const { mode } = engine
+  const before = engine.shownSelection
+  for (const layer of layers) engine.completeLayoutAround(layer)
+  const run = () => command.run(engine, args, refs) ?? []
+  const write = () => engine.steps.run(command.label!, run)
   try {
-    const created = !writes ? run() : command.shown ? it.asShown(write) : write()
+    const created = !writes ? run() : command.shown ? engine.asShown(write) : write()
     // if the command has selected a new layer, such as a copy or group, stop editing the text or path; otherwise keys
     // would still change that
-    if (mode && it.mode === mode) {
-      const now = it.shownSelection
-      if (now.length > 0 && !now.some((ref) => before.includes(ref))) it.leaveMode()
+    if (mode && engine.mode === mode) {
+      const now = engine.shownSelection
+      if (now.length > 0 && !now.some((ref) => before.includes(ref))) engine.leaveMode()
     }
     return { status: OK, created: [...created] }
   } catch (error) {
     if (error instanceof Refused) return { status: E_INVALID, created: [], error: error.refusal }
     if (error instanceof FailedWithStatus) return { status: error.status, created: [] }
     if (error instanceof InvalidValueError) {
-      it.lastError = error.message
+      engine.lastError = error.message
       return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: error.message } }
     }
     throw error
   } finally {
     // a text range that was set for this command must not apply to the next one
-    if (writes) styleTargetOf(it.doc).once = null
+    if (writes) styleTargetOf(engine.doc).once = null
   }
 }
 
 /** Whether a layer isn't on any page, because another user has deleted one of its ancestors. */
 const isOnNoPage = ({ holder, node }: Layer): boolean => (holder ? isOnNoPage(holder) : !node.page)
 
-export function commandStateFlags(it: EngineInstance, name: CommandName): number {
+export function commandStateFlags(engine: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]
-  if (!command || (command.label !== undefined && !mayRunCommand(it, command))) return 0
-  const refs = it.selection
-  let state = !command.enabled || command.enabled(it, refs) ? CMD_ENABLED : 0
-  if (command.checked?.(it, refs)) state |= CMD_CHECKED
+  if (!command || (command.label !== undefined && !mayRunCommand(engine, command))) return 0
+  const refs = engine.selection
+  let state = !command.enabled || command.enabled(engine, refs) ? CMD_ENABLED : 0
+  if (command.checked?.(engine, refs)) state |= CMD_CHECKED
   return state
 }
 
@@ -93,9 +93,9 @@ const mayRunCommand = (it: EngineInstance, { dev }: Command) =>
   !it.readOnly || (it.canWriteAnnotations && (typeof dev === 'function' ? dev(it) : dev === true))
 
 /** Returns the layers that a command applies to: `refs`, or a single `ref`, or the selection. */
-export function layerIdsForCommand(it: EngineInstance, args: Record<string, unknown>): readonly string[] {
+export function layerIdsForCommand(engine: EngineInstance, args: Record<string, unknown>): readonly string[] {
   if (Array.isArray(args.refs))
     return [...new Set(args.refs)].filter((ref): ref is string => typeof ref === 'string')
   if (typeof args.ref === 'string') return [args.ref]
-  return it.selection
+  return engine.selection
 }

@@ -10,9 +10,9 @@ import { defineCommand } from './command.ts'
 const isSelectable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
 /** Returns the visible, unlocked siblings of the selected layers, or the page's top-level layers. */
-function selectableSiblingsOfSelection(it: EngineInstance): Layer[] {
-  const parents = new Set(it.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
-  if (!parents.size && it.page) parents.add(it.page)
+function selectableSiblingsOfSelection(engine: EngineInstance): Layer[] {
+  const parents = new Set(engine.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
+  if (!parents.size && engine.page) parents.add(engine.page)
   return [...parents].flatMap((parent) => parent.children.filter(isSelectable))
 }
 
@@ -28,9 +28,9 @@ function nextSiblingIds(parent: Layer, step: number): Map<string, string> {
   return found
 }
 
-function selectSibling(it: EngineInstance, step: number) {
+function selectSibling(engine: EngineInstance, step: number) {
   const rows = new Map<string, Map<string, string>>()
-  const next = it.selected.flatMap(({ id, parent }) => {
+  const next = engine.selected.flatMap(({ id, parent }) => {
     if (!parent) return []
     let row = rows.get(parent.id)
     if (!row) rows.set(parent.id, (row = nextSiblingIds(parent, step)))
@@ -38,9 +38,9 @@ function selectSibling(it: EngineInstance, step: number) {
   })
   // if all siblings are selected, the next selection would be the same; select only the first or last one, so that the
   // keyboard can reach single layers
-  const selected = new Set(it.selection)
+  const selected = new Set(engine.selection)
   const stays = next.length > 1 && next.every((id) => selected.has(id))
-  if (next.length) it.selectAsUser(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
+  if (next.length) engine.selectAsUser(stays ? [engine.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
 /**

@@ -58,19 +58,19 @@ import { removeGuide } from './view.ts'
 
 /** Moves layers into a new container, which is inserted in front of them. Their positions on the page stay the same. */
 export function wrapInContainer(
-  it: EngineInstance,
+  engine: EngineInstance,
   layers: readonly DocNode[],
   fields: Partial<NodeChange>,
   padding = 0,
 ): DocNode {
-  const write = it.steps.write!
-  const nodes = sortByPaintOrder(it, withoutDescendants(layers))
-  const { parent, index, standing } = insertPositionInFront(it, nodes)
+  const write = engine.steps.write!
+  const nodes = sortByPaintOrder(engine, withoutDescendants(layers))
+  const { parent, index, standing } = insertPositionInFront(engine, nodes)
   let box: Box | null = null
   // the container's box is measured in the parent's coordinates, so that it is rotated like the parent
-  const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
+  const space = parent.type === 'CANVAS' ? null : invert(engine.doc.pageMatrix(parent))
   for (const node of nodes) {
-    const m = it.doc.pageMatrix(node)
+    const m = engine.doc.pageMatrix(node)
     const local = space ? multiply(space, m) : m
     const { x, y } = node.size
     for (const [px, py] of [
@@ -117,13 +117,13 @@ function transferMaskToContainer(write: Write, node: DocNode, container: DocNode
  * instead.
  */
 export function wrapInFrame(
-  it: EngineInstance,
+  engine: EngineInstance,
   layers: readonly DocNode[],
   fields: Partial<NodeChange>,
 ): DocNode {
   const filling = filledSidesOf(layers)
-  const frame = wrapInContainer(it, layers, fields)
-  makeFrameFillSides(it.steps.write!, frame, filling)
+  const frame = wrapInContainer(engine, layers, fields)
+  makeFrameFillSides(engine.steps.write!, frame, filling)
   return frame
 }
 
@@ -139,8 +139,8 @@ const canUnwrap = (node: DocNode) => !isInstance(node) && !isInstantiable(node)
 const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
 /** Replaces a container by its children, which keep their positions and size. */
-function ungroupContainer(it: EngineInstance, container: DocNode): DocNode[] {
-  const write = it.steps.write!
+function ungroupContainer(engine: EngineInstance, container: DocNode): DocNode[] {
+  const write = engine.steps.write!
   const parent = container.parent!
   // in auto layout the children keep their order; elsewhere they keep their paint order, which a container can reverse
   const isPlaced = isAutoLayoutMode(parent.get('stackMode'))
@@ -157,50 +157,50 @@ function ungroupContainer(it: EngineInstance, container: DocNode): DocNode[] {
 }
 
 /** Deletes the prototype arrow that the user clicked last. Returns false if there is none. */
-function deleteSelectedPrototypeLink(it: EngineInstance): boolean {
-  const { link } = it
+function deleteSelectedPrototypeLink(engine: EngineInstance): boolean {
+  const { link } = engine
   if (!link || !('action' in link)) return false
-  const layer = it.doc.layer(link.node)
+  const layer = engine.doc.layer(link.node)
   if (!layer) return false
   // if another user has deleted the arrow already, do nothing; the layer must not be deleted in its place
-  changePrototypeLink(it.steps.write!, layer, link, () => null)
-  it.link = null
+  changePrototypeLink(engine.steps.write!, layer, link, () => null)
+  engine.link = null
   // clear the selection, or the repeated Delete of a held key would delete the layer too
-  it.select([])
+  engine.select([])
   return true
 }
 
 function deleteSelection(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: { refs?: unknown; ref?: unknown },
-  refs: readonly string[],
+  layerIds: readonly string[],
 ) {
-  const write = it.steps.write!
+  const write = engine.steps.write!
   // if the caller lists layers (even none), don't delete the guide, measurement or grid tracks that the user has
   // selected
   if (args.refs === undefined && args.ref === undefined) {
-    if (deleteSelectedMeasurement(it)) return
-    if (!refs.length && it.guide) {
-      removeGuide(it, guidKey(it.guide))
+    if (deleteSelectedMeasurement(engine)) return
+    if (!layerIds.length && engine.guide) {
+      removeGuide(engine, guidKey(engine.guide))
       return
     }
-    if (removeSelectedTracks(it) || deleteSelectedPrototypeLink(it)) return
+    if (removeSelectedTracks(engine) || deleteSelectedPrototypeLink(engine)) return
   }
-  const layers = it.layers(refs)
-  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+  const layers = engine.layers(layerIds)
+  if (!layers.length) engine.refuse({ code: 'nothing-selected' })
   const free = layers.filter((layer) => !layer.get('locked'))
-  if (!free.length) it.refuse({ code: 'locked' })
+  if (!free.length) engine.refuse({ code: 'locked' })
   // layers inside an instance can't be deleted, so hide them there
   for (const layer of free)
     if (isPositionedByComponent(layer)) write.setVisibleFields(layer, { visible: false })
   const nodes = movableLayers(
-    it,
+    engine,
     free.map(({ id }) => id),
   )
   const parents = new Set(nodes.flatMap(({ parent }) => parent ?? []))
   write.removeAll(nodes)
   removeEmptyGroups(write, parents)
-  it.select([])
+  engine.select([])
 }
 
 export const removeEmptyGroups = (write: Write, parents: Iterable<DocNode>) =>
@@ -209,20 +209,20 @@ export const removeEmptyGroups = (write: Write, parents: Iterable<DocNode>) =>
 const DUPLICATE_ARGS = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
 
 function duplicateLayers(
-  it: EngineInstance,
+  engine: EngineInstance,
   { keepsSize }: ArgumentValues<typeof DUPLICATE_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ): string[] {
-  const own = hooks.copySlotLayersForEditing(it, it.layers(refs))
+  const own = hooks.copySlotLayersForEditing(engine, engine.layers(layerIds))
   const nodes = requireMovableLayers(
-    it,
+    engine,
     own.map(({ id }) => id),
   )
-  const write = it.steps.write!
-  const again = transformSinceLastCopy(it, nodes)
+  const write = engine.steps.write!
+  const again = transformSinceLastCopy(engine, nodes)
   const sets = [...groupByParent(nodes)].filter(([parent]) => arrangesChildrenFreely(parent))
   const steps = new Map(
-    again ? [] : sets.map(([parent, set]) => [parent, offsetToFreeSpace(it, parent, set)]),
+    again ? [] : sets.map(([parent, set]) => [parent, offsetToFreeSpace(engine, parent, set)]),
   )
   const made = copyInFrontOfOriginals(write, nodes)
   for (const [i, node] of nodes.entries()) {
@@ -230,10 +230,10 @@ function duplicateLayers(
     const parent = node.parent!
     const step = steps.get(parent)
     const fields: Partial<NodeChange> = {}
-    if (it.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = nameOfCopy(node.get('name'))
+    if (engine.view.renameDuplicatedLayers && hasOwnName(copy)) fields.name = nameOfCopy(node.get('name'))
     if (step) fields.transform = translateMatrix(node.transform, step.x, step.y)
     if (again) {
-      const onPage = multiply(again, it.doc.pageMatrix(node))
+      const onPage = multiply(again, engine.doc.pageMatrix(node))
       fields.transform = roundRotation(transformInParent(parent, onPage))
     }
     write.set(copy, fields)
@@ -242,14 +242,14 @@ function duplicateLayers(
     for (const [parent, set] of groupByParent(made))
       if (arrangesChildrenFreely(parent)) growToContain(write, parent, set)
   if ([...steps.values()].some(Boolean))
-    scrollIntoView(it, made.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
+    scrollIntoView(engine, made.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
   const copies = made.map((node) => node.key)
-  latestCopies.set(it, {
+  latestCopies.set(engine, {
     copies,
     sources: nodes.map((node) => node.key),
     put: again ? undefined : boundingBoxOnPage(made[0]!),
   })
-  it.select(copies)
+  engine.select(copies)
   return copies
 }
 
@@ -257,12 +257,14 @@ function duplicateLayers(
  * Returns how the user moved or rotated the last copies relative to their originals, if exactly these copies are
  * duplicated again. The next copies then repeat that step, with the same centre of rotation.
  */
-function transformSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
-  const last = latestCopies.get(it)
-  const source = it.doc.node(last?.sources[0])
+function transformSinceLastCopy(engine: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
+  const last = latestCopies.get(engine)
+  const source = engine.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
-  const turn = roundRotation(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
+  const turn = roundRotation(
+    multiply(engine.doc.pageMatrix(nodes[0]!), invert(engine.doc.pageMatrix(source))),
+  )
   // don't repeat mirroring, as the next copy would cover the original
   if (
     !areMatricesEqual(turn, { ...IDENTITY_MATRIX, m02: turn.m02, m12: turn.m12 }) &&

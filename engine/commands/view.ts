@@ -16,32 +16,32 @@ import { defineCommand } from './command.ts'
 const MAX_ZOOM_ARGS = { most: optional(number('the largest zoom; 1 is 100 %')) }
 const ANIMATE_ARGS = { animate: optional(anything('true, or how long in ms')) }
 
-function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
-  if (it.isProgramActing) return
-  it.glide = null
-  if (animate && it.canvas) {
-    it.glide = new CameraAnimation(it, to)
-    it.redraw()
-  } else it.setCamera(to)
+function moveCameraTo(engine: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
+  if (engine.isProgramActing) return
+  engine.glide = null
+  if (animate && engine.canvas) {
+    engine.glide = new CameraAnimation(engine, to)
+    engine.redraw()
+  } else engine.setCamera(to)
 }
 
 /**
  * Returns the box to which zooming on a layer fits the view. For text on a path, that includes the characters outside
  * the layer's box.
  */
-function boxToZoomTo(it: EngineInstance, layer: Layer): Box {
+function boxToZoomTo(engine: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return boundingBoxOnPage(layer)
   const { x, y, width, height } = ownPaintedBoxOf(layer, [])
-  return transformedBounds(it.doc.pageMatrix(layer), x, y, width, height)
+  return transformedBounds(engine.doc.pageMatrix(layer), x, y, width, height)
 }
 
 /** Returns the box around everything visible on the page, including strokes and effects. Null for an empty page. */
-export function pageContentBox(it: EngineInstance): Box | null {
-  const page = it.page
+export function pageContentBox(engine: EngineInstance): Box | null {
+  const page = engine.page
   if (!page) return null
-  const focus = it.focused
+  const focus = engine.focused
   if (focus) return boundingBoxOnPage(focus)
-  const { layers, end, boxes } = pageSceneOf(it, page)
+  const { layers, end, boxes } = pageSceneOf(engine, page)
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
     const at = i * 4
@@ -60,58 +60,58 @@ export function pageContentBox(it: EngineInstance): Box | null {
  */
 const targetCameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
 
-function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
+function zoomTo(engine: EngineInstance, zoom: number, animate: unknown) {
   const to = clampZoom(zoom)
-  const free = uncoveredCanvasBox(it)
+  const free = uncoveredCanvasBox(engine)
   let middle = { x: free.x + free.width / 2, y: free.y + free.height / 2 }
-  const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
+  const box = engine.view.keyboardZoomsIntoSelection ? selectionBox(engine) : null
   if (box) {
     const page = transformPoint(box.matrix, box.size.x / 2, box.size.y / 2)
-    moveCameraTo(it, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
+    moveCameraTo(engine, { x: middle.x - page.x * to, y: middle.y - page.y * to, zoom: to }, animate)
     return
   }
-  const now = targetCameraOf(it)
+  const now = targetCameraOf(engine)
   const grown = to / now.zoom
   middle = { x: middle.x - (middle.x - now.x) * grown, y: middle.y - (middle.y - now.y) * grown }
-  moveCameraTo(it, { ...middle, zoom: to }, animate)
+  moveCameraTo(engine, { ...middle, zoom: to }, animate)
 }
 
 /** Zooms to the next step: 50 %, 100 %, 200 % and so on. */
-function zoomByStep(it: EngineInstance, zoomIn: boolean, animate: unknown) {
-  const at = Math.log2(targetCameraOf(it).zoom)
+function zoomByStep(engine: EngineInstance, zoomIn: boolean, animate: unknown) {
+  const at = Math.log2(targetCameraOf(engine).zoom)
   const to = zoomIn ? Math.floor(at + 1e-6) + 1 : Math.ceil(at - 1e-6) - 1
-  zoomTo(it, 2 ** to, animate)
+  zoomTo(engine, 2 ** to, animate)
 }
 
-function framesInReadingOrder(it: EngineInstance): DocNode[] {
-  const list = (it.page?.nodes ?? []).filter(
+function framesInReadingOrder(engine: EngineInstance): DocNode[] {
+  const list = (engine.page?.nodes ?? []).filter(
     (node) => node.get('visible') && node.nodes.length > 0 && !isGroup(node),
   )
   return [...list].sort((a, b) => a.transform.m12 - b.transform.m12 || a.transform.m02 - b.transform.m02)
 }
 
-function selectAndZoomToNeighbour(it: EngineInstance, step: number, animate: unknown) {
-  const list = framesInReadingOrder(it)
+function selectAndZoomToAdjacentFrame(engine: EngineInstance, step: number, animate: unknown) {
+  const list = framesInReadingOrder(engine)
   if (!list.length) return
-  const selected = it.selected[0]
+  const selected = engine.selected[0]
   const around = withAncestors(selected ?? null)
   const at = list.findIndex((node) => around.includes(node))
   const next = list[(at + step + list.length) % list.length] ?? list[0]!
-  it.select([next.key])
-  moveCameraTo(it, cameraToFit(it, boundingBoxOnPage(next), 1), animate)
+  engine.select([next.key])
+  moveCameraTo(engine, cameraToFit(engine, boundingBoxOnPage(next), 1), animate)
 }
 
-export function zoomToFit(it: EngineInstance, animate?: unknown) {
-  let box = pageContentBox(it)
+export function zoomToFit(engine: EngineInstance, animate?: unknown) {
+  let box = pageContentBox(engine)
   // include the empty cells of a board's grids
-  for (const { frame } of it.focused ? [] : it.board) {
+  for (const { frame } of engine.focused ? [] : engine.board) {
     if (!frame) continue
     const [x, y, width, height] = frame
     box = extendBox(box, { x, y, width, height })
   }
-  if (box) moveCameraTo(it, cameraToFit(it, box, 1, it.boardCard), animate)
-  else zoomTo(it, 1, animate)
-  it.zoomToFitCamera = it.camera
+  if (box) moveCameraTo(engine, cameraToFit(engine, box, 1, engine.boardCard), animate)
+  else zoomTo(engine, 1, animate)
+  engine.zoomToFitCamera = engine.camera
 }
 
 export const viewCommands: Record<string, Command> = {
@@ -130,10 +130,10 @@ export const viewCommands: Record<string, Command> = {
     },
   ),
   ZOOM_TO_NEXT_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
-    selectAndZoomToNeighbour(it, 1, animate),
+    selectAndZoomToAdjacentFrame(it, 1, animate),
   ),
   ZOOM_TO_PREVIOUS_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
-    selectAndZoomToNeighbour(it, -1, animate),
+    selectAndZoomToAdjacentFrame(it, -1, animate),
   ),
   SHOW_ROTATION_ORIGIN: defineCommand(undefined, {}, (it) => {
     const box = selectionBox(it)
@@ -144,13 +144,13 @@ export const viewCommands: Record<string, Command> = {
 }
 
 /** Removes a ruler guide from the page. Returns false if the guide doesn't exist. */
-export function removeGuide(it: EngineInstance, id: string | null): boolean {
-  const page = it.page
+export function removeGuide(engine: EngineInstance, id: string | null): boolean {
+  const page = engine.page
   const old = page?.rec.guides ?? []
   const left = old.filter(({ guid }) => !guid || guidKey(guid) !== id)
-  it.guide = null
+  engine.guide = null
   if (!page || left.length === old.length) return false
-  it.steps.write!.set(page, { guides: left.length ? left : undefined })
+  engine.steps.write!.set(page, { guides: left.length ? left : undefined })
   return true
 }
 

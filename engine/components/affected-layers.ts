@@ -66,11 +66,11 @@ function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
 }
 
 /** Returns the field groups of a layer that may change with the value of a variable. */
-function affectedFieldGroups(variable: DocNode, user: DocNode): number {
+function affectedFieldGroups(variable: DocNode, boundNode: DocNode): number {
   const groups = groupsChangedByVariable(variable)
   if (groups !== VARIABLE_GROUPS) return groups
-  const needsLayout = assetReferencesOf(withoutPaintBindings(user.rec)).includes(variable.key)
-  return needsLayout ? groupsChangedOnLayer(user, groups) : PAINTED_GROUPS
+  const needsLayout = assetReferencesOf(withoutPaintBindings(boundNode.rec)).includes(variable.key)
+  return needsLayout ? groupsChangedOnLayer(boundNode, groups) : PAINTED_GROUPS
 }
 
 /** Fields of a component that its instances don't take over. Changing them doesn't affect any instance. */
@@ -121,11 +121,11 @@ class AffectedLayers {
     if (node.rec.type === 'INSTANCE') markChangedOrPostpone(node, fieldGroups, this.view)
     else if (this.onlyColors) this.doc.markRecolored(node)
     else this.doc.markChanged(node, fieldGroups)
-    this.follow(node, fieldGroups)
+    this.markDependentsOf(node, fieldGroups)
   }
 
   /** Reports all layers that look different because a node was changed, but not the node itself. */
-  follow(node: DocNode, fieldGroups: number) {
+  markDependentsOf(node: DocNode, fieldGroups: number) {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
@@ -151,14 +151,14 @@ class AffectedLayers {
     if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue)))
       this.markPropertyBoundLayers(node, fieldGroups)
     if (isComponentSet(node)) {
-      for (const variant of variantsIn(node)) this.main(variant, fieldGroups)
+      for (const variant of variantsIn(node)) this.markComponentUsers(variant, fieldGroups)
       for (const user of shelf.nodesUsing(key)) this.markAffected(user, fieldGroups)
     }
     // update all components that contain the node, as a component can be stored inside another one
     let instance: DocNode | null = null
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent) {
-      if (up.type === 'SYMBOL') this.main(up, fieldGroups)
+      if (up.type === 'SYMBOL') this.markComponentUsers(up, fieldGroups)
       if (up.type === 'INSTANCE' && up !== node) instance ??= up
     }
     // if the node fills a slot, it is also part of what the instance shows
@@ -167,7 +167,7 @@ class AffectedLayers {
     this.markAffected(instance, fieldGroups)
   }
 
-  main(changedComponent: DocNode, fieldGroups: number) {
+  markComponentUsers(changedComponent: DocNode, fieldGroups: number) {
     const seen = this.#mains.get(changedComponent) ?? 0
     if ((seen & fieldGroups) === fieldGroups && this.#mains.has(changedComponent)) return
     this.#mains.set(changedComponent, seen | fieldGroups)
@@ -199,7 +199,7 @@ class AffectedLayers {
    * Reports the layers inside `top` that depend on the given variable collections, because other modes of them apply
    * there now.
    */
-  modes(top: DocNode, collections: ReadonlySet<string>) {
+  markLayersUsingModes(top: DocNode, collections: ReadonlySet<string>) {
     const seen = new Map<DocNode, number>()
     const isNew = (node: DocNode, groups: number) => {
       const known = seen.get(node) ?? 0
@@ -227,13 +227,13 @@ class AffectedLayers {
   }
 
   /** Reports all layers that show default values of a component's properties, after the properties were changed. */
-  properties(propertyOwner: DocNode) {
+  markPropertyUsers(propertyOwner: DocNode) {
     this.markPropertyBoundLayers(propertyOwner)
     if (!isComponentSet(propertyOwner)) return
     // deleted variants that instances still show use the properties of their former set
     for (const main of internalPageOf(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
-      this.main(main, VARIABLE_GROUPS)
+      this.markComponentUsers(main, VARIABLE_GROUPS)
       this.markPropertyBoundLayers(main)
     }
   }
@@ -255,7 +255,7 @@ class AffectedLayers {
    * Reports the layers of a moved subtree that use variables, because other modes may apply to them at their new
    * position.
    */
-  markMovedAssetUsers(top: DocNode) {
+  markAssetUsersIn(top: DocNode) {
     if (!this.shelf.nodesWithModes.size || !top.page) return
     const visit = (node: DocNode) => {
       if (this.shelf.refs(node).length) this.markAffected(node, VARIABLE_GROUPS)
@@ -277,7 +277,7 @@ function isInside(node: DocNode, ancestor: DocNode): boolean {
 /** Updates the instances of components whose texts must be measured again, because their font was loaded. */
 export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
   const spread = new AffectedLayers(doc, assetRegistryOf(doc), null, false)
-  for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
+  for (const text of texts) spread.markDependentsOf(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
 /**
@@ -291,7 +291,7 @@ export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: Visib
     if ('stackMode' in notes.before || 'type' in notes.before) recomputeInstanceSizes(node)
     if (affectsNoOtherLayer(node, notes)) return
     const { created, removed, before } = notes
-    shelf.follow(node, created || removed ? null : before, !!removed)
+    shelf.handleNodeChange(node, created || removed ? null : before, !!removed)
     if (created || removed || !changesOnlyPosition(before)) discardInstanceContent(node)
     const { type } = node.rec
     if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
@@ -329,16 +329,16 @@ export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: Visib
       }
     }
     if (created || removed || node.type !== 'SYMBOL' || !isHiddenFromInstances(before))
-      spread.follow(node, groups)
-    else if (node.parent) spread.follow(node.parent, groups)
+      spread.markDependentsOf(node, groups)
+    else if (node.parent) spread.markDependentsOf(node.parent, groups)
     if (moved) {
       // use the parent that a moved or removed layer had before
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
-      if (parent) spread.follow(parent, ALL_GROUPS)
+      if (parent) spread.markDependentsOf(parent, ALL_GROUPS)
       rearranged ||= !!closestComponent(parent)
       if (parent?.type === 'INSTANCE') spread.markAffected(parent, ALL_GROUPS)
-      if (!created && !removed) spread.markMovedAssetUsers(node)
+      if (!created && !removed) spread.markAssetUsersIn(node)
       if (!removed && parent !== node.parent && closestComponent(parent) !== closestComponent(node.parent))
         spread.markPropertyBoundLayers(node)
     }
@@ -347,13 +347,17 @@ export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: Visib
       ('name' in before && isComponentSet(node)) ||
       (moved && !removed && node.rec.type === 'SYMBOL')
     ) {
-      spread.follow(node, VARIABLE_GROUPS)
-      spread.properties(node)
+      spread.markDependentsOf(node, VARIABLE_GROUPS)
+      spread.markPropertyUsers(node)
     }
     if ('variableModeBySetMap' in before)
-      spread.modes(node, new Set([...collectionsWithMode(before), ...collectionsWithMode(node.rec)]))
+      spread.markLayersUsingModes(
+        node,
+        new Set([...collectionsWithMode(before), ...collectionsWithMode(node.rec)]),
+      )
   })
-  if (rearranged) for (const main of componentsWithStaleMatches(doc)) spread.main(main, ALL_GROUPS)
+  if (rearranged)
+    for (const main of componentsWithStaleMatches(doc)) spread.markComponentUsers(main, ALL_GROUPS)
 }
 
 /**

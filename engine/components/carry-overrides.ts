@@ -16,11 +16,11 @@ import { findRecoloredIcons, recolorSwappedIcon } from './recolored-icons.ts'
  * again.
  */
 export function changeComponentsKeepingOverrides(
-  it: EngineInstance,
+  engine: EngineInstance,
   instances: Iterable<DocNode>,
   change: () => void,
 ) {
-  it.updateDerivedState()
+  engine.updateDerivedState()
   const carried = [...instances].map((top) => ({
     top,
     main: contentOf(top)?.main,
@@ -28,7 +28,7 @@ export function changeComponentsKeepingOverrides(
     recolored: findRecoloredIcons(top),
   }))
   change()
-  it.updateDerivedState()
+  engine.updateDerivedState()
   for (const { top, main, meant, recolored } of carried) {
     const { symbolData, componentPropAssignments } = top.rec
     const entries = new Map<string, NodeChange>()
@@ -41,12 +41,12 @@ export function changeComponentsKeepingOverrides(
     }
     const symbolOverrides = [...entries.values()]
     if (!deepEqual(symbolOverrides, symbolData?.symbolOverrides ?? []))
-      it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
+      engine.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
     const values = remapPropertyValues(componentPropAssignments, main, contentOf(top)?.main)
-    if (values) it.steps.write!.set(top, { componentPropAssignments: values })
+    if (values) engine.steps.write!.set(top, { componentPropAssignments: values })
     if (!recolored.length) continue
-    it.updateDerivedState()
-    for (const each of recolored) recolorSwappedIcon(it.steps.write!, top, each)
+    engine.updateDerivedState()
+    for (const each of recolored) recolorSwappedIcon(engine.steps.write!, top, each)
   }
 }
 

@@ -248,7 +248,7 @@ function slotContentByProperty(layer: Layer): Map<string, string[]> {
 
 function exposedInstancesIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']> {
   const found: NonNullable<ComponentInfo['exposedInstances']> = []
-  const nested = [...(contentOf(layer)?.main.keys.values() ?? [])]
+  const nested = [...(contentOf(layer)?.main.layersByKey.values() ?? [])]
   if (!nested.some(({ rec }) => rec.type === 'INSTANCE')) return found
   const visit = (each: Layer) => {
     const content = contentOf(each)
@@ -264,9 +264,9 @@ function exposedInstancesIn(layer: Layer): NonNullable<ComponentInfo['exposedIns
 }
 
 export const componentCalls = {
-  componentInfo(it, ref) {
-    it.updateDerivedState()
-    const layer = it.doc.layer(ref)
+  componentInfo(engine, layerId) {
+    engine.updateDerivedState()
+    const layer = engine.doc.layer(layerId)
     return layer && componentInfo(layer)
   },
 } satisfies CallTable

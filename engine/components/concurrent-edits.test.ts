@@ -4,7 +4,7 @@ import {
   diffTables,
   NodeTable,
   PendingTexts,
-  reapplyPendingToRecreated,
+  reapplyPendingToRecreatedLayers,
   removePendingFields,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
@@ -75,11 +75,11 @@ function createTwoEngines() {
       const message = decodeMessage(bytes)
       const left = removePendingFields(bytes, waiting)
       for (const place of texts.findUnknownTexts(message, typed)) texts.setServiceText(place, place.base)
-      texts.follow(message)
+      texts.applyTextChanges(message)
       if (!left) continue
       const together = texts.mergeWithPending(left, message, typed)
       colleague.applyChangesKiwi(
-        reapplyPendingToRecreated(together, waiting, () => theirs),
+        reapplyPendingToRecreatedLayers(together, waiting, () => theirs),
         'peer',
       )
     }

@@ -34,16 +34,16 @@ export function rememberSlotContent(content: DocNode, slot: InnerLayer, copies: 
  * Moves the user's layers out of slot content frames that aren't shown, into the frames that are. Called after a change
  * by another user.
  */
-export function mergeConcurrentSlotContents(it: EngineInstance) {
-  for (const [key, noted] of createdByDocument.get(it.doc.blobs) ?? []) {
-    const content = it.doc.node(key)
+export function mergeConcurrentSlotContents(engine: EngineInstance) {
+  for (const [key, noted] of createdByDocument.get(engine.doc.blobs) ?? []) {
+    const content = engine.doc.node(key)
     if (!content?.parent || content.parent.rec === noted.instance) continue
     noted.instance = content.parent.rec
-    it.updateDerivedState()
-    const slot = it.doc.layer(noted.slot)
+    engine.updateDerivedState()
+    const slot = engine.doc.layer(noted.slot)
     const rival = slot instanceof InnerLayer && slot.sharedLayer.instanceSlotContent
     if (!rival || slotReplacedBy(content)) continue
-    it.writeSystem((write) => {
+    engine.writeSystem((write) => {
       // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
       for (const node of content.nodes.filter((node) => !isUnchangedCopy(node, noted)))
         write.move(node, rival, Number.POSITIVE_INFINITY, { keepLocal: true })

@@ -15,7 +15,7 @@ class ContentMeasurements implements ContentMeasure {
   constructor(private readonly content: InstanceContent) {}
 
   private get root(): Layer {
-    return this.content.layersToMeasure.root
+    return this.content.layerTreeForMeasuring.root
   }
 
   width() {

@@ -11,7 +11,10 @@ const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'mas
  * Returns the fields of an instance for a copied component, because a second component would have no instances. Returns
  * null for a variant that is copied within its set: that becomes a new variant.
  */
-export function instanceFieldsForCopy(main: DocNode, newParent: DocNode | null): Partial<NodeChange> | null {
+export function instanceFieldsInsteadOfCopy(
+  main: DocNode,
+  newParent: DocNode | null,
+): Partial<NodeChange> | null {
   if (main.rec.type !== 'SYMBOL' || (newParent === main.parent && isComponentSet(main.parent))) return null
   const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, main.rec[field]]))
   return toValidFields({ ...place, ...newInstanceFields(main) }) as Partial<NodeChange>

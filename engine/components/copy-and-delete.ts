@@ -52,7 +52,7 @@ export function assignKeysToCopies(
       updateVariantMembershipOfCopy(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
     const main = closestComponent(copy.parent)
     const keeps = main
-      ? copies.has(main) || (here && keepsLayerKey(source, main, layerKeyOf(rec)))
+      ? copies.has(main) || (here && canKeepLayerKey(source, main, layerKeyOf(rec)))
       : // a cut variant keeps its key, so that it is recognised after it was pasted together with its set
         withSet && sourceFile?.isCut
     if (keeps || copy.rec.layerKey)
@@ -94,16 +94,16 @@ function originalAssetKey(doc: Doc, rec: NodeChange, { file }: PasteOrigin): str
  * moved, which takes effect when this file is published. An unpublished one keeps its original key if it was cut.
  */
 function originFieldsForPaste(
-  elsewhere: PasteOrigin,
+  pasteOrigin: PasteOrigin,
   copy: DocNode,
   rec: NodeChange,
   keys: UsedAssetKeys,
 ): Partial<NodeChange> {
   const { key, publishedVersion, libraryMoveInfo } = rec
-  const { file, isCut } = elsewhere
+  const { file, isCut } = pasteOrigin
   if (file && key && publishedVersion) return { libraryMoveInfo: { oldKey: key, pasteFileKey: file } }
   const isBack = isKeyOfFile(copy.doc.file, libraryMoveInfo?.pasteFileKey)
-  const first = file && (isCut || isBack) ? originalAssetKey(copy.doc, rec, elsewhere) : undefined
+  const first = file && (isCut || isBack) ? originalAssetKey(copy.doc, rec, pasteOrigin) : undefined
   return {
     ...(!isBack && { libraryMoveInfo }),
     // a component with its original key also counts as published, if it was
@@ -145,7 +145,7 @@ export function findSoftDeletedOriginals(
  * Whether a copied layer keeps its layer key, by which overrides find it. It does in another variant of the same set,
  * so that overrides survive switching the variant, and when it returns to the component it was cut from.
  */
-function keepsLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
+function canKeepLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
   const from = source && closestComponent(source.parent)
   if (source && (!from || propertyOwnerOf(from) !== propertyOwnerOf(main))) return false
   return ![...descendantsOf(main)].some(({ rec }) => layerKeyOf(rec) === key)
@@ -161,7 +161,7 @@ export function softDeleteUsedComponents(
 ): ReadonlySet<DocNode> {
   const internal = internalPageOf(write.doc)
   if (!internal) return NONE
-  const { saved, going } = findUsedComponents(write.doc, deletedLayers)
+  const { saved, going } = separateUsedComponents(write.doc, deletedLayers)
   for (const main of saved) {
     write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: true })
@@ -181,7 +181,7 @@ const NONE: ReadonlySet<DocNode> = new Set()
  * Returns the components and sets that remaining layers still show (`saved`, only the outermost), and all layers that
  * can be deleted (`going`).
  */
-function findUsedComponents(
+function separateUsedComponents(
   doc: Doc,
   deletedLayers: readonly DocNode[],
 ): { saved: Set<DocNode>; going: Set<DocNode> } {

@@ -5,7 +5,7 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../commands/command-ids.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
 import type { Layer } from '../layer.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 import { runCommandOrThrow, solidFill } from './fixture.ts'
 
 // SEEDS=2000 FROM=1 runs 2000 random cases of each kind. A few of these differ for good reasons, for example because a
@@ -15,7 +15,7 @@ const FROM = Number(process.env.FROM ?? 1)
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 type Fields = Partial<EngineNodeChange>

@@ -167,11 +167,11 @@ const LIST_FIELDS = new Set(['fillPaints', 'strokePaints', 'effects', 'layoutGri
  * one.
  */
 function removeReplacedBindings<T extends Paint | Effect | LayoutGrid>(
-  shown: readonly T[] | undefined,
-  list: readonly T[] | undefined,
+  visibleItems: readonly T[] | undefined,
+  newItems: readonly T[] | undefined,
 ): readonly T[] | undefined {
-  return list?.map((item, i) => {
-    const old = shown?.[i] as Record<string, unknown> | undefined
+  return newItems?.map((item, i) => {
+    const old = visibleItems?.[i] as Record<string, unknown> | undefined
     let result = item as Record<string, unknown>
     for (const name in old) {
       if (!name.endsWith('Var') || !result[name] || !isApproximatelyEqual(result[name], old[name])) continue

@@ -119,10 +119,10 @@ export function runCommandOrThrow(engine: TestEngine, name: CommandName, args = 
 /** Returns the first layer with a name inside another layer, with its visible values. */
 export function requireLayerByName(
   engine: Pick<EngineCalls, 'readNodes'>,
-  ref: string,
+  rootId: string,
   name: string,
 ): NodeRecord {
-  const rows = engine.readNodes([ref], { subtree: true, childIds: true })
+  const rows = engine.readNodes([rootId], { subtree: true, childIds: true })
   const row = rows.find((each) => each.name === name)
   if (!row) throw new Error(`no ${name} in ${rows.map((each) => each.name).join(', ')}`)
   return row

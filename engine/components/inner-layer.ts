@@ -182,13 +182,14 @@ function getOrCreateInnerLayer(
   top: DocNode,
   holder: DocNode | InnerLayer,
   path: readonly string[],
-  sub: SharedLayer,
+  sharedLayer: SharedLayer,
 ): InnerLayer {
   let own = innerLayersByInstance.get(top)
   if (!own) innerLayersByInstance.set(top, (own = new Map()))
   const key = path.join(';')
   let layer = own.get(key)
-  if (!layer || layer.holder !== holder) own.set(key, (layer = new InnerLayer(top, holder, path, sub)))
+  if (!layer || layer.holder !== holder)
+    own.set(key, (layer = new InnerLayer(top, holder, path, sharedLayer)))
   return layer
 }
 
@@ -212,18 +213,22 @@ const toInstanceLayers = (
  * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
  * belongs to the instance of that component, not to the nested one.
  */
-function toInnerLayer(sub: SharedLayer, top: DocNode, nearestInstance: DocNode | InnerLayer): InnerLayer {
+function toInnerLayer(
+  sharedLayer: SharedLayer,
+  top: DocNode,
+  nearestInstance: DocNode | InnerLayer,
+): InnerLayer {
   let holder = nearestInstance
   while (
     holder instanceof InnerLayer &&
-    holder.sharedLayer.resolvedInstance.content?.main.node !== sub.content.main.node
+    holder.sharedLayer.resolvedInstance.content?.main.node !== sharedLayer.content.main.node
   )
     holder = holder.holder
   return getOrCreateInnerLayer(
     top,
     holder,
-    [...(holder instanceof InnerLayer ? holder.path : []), sub.key],
-    sub,
+    [...(holder instanceof InnerLayer ? holder.path : []), sharedLayer.key],
+    sharedLayer,
   )
 }
 

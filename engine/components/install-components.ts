@@ -25,7 +25,7 @@ import { slotCommands } from './commands/slots.ts'
 import { componentCalls } from './component-info.ts'
 import { mergeConcurrentSlotContents } from './concurrent-slots.ts'
 import { contentMeasurements } from './content-size.ts'
-import { instanceFieldsForCopy } from './copied-components.ts'
+import { instanceFieldsInsteadOfCopy } from './copied-components.ts'
 import {
   assignKeysToCopies,
   excludeUsedAssets,
@@ -59,14 +59,14 @@ export function installComponents(hooks: Hooks) {
   hooks.resolvedFields = (node) => resolvedFields(node)
   hooks.instanceChildren = (node) => instanceChildren(node)
   hooks.findInnerLayer = findInnerLayer
-  hooks.record = visibleRecordOf
+  hooks.visibleRecordOf = visibleRecordOf
   hooks.sharedLayerOf = sharedRootOfInstance
   hooks.contentOutsideBox = contentOutsideBox
   hooks.remeasureOverhang = remeasureOverhang
   hooks.backdropReach = backdropReachOfInstance
   hooks.trackedInnerLayers = (node) => trackedInnerLayers(node)
   hooks.onDocumentLoaded = (doc) => void resetAssetRegistry(doc)
-  hooks.index = (doc, until) => assetRegistryOf(doc).search(until)
+  hooks.index = (doc, until) => assetRegistryOf(doc).readPendingReferences(until)
   hooks.changed = propagateRecordChanges
   hooks.updateSkippedInstances = processPostponedInstances
   hooks.freeSharedLayers = (doc, what) => sharedLayerRegistryOf(doc).freeUnused(what)
@@ -82,7 +82,7 @@ export function installComponents(hooks: Hooks) {
   hooks.joinConcurrentSlotContents = (it) => mergeConcurrentSlotContents(it)
   hooks.copyAsIndependentLayers = copyAsIndependentLayers
   hooks.nestingProblem = nestingProblem
-  hooks.instanceFieldsForCopy = instanceFieldsForCopy
+  hooks.instanceFieldsForCopy = instanceFieldsInsteadOfCopy
   hooks.fieldsWithoutParent = fieldsOutsideSet
   hooks.settleCopies = assignKeysToCopies
   hooks.findReturningComponents = findSoftDeletedOriginals

@@ -55,7 +55,7 @@ function pickInheritedRootFields(rec: Partial<NodeChange>): Partial<NodeChange> 
 /** Caches the part of a component's record that instances take over. The keys are the records. */
 const rootRecords = new WeakMap<Rec, Rec>()
 
-function rootRecordOf(node: DocNode): Rec {
+function inheritedRootRecordOf(node: DocNode): Rec {
   const { name } = componentSetOf(node).rec
   const known = rootRecords.get(node.rec)
   if (known && known.name === name) return known
@@ -99,7 +99,7 @@ export class InstanceContent implements PropertyOwner {
   ) {
     const { node } = main
     this.place = new BindingContext(place.scope, this)
-    let root: OverriddenRecord = { rec: rootRecordOf(node), fixed: null }
+    let root: OverriddenRecord = { rec: inheritedRootRecordOf(node), fixed: null }
     for (const level of levels)
       for (const entry of this.#sortOverridesByLayer(level)) root = applyOverrides(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
@@ -126,7 +126,7 @@ export class InstanceContent implements PropertyOwner {
       const path = entry.guidPath?.guids ?? []
       if (
         !path.length ||
-        (path.length === 1 && idText(path[0]) === main.node.key && !main.keys.has(main.node.key))
+        (path.length === 1 && idText(path[0]) === main.node.key && !main.layersByKey.has(main.node.key))
       ) {
         root.push(pickRootOverrides(entry))
         continue
@@ -136,7 +136,8 @@ export class InstanceContent implements PropertyOwner {
       // older documents also list plain frames in the path
       while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE')
         at = main.findLayerByKey(idText(path[++i])!)
-      if (at) found.push({ at, entry, rest: path.slice(i + 1), exact: main.keys.has(idText(path[i])!) })
+      if (at)
+        found.push({ at, entry, rest: path.slice(i + 1), exact: main.layersByKey.has(idText(path[i])!) })
     }
     // sort overrides that match a layer's exact key last, as they have priority over those matched by name
     found.sort((a, b) => Number(a.exact) - Number(b.exact))
@@ -218,7 +219,7 @@ export class InstanceContent implements PropertyOwner {
   }
 
   discardAnimatedCopies() {
-    for (const content of this.#phases.values()) content.end()
+    for (const content of this.#phases.values()) content.discard()
     this.#phases.clear()
   }
 
@@ -238,7 +239,8 @@ export class InstanceContent implements PropertyOwner {
 
   #createLayersAtSize(size: Vector): SharedLayerTree {
     // resizing an instance creates new layers for each size in between, so discard the oldest
-    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.userCount) this.#bodies.values().next().value!.end()
+    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.userCount)
+      this.#bodies.values().next().value!.discard()
     const body = this.#spare ?? new SharedLayerTree(this)
     this.#spare = null
     this.#bodies.set(`${size.x} ${size.y}`, body)
@@ -249,7 +251,7 @@ export class InstanceContent implements PropertyOwner {
   /** Layers without layout, which are enough to measure the content. */
   #spare: SharedLayerTree | null = null
   /** Returns the content's layers at any size, to measure them. Creates them if there are none. */
-  get layersToMeasure(): SharedLayerTree {
+  get layerTreeForMeasuring(): SharedLayerTree {
     const laid = this.#bodies.values().next().value
     if (laid) return laid
     this.#spare ??= new SharedLayerTree(this)
@@ -273,11 +275,11 @@ export class InstanceContent implements PropertyOwner {
     if (this.#bodies.get(`${x} ${y}`) === body) this.#bodies.delete(`${x} ${y}`)
   }
 
-  end() {
+  discard() {
     this.isDiscarded = true
     this.discardAnimatedCopies()
     if (this.main.contents.get(this.key) === this) this.main.contents.delete(this.key)
-    for (const body of [...this.#bodies.values(), this.#spare]) body?.end()
+    for (const body of [...this.#bodies.values(), this.#spare]) body?.discard()
     this.#bodies.clear()
   }
 }

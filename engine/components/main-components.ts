@@ -1,4 +1,4 @@
-import { defaultVariant } from '../../src/shared/components/variants.ts'
+import { defaultVariantByPosition } from '../../src/shared/components/variants.ts'
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -66,7 +66,7 @@ export function findComponentOrDefaultVariant(doc: Doc, id: string | null): DocN
   if (!node || isInParentCycle(node)) return null
   if (node.rec.type === 'SYMBOL') return node
   if (!isComponentSet(node)) return null
-  const best = defaultVariant(
+  const best = defaultVariantByPosition(
     variantsIn(node).map((variant) => ({ variant, transform: variant.rec.transform })),
   )
   return best?.variant ?? null
@@ -99,7 +99,7 @@ export class ComponentData implements PropertyOwner {
   ) {}
 
   /** All layers of the component by key, at any depth. Layers shown by nested instances belong to other components. */
-  get keys(): ReadonlyMap<string, DocNode> {
+  get layersByKey(): ReadonlyMap<string, DocNode> {
     if (!this.#keys) {
       const layers = new Map<string, DocNode>()
       const visit = (nodes: readonly DocNode[]) => {
@@ -127,7 +127,7 @@ export class ComponentData implements PropertyOwner {
 
   /** Returns the key of one of the component's layers, as used in ids and in the paths of overrides. */
   keyOf(layer: DocNode): string {
-    return this.keys && this.#renamed.has(layer) ? layer.key : layerKeyOf(layer.rec)
+    return this.layersByKey && this.#renamed.has(layer) ? layer.key : layerKeyOf(layer.rec)
   }
 
   /**
@@ -135,7 +135,7 @@ export class ComponentData implements PropertyOwner {
    * name and type in the same position.
    */
   findLayerByKey(key: string): DocNode | null {
-    const own = this.keys.get(key)
+    const own = this.layersByKey.get(key)
     if (own) return own
     let match = this.#matches.get(key)
     if (match === undefined) this.#matches.set(key, (match = this.#findCorrespondingByKey(key)))
@@ -164,7 +164,7 @@ export class ComponentData implements PropertyOwner {
   correspondingLayer(foreignLayer: DocNode): DocNode | null {
     const root = closestComponent(foreignLayer.parent)
     if (root === this.node) return foreignLayer
-    const own = this.keys.get(layerKeyOf(foreignLayer.rec))
+    const own = this.layersByKey.get(layerKeyOf(foreignLayer.rec))
     const related = root && componentSetOf(root) === componentSetOf(this.node)
     return own && (related || own.rec.name === foreignLayer.rec.name)
       ? own
@@ -262,8 +262,8 @@ export class ComponentData implements PropertyOwner {
     if (this.#count >= 0) return this.#count
     // set a value before the recursion, so that it ends if components contain each other
     this.#count = 0
-    let count = this.keys.size
-    for (const { rec } of this.keys.values()) {
+    let count = this.layersByKey.size
+    for (const { rec } of this.layersByKey.values()) {
       const node =
         rec.symbolData &&
         findComponentOrDefaultVariant(
@@ -271,7 +271,7 @@ export class ComponentData implements PropertyOwner {
           idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID),
         )
       const inner = node && componentDataOf(node, this.shelf.doc)
-      if (inner) count += inner.isTooLarge ? inner.keys.size : inner.#layers
+      if (inner) count += inner.isTooLarge ? inner.layersByKey.size : inner.#layers
     }
     this.#count = count
     return count
@@ -295,7 +295,7 @@ export class ComponentData implements PropertyOwner {
   }
 
   end() {
-    for (const content of this.contents.values()) content.end()
+    for (const content of this.contents.values()) content.discard()
   }
 }
 

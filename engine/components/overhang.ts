@@ -73,7 +73,7 @@ class OverhangMeasurer {
    * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `measure`
    * returned.
    */
-  remeasureAndCompare(instance: DocNode): boolean {
+  remeasureAndDetectChange(instance: DocNode): boolean {
     const { content } = resolvedInstanceOf(instance)
     const last = this.#last.get(instance)?.box ?? null
     return !!content && !deepEqual(this.#look(instance, content), last)
@@ -151,4 +151,4 @@ export const contentOutsideBox = (instance: DocNode, lines: boolean): Box | null
   overhangMeasurer(lines).measure(instance)
 
 export const remeasureOverhang = (instance: DocNode, lines: boolean): boolean =>
-  overhangMeasurer(lines).remeasureAndCompare(instance)
+  overhangMeasurer(lines).remeasureAndDetectChange(instance)

@@ -69,7 +69,7 @@ export function propertyValueOf(
 
 function overriddenPropertyValue(content: InstanceContent, id: string, type: ComponentPropType): unknown {
   if (!content.levels.length) return undefined
-  for (const source of content.main.keys.values())
+  for (const source of content.main.layersByKey.values())
     for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {
       if (boundPropertyId(entry as never) !== id) continue
       const merged = content.recordWithOverrides(source)

@@ -27,9 +27,9 @@ interface RecoloredIcon {
  * Returns the vector shapes of an icon with their keys. Returns null if the component contains anything but shapes and
  * frames, and so isn't an icon.
  */
-function iconShapes({ keys }: ComponentData): [key: string, path: DocNode][] | null {
+function iconShapes({ layersByKey }: ComponentData): [key: string, path: DocNode][] | null {
   const paths: [string, DocNode][] = []
-  for (const [key, node] of keys) {
+  for (const [key, node] of layersByKey) {
     const isWhole = node.type === 'BOOLEAN_OPERATION' || isShape(node.type)
     if (isWhole && node.parent?.type !== 'BOOLEAN_OPERATION') paths.push([key, node])
     else if (!isWhole && node.type !== 'FRAME') return null

@@ -16,23 +16,23 @@ import { visibleRecordOf } from './visible-values.ts'
  * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
  * the component properties that control it.
  */
-export function transferInteractionsAndBindings(it: EngineInstance, old: DocNode, replacement: DocNode) {
-  const write = it.steps.write!
+export function transferInteractionsAndBindings(engine: EngineInstance, old: DocNode, replacement: DocNode) {
+  const write = engine.steps.write!
   const { prototypeInteractions, prototypeStartingPoint } = old.rec
   if (liveInteractions(prototypeInteractions).length)
     write.setVisibleFields(replacement, { prototypeInteractions })
   if (prototypeStartingPoint) write.set(replacement, { prototypeStartingPoint })
-  redirectPrototypeLinks(it, old, replacement)
+  redirectPrototypeLinks(engine, old, replacement)
   const main = closestComponent(old.parent)
   if (main && closestComponent(replacement.parent) === main)
-    transferPropertyBindings(it, propertyOwnerOf(main), old, replacement)
+    transferPropertyBindings(engine, propertyOwnerOf(main), old, replacement)
 }
 
 /**
  * Redirects prototype connections from the replaced layer to the new one. Connections only exist between layers of one
  * page.
  */
-function redirectPrototypeLinks(it: EngineInstance, old: DocNode, replacement: DocNode) {
+function redirectPrototypeLinks(engine: EngineInstance, old: DocNode, replacement: DocNode) {
   const guids = new Map([[old.key, replacement.guid]])
   const led = <R extends Partial<NodeChange>>(rec: R): R => {
     const { prototypeInteractions } = rec
@@ -44,16 +44,16 @@ function redirectPrototypeLinks(it: EngineInstance, old: DocNode, replacement: D
     const { rec } = node
     const { prototypeInteractions } = led(rec)
     if (prototypeInteractions !== rec.prototypeInteractions)
-      it.steps.write!.set(node, { prototypeInteractions })
+      engine.steps.write!.set(node, { prototypeInteractions })
     const entries = rec.symbolData?.symbolOverrides
     const symbolOverrides = entries?.map(led)
     if (symbolOverrides?.some((entry, i) => entry !== entries![i]))
-      it.steps.write!.set(node, { symbolData: { ...node.rec.symbolData, symbolOverrides } })
+      engine.steps.write!.set(node, { symbolData: { ...node.rec.symbolData, symbolOverrides } })
   }
 }
 
 function transferPropertyBindings(
-  it: EngineInstance,
+  engine: EngineInstance,
   propertyOwner: DocNode,
   old: DocNode,
   replacement: DocNode,
@@ -65,12 +65,12 @@ function transferPropertyBindings(
       continue
     const value =
       def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(replacement), def.type!)
-    changePropertyBinding(it, replacement, binding.variableField!, def)
+    changePropertyBinding(engine, replacement, binding.variableField!, def)
     // make the new layer's value the default of the property, so that the component shows it
     const shown = (each: ComponentPropDef) =>
       guidText(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
     if (value)
-      it.steps.write!.set(propertyOwner, {
+      engine.steps.write!.set(propertyOwner, {
         componentPropDefs: propertyOwner.rec.componentPropDefs!.map(shown),
       })
   }

@@ -33,13 +33,13 @@ export class SharedLayerRegistry {
   freeUnused(scope: 'idle' | 'unused' | 'all'): boolean {
     if (scope !== 'idle')
       for (const body of this.layerTrees) {
-        if (scope === 'all' || !body.isUsed) body.end()
+        if (scope === 'all' || !body.isUsed) body.discard()
         body.isUsed = false
       }
     // ending a component's content can add that of nested instances to `idle`; this loop then reaches them, too
     for (const content of this.idle) {
       this.idle.delete(content)
-      if (!content.userCount) content.end()
+      if (!content.userCount) content.discard()
     }
     const ended = this.#ended
     this.#ended = false

@@ -62,7 +62,7 @@ export class SharedLayerTree {
    * Discards these layers, so that no instance receives them any more. Code that still has a reference can continue
    * reading them.
    */
-  end() {
+  discard() {
     if (this.isDiscarded) return
     this.isDiscarded = true
     this.content.forgetLayers(this)
@@ -120,17 +120,17 @@ export class SharedLayer implements DerivedLayer {
     return `I;${this.key}`
   }
   /** The variable modes that apply to this layer. Layers of a component can select their own. */
-  get place(): BindingContext {
+  get bindingContext(): BindingContext {
     if (!this.parent) return this.content.place
-    const { place } = this.parent
+    const { bindingContext } = this.parent
     const scope = this.isInstance
-      ? place.scope
-      : nestedModeScope(place.scope, this.merged.rec.variableModeBySetMap)
-    return scope === place.scope && place.owner === this.content
-      ? place
+      ? bindingContext.scope
+      : nestedModeScope(bindingContext.scope, this.merged.rec.variableModeBySetMap)
+    return scope === bindingContext.scope && bindingContext.owner === this.content
+      ? bindingContext
       : new BindingContext(scope, this.content)
   }
-  get space(): Vector {
+  get referenceSize(): Vector {
     if (this.posed?.space) return this.posed.space
     const { instanceSlotContent } = this
     if (instanceSlotContent) return constraintReferenceSize(instanceSlotContent.doc, instanceSlotContent)
@@ -146,7 +146,10 @@ export class SharedLayer implements DerivedLayer {
     if (!this.#expansion) {
       const { content, merged, source } = this
       const scaled = scaleRecord(merged, content.scale)
-      this.#expansion = resolveInstance(content.doc, scaled, this.place, content.around, { content, source })
+      this.#expansion = resolveInstance(content.doc, scaled, this.bindingContext, content.around, {
+        content,
+        source,
+      })
       if (!this.ended) this.#expansion.content?.addUser()
     }
     return this.#expansion
@@ -173,7 +176,7 @@ export class SharedLayer implements DerivedLayer {
     if (!this.#over) {
       const { content } = this
       if (!this.parent) this.#over = content.ownRecord
-      else if (!this.isInstance) this.#over = content.resolveFields(this.merged, this.place)
+      else if (!this.isInstance) this.#over = content.resolveFields(this.merged, this.bindingContext)
       else {
         const { content: inner, own } = this.resolvedInstance
         const { rec: scaled } = scaleRecord(this.merged, content.scale)
@@ -248,7 +251,7 @@ export class SharedLayer implements DerivedLayer {
   }
 
   setComputedBox({ size, transform }: LayoutResult) {
-    this.laid = { size, transform: this.posed?.placed(transform, size) ?? transform }
+    this.laid = { size, transform: this.posed?.applyMotion(transform, size) ?? transform }
     this.rev = ++revisions
   }
 

@@ -15,11 +15,11 @@ import { setPropertyValue } from './write-overrides.ts'
  * component's layers, this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an
  * instance.
  */
-export function getOrCreateSlotContent(it: EngineInstance, layer: Layer): DocNode | null {
+export function getOrCreateSlotContent(engine: EngineInstance, layer: Layer): DocNode | null {
   if (!(layer instanceof InnerLayer)) return null
   const { sharedLayer } = layer
   if (!sharedLayer.merged.rec.isSlot) return null
-  return sharedLayer.instanceSlotContent ?? createSlotContent(it, layer, true)
+  return sharedLayer.instanceSlotContent ?? createSlotContent(engine, layer, true)
 }
 
 /**
@@ -39,12 +39,12 @@ function findPositionInSlot(layer: Layer): { slot: Layer; way: number[] } | null
  * Replaces each layer that a component has put into a slot by its copy in the instance's own slot content, which can be
  * moved and deleted. Other layers stay as they are.
  */
-export function copySlotLayersForEditing(it: EngineInstance, layers: readonly Layer[]): Layer[] {
+export function copySlotLayersForEditing(engine: EngineInstance, layers: readonly Layer[]): Layer[] {
   // find all positions first, because filling a slot replaces the layers in it
   const places = layers.map(findPositionInSlot)
   return layers.map((layer, i) => {
     const { slot, way = [] } = places[i] ?? {}
-    let own = slot ? getOrCreateSlotContent(it, slot) : null
+    let own = slot ? getOrCreateSlotContent(engine, slot) : null
     for (const at of way) own = own?.nodes[at] ?? null
     return own ?? layer
   })
@@ -54,10 +54,14 @@ export function copySlotLayersForEditing(it: EngineInstance, layers: readonly La
  * Creates the frame for an instance's own content of a slot, either empty or with copies of the layers that the slot
  * shows.
  */
-export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
+export function createSlotContent(
+  engine: EngineInstance,
+  slot: InnerLayer,
+  withCopies: boolean,
+): DocNode | null {
   const property = slotPropertyId(slot.sharedLayer.merged.rec)
   if (!property) return null
-  const write = it.steps.write!
+  const write = engine.steps.write!
   const { top, sharedLayer } = slot
   const content = write.create(top, {
     type: 'FRAME',
@@ -69,7 +73,7 @@ export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopi
   const made = createDetachedLayers(write, withCopies ? (sharedLayer.children as SharedLayer[]) : [], content)
   rememberSlotContent(content, slot, made.values())
   setPropertyValue(write, slot.holder, property, { value: { guidValue: content.guid } })
-  it.updateDerivedState()
+  engine.updateDerivedState()
   return content
 }
 
@@ -90,7 +94,7 @@ function positionSlotContentsIn(
   for (const sub of layerTree.allLayers) {
     const filling = sub.instanceSlotContent
     if (filling?.parent === instance)
-      instance.doc.place(filling, {
+      instance.doc.applyLayoutResult(filling, {
         size: sub.laid.size,
         transform: transformInInstance(sub, outerTransform),
       })
@@ -103,8 +107,8 @@ function positionSlotContentsIn(
  * Returns the transform of a layer relative to the outermost instance. `outerTransform` is that of the nested instance that
  * contains it.
  */
-function transformInInstance(sub: SharedLayer, outerTransform: Matrix | null): Matrix {
-  let matrix = sub.laid.transform
-  for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
+function transformInInstance(sharedLayer: SharedLayer, outerTransform: Matrix | null): Matrix {
+  let matrix = sharedLayer.laid.transform
+  for (let up = sharedLayer.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
   return outerTransform ? multiply(outerTransform, matrix) : matrix
 }

@@ -1,6 +1,6 @@
 import {
   type DefLike,
-  defaultVariant,
+  defaultVariantByPosition,
   formatVariantName,
   parseVariantName,
   toVariantSpecs,
@@ -111,7 +111,7 @@ function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
   const properties = known.flatMap(({ type, name }) => (type === 'VARIANT' && name ? [name] : []))
   if (properties.length === 0) return
   const others = variantsIn(set).filter((each) => each !== main)
-  const model = defaultVariant(others.map(({ rec }) => rec))
+  const model = defaultVariantByPosition(others.map(({ rec }) => rec))
   const usual = model ? variantValues(model, known as readonly DefLike[]) : new Map<string, string>()
   const name = main.rec.name ?? ''
   const own = new Map(parseVariantName(name))

@@ -195,8 +195,8 @@ export function visibleRecordOf(layer: Layer): NodeChange {
 
 /** Returns the variable modes that apply to a layer's own fields. */
 export function variableModesOf(layer: Layer): ModeScope {
-  if (layer instanceof InnerLayer) return layer.sharedLayer.place.scope
-  if (layer instanceof SharedLayer) return layer.place.scope
+  if (layer instanceof InnerLayer) return layer.sharedLayer.bindingContext.scope
+  if (layer instanceof SharedLayer) return layer.bindingContext.scope
   return modeScopeOf(layer as DocNode, layer.node.doc)
 }
 
@@ -205,8 +205,10 @@ export function variableModesOf(layer: Layer): ModeScope {
  * or instance that contains it.
  */
 export function valueContextAt(layer: Layer): BindingContext {
-  if (layer instanceof InnerLayer) return layer.sharedLayer.place
-  return layer instanceof SharedLayer ? layer.place : valueContextOf(layer as DocNode, layer.node.doc)
+  if (layer instanceof InnerLayer) return layer.sharedLayer.bindingContext
+  return layer instanceof SharedLayer
+    ? layer.bindingContext
+    : valueContextOf(layer as DocNode, layer.node.doc)
 }
 
 /**

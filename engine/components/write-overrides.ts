@@ -68,7 +68,7 @@ export function writeVisibleFields(
     write.set(layer as DocNode, newFields, keepChildren)
     return OK
   }
-  const fields = withVariantSpecsFromName(write, layer, newFields)
+  const fields = updateVariantSpecsForName(write, layer, newFields)
   const slot = layer instanceof InnerLayer ? null : slotReplacedBy(layer as DocNode)
   if (slot) return writeSlotContentFields(write, layer as DocNode, slot, fields)
   if (
@@ -92,7 +92,7 @@ export function writeVisibleFields(
   }
   if (layer instanceof InnerLayer) return writeInnerLayerFields(write, layer, changes)
   const node = layer as DocNode
-  changes = keepFontVariable(node, fields, changes)
+  changes = keepFontVariableOfStyle(node, fields, changes)
   updatePropertyDefaults(write, node, changes)
   write.set(node, node.rec.type === 'INSTANCE' ? withRootOverrides(node.rec, changes) : changes, keepChildren)
   return OK
@@ -156,7 +156,7 @@ function withoutUnchangedStyleFields(layer: Layer, fields: Fields): Fields {
  * Keeps the variable for the font family when a text is detached from its style. A headline, for example, then still
  * changes with the brand's font.
  */
-function keepFontVariable({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
+function keepFontVariableOfStyle({ doc, rec }: DocNode, fields: Fields, changes: Fields): Fields {
   const style = styleIdOf(rec, 'text')
   const isLeaving = changes.styleIdForText && !changes.styleIdForText.guid
   if (!style || !isLeaving || fields.fontName) return changes
@@ -184,7 +184,7 @@ export function isInheritedInteraction(layer: Layer, interaction: PrototypeInter
 }
 
 /** When a variant is renamed, adds the variant values that its new name contains. */
-function withVariantSpecsFromName(write: Write, layer: Layer, fields: Fields): Fields {
+function updateVariantSpecsForName(write: Write, layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
   const pairs =
     fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)

@@ -193,7 +193,7 @@ export class Doc {
     return this.#count
   }
   get blobBytes(): number {
-    return this.blobs.bytes
+    return this.blobs.storedByteCount
   }
 
   // ---------------------------------------------------------------- reading
@@ -371,7 +371,7 @@ export class Doc {
   // ---------------------------------------------------------------- layout and views
 
   /** Sets the position and size that layout has computed for a node. */
-  place(node: DocNode, result: Partial<LayoutResult>) {
+  applyLayoutResult(node: DocNode, result: Partial<LayoutResult>) {
     const size = result.size ?? node.size
     const transform = result.transform ?? node.transform
     const same = size.x === node.size.x && size.y === node.size.y
@@ -402,7 +402,7 @@ export class Doc {
    * Converts a layer's recorded position into its visible position in the parent, as the inverse of
    * `toRecordedTransform`. `beforeWrite`: converts by the state before the open write.
    */
-  seen(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
+  toVisibleTransform(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
     if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return recorded
     const [own, around] = [
       this.#groupOffsetOf(node, beforeWrite),
@@ -474,11 +474,11 @@ export class Doc {
   // ---------------------------------------------------------------- writing records
 
   /** Starts recording changes in `trace`, the change log of a write. Null stops it. */
-  setChangeLog(trace: IndexedChangeLog | null) {
-    this.trace = trace
+  setChangeLog(changeLog: IndexedChangeLog | null) {
+    this.trace = changeLog
     this.groupOffsetsBefore.clear()
     this.#removed.clear()
-    if (trace) for (const [node, { removed }] of trace) if (removed) this.#removed.set(node.key, node)
+    if (changeLog) for (const [node, { removed }] of changeLog) if (removed) this.#removed.set(node.key, node)
   }
 
   /** Replaces the whole document. Blobs keep their indexes, to which the records refer. */
@@ -723,7 +723,7 @@ export class Doc {
       (meaning & FieldEffect.PARENT) !== 0 ||
       (retyped && isInChildList(node.type) !== isInChildList(rec.type))
     if (moved) this.#detach(node)
-    node.take(rec, meaning, before)
+    node.setRecord(rec, meaning, before)
     if (moved) this.#attach(node)
     if (node.parent === this.root) {
       this.#markPagesChanged()
@@ -769,7 +769,7 @@ export class Doc {
     const rec = { ...old }
     if (size) rec.size = size
     if (transform) rec.transform = transform
-    node.take(rec, (size ? FieldEffect.SIZE : 0) | (transform ? FieldEffect.TRANSFORM : 0))
+    node.setRecord(rec, (size ? FieldEffect.SIZE : 0) | (transform ? FieldEffect.TRANSFORM : 0))
   }
 
   /**
@@ -783,7 +783,7 @@ export class Doc {
     const notes = this.trace.get(node)
     if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
     else if (!notes.created && !('editInfo' in notes.before)) notes.before.editInfo = old.editInfo
-    node.take({ ...old, editInfo }, 0)
+    node.setRecord({ ...old, editInfo }, 0)
   }
 
   // ---------------------------------------------------------------- the tree
@@ -954,7 +954,7 @@ function appendChild(parent: DocNode, node: DocNode) {
 }
 
 const replaceRecord = (node: DocNode, rec: NodeChange) =>
-  node.take(rec, FieldEffect.ALL, { ...node.rec, ...rec })
+  node.setRecord(rec, FieldEffect.ALL, { ...node.rec, ...rec })
 
 function currentChildren(parent: DocNode, formerChildren: DocNode[]): DocNode[] {
   const kept = [...new Set(formerChildren)].filter((child) => child.parent === parent)

@@ -58,7 +58,7 @@ export class DocNode implements Layer, LayoutResult {
    */
   seen = 0
 
-  // Below are values that other parts of the engine cache on the node. `take` and `resetAppearanceCaches` reset those
+  // Below are values that other parts of the engine cache on the node. `setRecord` and `resetAppearanceCaches` reset those
   // that depend on the record or the appearance. The others contain what is needed to check whether they are still
   // valid.
 
@@ -149,7 +149,7 @@ export class DocNode implements Layer, LayoutResult {
    * here. `effects` says what changed, as bits of `FieldEffect`. `changedFields` has the changed fields as its keys; without
    * it, only size and transform may differ.
    */
-  take(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {
+  setRecord(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {
     const { boxed, rec: old } = this
     if (boxed?.of === old) {
       if (changedFields) boxed.follow(rec, changedFields)
@@ -165,7 +165,7 @@ export class DocNode implements Layer, LayoutResult {
     if (effects & FieldEffect.SIZE) this.#size = rec.size ?? NO_SIZE
     if (effects & FieldEffect.TRANSFORM) {
       const own = rec.transform ?? IDENTITY_MATRIX
-      this.#transform = this.posed ? this.posed.placed(own, this.size) : own
+      this.#transform = this.posed ? this.posed.applyMotion(own, this.size) : own
     }
     this.recordVersion++
     this.seen++
@@ -242,7 +242,7 @@ export class DocNode implements Layer, LayoutResult {
     return this.#rec ? this.#rec.parentIndex?.guid : this.unread!.nodes.parent(this.index)
   }
   get position(): string {
-    return (this.#rec ? this.#rec.parentIndex?.position : this.unread!.nodes.position(this.index)) ?? ''
+    return (this.#rec ? this.#rec.parentIndex?.position : this.unread!.nodes.positionKey(this.index)) ?? ''
   }
 
   get key(): string {

@@ -20,19 +20,19 @@ const sourcesByDoc = new WeakMap<Doc, Map<string, PaintSource>>()
 const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
 /**
- * Returns the layer that a pattern repeats or a brush draws with. `markSourceUsersForRedraw` redraws `user` when that layer is
+ * Returns the layer that a pattern repeats or a brush draws with. `markSourceUsersForRedraw` redraws `layer` when that layer is
  * changed, removed or created.
  */
-export function findAndTrackPaintSource(user: Layer, guid: GUID | undefined): DocNode | null {
+export function findAndTrackPaintSource(layer: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
-  const { doc } = user.node
+  const { doc } = layer.node
   const node = doc.node(guid)
   let own = sourcesByDoc.get(doc)
   if (!own) sourcesByDoc.set(doc, (own = new Map()))
   const key = `${guid.sessionID}:${guid.localID}`
   let source = own.get(key)
   if (!source) own.set(key, (source = { guid, node, look: appearanceVersionOf(node), users: new Set() }))
-  source.users.add(user)
+  source.users.add(layer)
   return node
 }
 

@@ -34,7 +34,7 @@ const idsOfThisDocument = new WeakSet<GUID>()
  * Returns the id of a node in this document, for a record whose other ids still belong to another file. `replaceIds`
  * leaves this id unchanged.
  */
-export function parseAsLocalGuid(id: string): GUID {
+export function parseGuidToKeep(id: string): GUID {
   const guid = parseGuid(id)
   idsOfThisDocument.add(guid)
   return guid
@@ -61,19 +61,22 @@ export function replaceIds(
 }
 
 /**
- * Replaces the ids in the record of a copied layer. `instances` has the components of which an instance was created
+ * Replaces the ids in the record of a copied layer. `instanceIdsByComponent` has the components of which an instance was created
  * instead of a copy. Copied instances still show the original component, but interactions and measurements now refer to
  * the new instance.
  */
 export function replaceIdsInCopy(
   rec: NodeChange,
-  guids: ReadonlyMap<string, GUID>,
-  instances: ReadonlyMap<string, GUID>,
+  newIds: ReadonlyMap<string, GUID>,
+  instanceIdsByComponent: ReadonlyMap<string, GUID>,
 ): NodeChange {
-  const mapped = replaceIds(rec, guids, { own: true })
+  const mapped = replaceIds(rec, newIds, { own: true })
   const { prototypeInteractions, annotationMeasurements } = mapped
-  if (!instances.size || !(prototypeInteractions || annotationMeasurements)) return mapped
-  return { ...mapped, ...replaceIds({ prototypeInteractions, annotationMeasurements }, instances) }
+  if (!instanceIdsByComponent.size || !(prototypeInteractions || annotationMeasurements)) return mapped
+  return {
+    ...mapped,
+    ...replaceIds({ prototypeInteractions, annotationMeasurements }, instanceIdsByComponent),
+  }
 }
 
 /** The error for a value that doesn't match the schema. */

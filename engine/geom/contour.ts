@@ -111,7 +111,7 @@ export function contoursOf(path: PathData): Contour[] {
 export function appendContour(pen: PathBuilder, contour: Contour): void {
   const { curves, closed } = contour
   const first = curves[0]
-  pen.move(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
+  pen.moveTo(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
   curves.forEach((c, i) => {
     const last = i === curves.length - 1
     if (!c.straight) pen.cubicTo(c.x1, c.y1, c.x2, c.y2, c.x3, c.y3)

@@ -60,7 +60,7 @@ export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): Path
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {
     const at = (along: number, across: number) =>
       [x + ((dx * along - dy * across) * width) / 2, y + ((dy * along + dx * across) * width) / 2] as const
-    const pen = new PathBuilder().move(...at(0, -1))
+    const pen = new PathBuilder().moveTo(...at(0, -1))
     if (cap === 'SQUARE') pen.lineTo(...at(1, -1)).lineTo(...at(1, 1))
     else
       pen

@@ -120,7 +120,7 @@ function capShape(
     const pen = new PathBuilder()
     points.forEach((p, i) => {
       if (i) pen.lineTo(...at(...p))
-      else pen.move(...at(...p))
+      else pen.moveTo(...at(...p))
     })
     return pen
   }

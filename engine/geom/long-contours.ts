@@ -125,7 +125,7 @@ function addHelperTriangle(pen: PathBuilder, curves: readonly Curve[], size: num
   }
   const [x, y, dx, dy] = mark as [number, number, number, number]
   pen
-    .move(x, y)
+    .moveTo(x, y)
     .lineTo(x - dy + dx / 2, y + dx + dy / 2)
     .lineTo(x - dy - dx / 2, y + dx - dy / 2)
     .close()

@@ -64,7 +64,7 @@ export function hasOnlyWideBends(
   by: number,
   cx: number,
   cy: number,
-  radius: number,
+  minRadius: number,
 ): boolean {
   // upper limit for how fast the direction changes, and lower limit for the speed along the curve
   const turn = Math.max(
@@ -75,5 +75,5 @@ export function hasOnlyWideBends(
   if (turn === 0) return true
   const [x, y] = [ax + bx + cx, ay + by + cy]
   const slowest = Math.min(ax * x + ay * y, bx * x + by * y, cx * x + cy * y) / Math.sqrt(x * x + y * y)
-  return slowest > 0 && 1.5 * slowest ** 3 >= turn * radius
+  return slowest > 0 && 1.5 * slowest ** 3 >= turn * minRadius
 }

@@ -38,7 +38,7 @@ export function enclosedAreasOf(source: VectorNetwork): EnclosedAreas {
  * line between their areas.
  */
 export const areasOfTouchingShapes = (source: VectorNetwork): EnclosedAreas =>
-  findEnclosedAreas(mergeSharedEdges(splitSegmentsAtCrossings(source)))
+  findEnclosedAreas(mergeDuplicateSegments(splitSegmentsAtCrossings(source)))
 
 function findEnclosedAreas(net: VectorNetwork): EnclosedAreas {
   const faces = findFaces(net)
@@ -50,7 +50,7 @@ const SAME_POINT_DISTANCE = 0.02
 const arePointsNear = (a: Point, b: Point, reach = SAME_POINT_DISTANCE) =>
   Math.abs(a.x - b.x) < reach && Math.abs(a.y - b.y) < reach
 
-function mergeSharedEdges({ vertices, segments }: VectorNetwork): VectorNetwork {
+function mergeDuplicateSegments({ vertices, segments }: VectorNetwork): VectorNetwork {
   const home = vertices.map((v) => vertices.findIndex((other) => arePointsNear(other, v)))
   const net = { vertices, segments: segments.map((s) => ({ ...s, a: home[s.a], b: home[s.b] })), regions: [] }
   const middles = new Map<string, Point[]>()
@@ -76,12 +76,12 @@ function withoutIsolatedVertices(net: VectorNetwork): VectorNetwork {
 }
 
 /** Returns one of the areas as a separate, filled network. */
-export function networkOfArea({ net, faces }: EnclosedAreas, index: number, style = 0): VectorNetwork {
+export function networkOfArea({ net, faces }: EnclosedAreas, index: number, styleId = 0): VectorNetwork {
   const { loops } = faces[index]
   const border = new Set(loops.flat())
   const others = new Set(net.segments.flatMap((_, i) => (border.has(i) ? [] : [i])))
   return withoutIsolatedVertices(
-    removeSegments({ ...net, regions: [{ evenOdd: true, style, loops }] }, others),
+    removeSegments({ ...net, regions: [{ evenOdd: true, style: styleId, loops }] }, others),
   )
 }
 

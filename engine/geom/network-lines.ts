@@ -164,7 +164,7 @@ export function unroundedCorners(
     return {
       vertex,
       path: new PathBuilder()
-        .move(x - ax * CORNER_SIDE_LENGTH, y - ay * CORNER_SIDE_LENGTH)
+        .moveTo(x - ax * CORNER_SIDE_LENGTH, y - ay * CORNER_SIDE_LENGTH)
         .lineTo(x, y)
         .lineTo(x + bx * CORNER_SIDE_LENGTH, y + by * CORNER_SIDE_LENGTH)
         .path(),

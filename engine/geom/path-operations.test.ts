@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { formatSvgPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 import { contoursOf, curveLength, pointOnCurve, signedArea, windsOnce } from './contour.ts'
 import { dashedPath } from './path-length.ts'
 import {
@@ -19,7 +19,7 @@ const at = (path: PathData, x: number, y: number) =>
   transformPath(path, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 it('joins hundreds of neighbouring areas, and keeps the hole between them', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const places = Array.from({ length: 30 * 30 }, (_, i) => [i % 30, Math.floor(i / 30)])
   const isLake = (x: number, y: number) => x > 9 && x < 15 && y > 3 && y < 20
   const regions = places.flatMap(([x, y]) =>
@@ -32,11 +32,11 @@ it('joins hundreds of neighbouring areas, and keeps the hole between them', asyn
 })
 
 it('a thin line inside the edge of a curved shape does not cover its middle', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   for (const size of [83.5, 98.5, 164.5]) {
     const [w, h] = [size, size / 2]
     const shape = new PathBuilder()
-      .move(0, 0)
+      .moveTo(0, 0)
       .cubicTo(w * 0.3, h * 0.2, w * 0.6, -h * 0.2, w, 0)
       .cubicTo(w, h * 0.3, w, h * 0.6, w, h)
       .cubicTo(w * 0.6, h * 1.2, w * 0.3, h * 0.8, 0, h)
@@ -50,21 +50,21 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
 })
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
-  const kit = await startLookInNode()
-  const bend = new PathBuilder().move(8500, 5600).cubicTo(3500, 2400, 9800, 7200, 2200, 800).path()
+  const kit = await startPaintingInNode()
+  const bend = new PathBuilder().moveTo(8500, 5600).cubicTo(3500, 2400, 9800, 7200, 2200, 800).path()
   const area = outlineOfStroke(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(isInsidePath(area, 5500, 4000)).toBe(true)
 })
 
 it('a line with hundreds of curls narrower than its width has a clean outline and no holes', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const chance = random(1)
   const places = Array.from({ length: 500 }, (_, i) => {
     const [angle, away] = [(i / 250) * Math.PI, 200 + 6 * chance()]
     return [250 + away * Math.cos(angle), 250 + away * Math.sin(angle)] as const
   })
-  const pen = new PathBuilder().move(...places.at(-1)!)
+  const pen = new PathBuilder().moveTo(...places.at(-1)!)
   for (const [i, [x, y]] of places.entries()) {
     const [fromX, fromY] = places.at(i - 1)!
     pen.cubicTo(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
@@ -86,9 +86,9 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
 })
 
 it('finds the same points inside a line as CanvasKit', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const loops = new PathBuilder()
-    .move(5, 20)
+    .moveTo(5, 20)
     .cubicTo(90, -60, -50, 90, 60, 40)
     .lineTo(30, 5)
     .cubicTo(0, 90, 90, 90, 30, 30)
@@ -111,8 +111,8 @@ it('finds the same points inside a line as CanvasKit', async () => {
 })
 
 it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
-  const kit = await startLookInNode()
-  const bow = new PathBuilder().move(0, 0).lineTo(40, 40).lineTo(40, 0).lineTo(0, 40).close().path()
+  const kit = await startPaintingInNode()
+  const bow = new PathBuilder().moveTo(0, 0).lineTo(40, 40).lineTo(40, 0).lineTo(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
   const joined = unitePaths(kit, [bow, at(box, 5, 15)])!
   const spots = [
@@ -127,8 +127,8 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
 })
 
 it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
-  const kit = await startLookInNode()
-  const pen = new PathBuilder().move(200, 100)
+  const kit = await startPaintingInNode()
+  const pen = new PathBuilder().moveTo(200, 100)
   for (let i = 1; i < 6000; i++) {
     const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]
     pen.lineTo(100 + radius * Math.cos(angle), 100 + radius * Math.sin(angle))
@@ -147,7 +147,7 @@ it('an outline with thousands of points keeps its shape when it is joined or cut
 
 it('a dash at the end of a closed line continues around the first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
-    const pen = new PathBuilder().move(0, 0).lineTo(10, 0).lineTo(10, 10).lineTo(0, 10)
+    const pen = new PathBuilder().moveTo(0, 0).lineTo(10, 0).lineTo(10, 10).lineTo(0, 10)
     const path = dashedPath((closed ? pen.close() : pen.lineTo(0, 0)).path(), dash)
     return formatSvgPath(path).match(/M[^M]+/g)
   }
@@ -159,7 +159,7 @@ it('a dash at the end of a closed line continues around the first corner', () =>
 
 it('measures the exact length of a curve that bends back, so that dashes are where the canvas draws them', () => {
   const [{ curves }] = contoursOf(
-    new PathBuilder().move(0, 0).cubicTo(-90, 270, 400, -1120, 350, -800).path(),
+    new PathBuilder().moveTo(0, 0).cubicTo(-90, 270, 400, -1120, 350, -800).path(),
   ) as [ReturnType<typeof contoursOf>[number]]
   const places = Array.from({ length: 2001 }, (_, i) => pointOnCurve(curves[0]!, i / 2000))
   const way = (to: number) =>
@@ -183,7 +183,7 @@ it.each([
 ])('%s goes around its inside once: %s', (_, isOnce, text) => {
   const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
   for (const [first, ...others] of [points, points.toReversed()]) {
-    const pen = new PathBuilder().move(...first!)
+    const pen = new PathBuilder().moveTo(...first!)
     for (const point of others) pen.lineTo(...point)
     expect(contoursOf(pen.close().path()).map(windsOnce)).toEqual([isOnce])
   }

@@ -90,7 +90,7 @@ function fromNativePath(kit: CanvasKit, native: Path, minPieceSize = 0, cmds = n
       continue
     }
     if (verb === kit.MOVE_VERB) {
-      pen.move(cmds[i + 1], cmds[i + 2])
+      pen.moveTo(cmds[i + 1], cmds[i + 2])
       i += 3
     } else if (verb === kit.LINE_VERB) {
       pen.lineTo(cmds[i + 1], cmds[i + 2])

@@ -71,7 +71,7 @@ export function roundBoxPath(b: RoundBox, pen = new PathBuilder()): PathBuilder 
     const to = bx !== 0 ? rx : ry
     const sx = x + ax * from
     const sy = y + ay * from
-    if (i === 0) pen.move(sx, sy)
+    if (i === 0) pen.moveTo(sx, sy)
     else pen.lineTo(sx, sy)
     if (rx <= 0 || ry <= 0) return
     const ex = x + bx * to

@@ -15,7 +15,7 @@ export function boxPath(
   const pen = new PathBuilder()
   const max = Math.min(w, h) / 2
   const r = cornerRadii.map((c) => Math.max(0, Math.min(c, max)))
-  if (r.every((c) => c === 0)) return pen.move(0, 0).lineTo(w, 0).lineTo(w, h).lineTo(0, h).close().path()
+  if (r.every((c) => c === 0)) return pen.moveTo(0, 0).lineTo(w, 0).lineTo(w, h).lineTo(0, h).close().path()
   // Each corner with two directions: back along the previous side (a), and on along the next side (b).
   const places = [
     [0, 0, 0, 1, 1, 0],
@@ -27,7 +27,7 @@ export function boxPath(
     const point = (a: number, b: number): [number, number] => [x + ax * a + bx * b, y + ay * a + by * b]
     const go = (a: number, b: number) => {
       const [px, py] = point(a, b)
-      if (i === 0) pen.move(px, py)
+      if (i === 0) pen.moveTo(px, py)
       else pen.lineTo(px, py)
     }
     const curve = (a1: number, b1: number, a2: number, b2: number, a3: number, b3: number) =>
@@ -131,7 +131,7 @@ function addArc(
     return [w / 2 + rx * c, h / 2 + ry * s, -rx * s, ry * c]
   }
   let [x, y, dx, dy] = at(start)
-  if (startsContour) pen.move(x, y)
+  if (startsContour) pen.moveTo(x, y)
   else pen.lineTo(x, y)
   for (let i = 1; i <= parts; i++) {
     const [nx, ny, ndx, ndy] = at(start + step * i)
@@ -157,7 +157,7 @@ export function polygonOrStarPath(w: number, h: number, pointCount: number, inne
     const share = star && i % 2 ? innerRadiusRatio : 1
     const x = w / 2 + (w / 2) * share * roundTinyToZero(Math.cos(angle))
     const y = h / 2 + (h / 2) * share * roundTinyToZero(Math.sin(angle))
-    if (i === 0) pen.move(x, y)
+    if (i === 0) pen.moveTo(x, y)
     else pen.lineTo(x, y)
   }
   return pen.close().path()

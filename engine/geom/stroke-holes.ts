@@ -128,7 +128,7 @@ function addOffsetCurve(pen: PathBuilder, places: readonly Place[], offset: numb
   for (const [i, place] of places.entries()) {
     const toX = place.x - Math.sin(place.way) * offset
     const toY = place.y + Math.cos(place.way) * offset
-    if (i === 0) pen.move(toX, toY)
+    if (i === 0) pen.moveTo(toX, toY)
     else {
       const way = (before + place.way) / 2
       const half = Math.hypot(toX - x, toY - y) / 2

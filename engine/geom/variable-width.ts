@@ -68,7 +68,7 @@ export function outlineOfVariableWidthStroke(
   const pen = new PathBuilder()
   let first = true
   for (const side of [...left, ...right.reverse()]) {
-    if (first) pen.move(...side[0])
+    if (first) pen.moveTo(...side[0])
     else pen.lineTo(...side[0])
     first = false
     appendSmoothCurve(pen, side, false)

@@ -32,14 +32,14 @@ export function clampZoom(zoom: number): number {
 }
 
 /** Zooms so that the page point under the position (x, y) on the canvas stays there. */
-function zoomAround(it: EngineInstance, x: number, y: number, targetZoom: number) {
+function zoomAround(engine: EngineInstance, x: number, y: number, targetZoom: number) {
   const zoom = clampZoom(targetZoom)
-  const page = it.toPage(x, y)
-  it.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })
+  const page = engine.toPage(x, y)
+  engine.setCamera({ x: x - page.x * zoom, y: y - page.y * zoom, zoom })
 }
 
 export function handleWheel(
-  it: EngineInstance,
+  engine: EngineInstance,
   x: number,
   y: number,
   dx: number,
@@ -47,10 +47,10 @@ export function handleWheel(
   deltaMode: number,
   flags: number,
 ) {
-  const unit = deltaMode === 1 ? 16 : deltaMode === 2 ? it.viewport.height : 1
+  const unit = deltaMode === 1 ? 16 : deltaMode === 2 ? engine.viewport.height : 1
   dx *= unit
   dy *= unit
-  const { camera, view } = it
+  const { camera, view } = engine
   const isMouse = flags & WHEEL_MOUSE
   // on Linux, a mouse wheel reports whole numbers like a trackpad, but in larger steps
   const notch = isMouse || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
@@ -60,19 +60,19 @@ export function handleWheel(
     const most = isMouse ? MAX_WHEEL_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / WHEEL_NOTCH))
     const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
-    return zoomAround(it, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
+    return zoomAround(engine, x, y, camera.zoom * Math.exp(-step * PINCH_RATE))
   }
-  it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
+  engine.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
 }
 
 /** Returns the part of the canvas that no panel, ruler or floating card covers. */
-export function uncoveredCanvasBox(it: EngineInstance, rightCardWidth = it.rightCard): Box {
-  const [left, top, right, bottom] = it.insets
+export function uncoveredCanvasBox(engine: EngineInstance, rightCardWidth = engine.rightCard): Box {
+  const [left, top, right, bottom] = engine.insets
   return {
     x: left,
     y: top,
-    width: Math.max(1, it.viewport.width - left - Math.max(right, rightCardWidth)),
-    height: Math.max(1, it.viewport.height - top - bottom),
+    width: Math.max(1, engine.viewport.width - left - Math.max(right, rightCardWidth)),
+    height: Math.max(1, engine.viewport.height - top - bottom),
   }
 }
 
@@ -97,24 +97,24 @@ const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: C
  * Runs `change`, which resizes the canvas (`isCanvasResize`) or moves panels, and keeps the page point in the middle of the
  * free area there. If only panels move, the view stays, unless this is part of a resize.
  */
-export function keepViewCentredDuring(it: EngineInstance, isCanvasResize: boolean, change: () => void) {
-  const { width } = it.viewport
-  const last = pointsKeptInMiddle.get(it)
+export function keepViewCentredDuring(engine: EngineInstance, isCanvasResize: boolean, change: () => void) {
+  const { width } = engine.viewport
+  const last = pointsKeptInMiddle.get(engine)
   const now = performance.now()
-  const goesOn = last?.camera === it.camera && now - last.since < SAME_RESIZE_MS
-  const before = middleOf(uncoveredCanvasBox(it))
-  const page = goesOn ? last.page : it.toPage(before.x, before.y)
+  const goesOn = last?.camera === engine.camera && now - last.since < SAME_RESIZE_MS
+  const before = middleOf(uncoveredCanvasBox(engine))
+  const page = goesOn ? last.page : engine.toPage(before.x, before.y)
   change()
-  if (!width || it.glide || !(isCanvasResize || goesOn)) return
-  const { x, y, zoom } = it.camera
-  const to = middleOf(uncoveredCanvasBox(it))
+  if (!width || engine.glide || !(isCanvasResize || goesOn)) return
+  const { x, y, zoom } = engine.camera
+  const to = middleOf(uncoveredCanvasBox(engine))
   // moved by whole pixels, so that the cached pixels of the canvas can be reused
-  it.setCamera({
+  engine.setCamera({
     x: x + Math.round(to.x - page.x * zoom - x),
     y: y + Math.round(to.y - page.y * zoom - y),
     zoom,
   })
-  pointsKeptInMiddle.set(it, { page, camera: it.camera, since: isCanvasResize ? now : last!.since })
+  pointsKeptInMiddle.set(engine, { page, camera: engine.camera, since: isCanvasResize ? now : last!.since })
 }
 
 /** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
@@ -124,9 +124,9 @@ export const endViewResize = (it: EngineInstance) => pointsKeptInMiddle.delete(i
 const automaticCameras = new WeakMap<EngineInstance, Camera>()
 
 /** Whether the user hasn't moved the view since it last moved by itself. */
-export function isCameraAutoPositioned(it: EngineInstance): boolean {
-  const to = automaticCameras.get(it)
-  const { x, y, zoom } = it.glide?.to ?? it.camera
+export function isCameraAutoPositioned(engine: EngineInstance): boolean {
+  const to = automaticCameras.get(engine)
+  const { x, y, zoom } = engine.glide?.to ?? engine.camera
   return x === to?.x && y === to.y && zoom === to.zoom
 }
 
@@ -134,11 +134,11 @@ export function isCameraAutoPositioned(it: EngineInstance): boolean {
  * Moves the view just far enough to show a box completely. A box that is larger than the free area only has to be
  * partly visible.
  */
-export function scrollIntoView(it: EngineInstance, box: Box) {
+export function scrollIntoView(engine: EngineInstance, box: Box) {
   // without a size the canvas shows nothing; and the view doesn't follow what an agent or plugin does
-  if (!it.viewport.width || it.isProgramActing) return
-  const free = uncoveredCanvasBox(it)
-  const { x, y, zoom } = it.glide?.to ?? it.camera
+  if (!engine.viewport.width || engine.isProgramActing) return
+  const free = uncoveredCanvasBox(engine)
+  const { x, y, zoom } = engine.glide?.to ?? engine.camera
   const shift = (from: number, length: number, start: number, room: number) => {
     const [end, until] = [from + length, start + room]
     if (from >= start && end <= until) return 0
@@ -147,23 +147,23 @@ export function scrollIntoView(it: EngineInstance, box: Box) {
     return Math.max(first, Math.min(0, last))
   }
   const dx = shift(box.x * zoom + x, box.width * zoom, free.x, free.width)
-  const dy = shift(box.y * zoom + y, box.height * zoom, free.y, free.height - it.bottomBar)
+  const dy = shift(box.y * zoom + y, box.height * zoom, free.y, free.height - engine.bottomBar)
   if (!dx && !dy) return
   const to = { x: x + dx, y: y + dy, zoom }
-  automaticCameras.set(it, to)
-  if (!it.canvas) return it.setCamera(to)
-  it.glide = new CameraAnimation(it, to)
-  it.redraw()
+  automaticCameras.set(engine, to)
+  if (!engine.canvas) return engine.setCamera(to)
+  engine.glide = new CameraAnimation(engine, to)
+  engine.redraw()
 }
 
 /**
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
  * would get too close to the card above or the toolbar below. `topCardHeight`: the height of the card above.
  */
-export function cameraToFit(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, topCardHeight = 0) {
-  const free = uncoveredCanvasBox(it)
+export function cameraToFit(engine: EngineInstance, box: Box, maxZoom = MAX_ZOOM, topCardHeight = 0) {
+  const free = uncoveredCanvasBox(engine)
   const above = Math.max(MARGIN, topCardHeight + CARD_MARGIN)
-  const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
+  const below = Math.max(MARGIN, engine.bottomBar + BAR_MARGIN)
   const room = {
     x: Math.max(1, free.width - 2 * MARGIN),
     y: Math.max(1, free.height - above - below),

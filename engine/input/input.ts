@@ -82,14 +82,14 @@ const isPointerOnSelection = (
  * selected layer, because it can't be grabbed anywhere else.
  */
 function isSelectionHiddenBehind(
-  it: EngineInstance,
+  engine: EngineInstance,
   p: PointerInput,
   { layers }: SelectionBox,
   front: Layer,
 ): boolean {
   if (layers.some((layer) => withAncestors(front).includes(layer) || withAncestors(layer).includes(front)))
     return false
-  const under = visibleLayersAt(it, p.page, 0)
+  const under = visibleLayersAt(engine, p.page, 0)
   return layers.some(
     (layer) =>
       under.includes(layer) &&
@@ -610,14 +610,14 @@ export class CanvasInput implements CanvasInputHandler {
 
   // ---------------------------------------------------------------- keys
 
-  key(k: KeyInput): number {
+  handleKey(k: KeyInput): number {
     this.flush()
     const { it } = this
     const down = k.phase === 'down'
     if (k.code === 'Space' && it.mode?.typing) return 0
     // Shift + Space is a shortcut of the page, unless a drag is in progress
     if (k.code === 'Space' && k.shift && down && !this.space && !this.#press && !this.#gesture) return 0
-    if (k.code === 'Space' && !it.mode?.key(k)) {
+    if (k.code === 'Space' && !it.mode?.handleKey(k)) {
       if (this.space !== down) {
         this.space = down
         this.#applyModifiers(k)
@@ -631,7 +631,7 @@ export class CanvasInput implements CanvasInputHandler {
     }
     // Control + Tab is a shortcut of the window, which switches to the next tab
     if (k.code === 'Tab' && k.ctrl && !this.#gesture) return 0
-    if (it.mode?.key(k)) {
+    if (it.mode?.handleKey(k)) {
       if (!it.mode) this.#updateCursor()
       return KEY_HANDLED
     }

@@ -36,10 +36,10 @@ export const isVisibleInFocus = ({ focused }: EngineInstance, layer: Layer): boo
   !focused || withAncestors(layer).includes(focused)
 
 /** Returns the visible layers at a point on the page, with the topmost first. */
-export function visibleLayersAt(it: EngineInstance, at: Vector, reach: number): Layer[] {
-  const { shownPage } = it
-  const found = shownPage ? pageSceneOf(it, shownPage).layersAtPoint(at.x, at.y, reach) : []
-  return it.focused ? found.filter((layer) => isVisibleInFocus(it, layer)) : found
+export function visibleLayersAt(engine: EngineInstance, pagePoint: Vector, reach: number): Layer[] {
+  const { shownPage } = engine
+  const found = shownPage ? pageSceneOf(engine, shownPage).layersAtPoint(pagePoint.x, pagePoint.y, reach) : []
+  return engine.focused ? found.filter((layer) => isVisibleInFocus(engine, layer)) : found
 }
 
 /**
@@ -47,18 +47,18 @@ export function visibleLayersAt(it: EngineInstance, at: Vector, reach: number): 
  * press still selects it, in screen pixels. `isIgnored`: which layers to ignore.
  */
 export function pickTopmostLayer(
-  it: EngineInstance,
-  at: Vector,
+  engine: EngineInstance,
+  pagePoint: Vector,
   reach = PICK_REACH,
   isIgnored?: (layer: Layer) => boolean,
 ): PickedLayers | null {
-  for (const layer of visibleLayersAt(it, at, reach / it.camera.zoom)) {
+  for (const layer of visibleLayersAt(engine, pagePoint, reach / engine.camera.zoom)) {
     if (isIgnored?.(layer)) continue
     const way = withAncestors(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))
     const locked = way.findIndex((up) => up.get('locked'))
-    if (locked === 0 || (layer.node.type === 'SLICE' && !it.view.showSlices)) continue
+    if (locked === 0 || (layer.node.type === 'SLICE' && !engine.view.showSlices)) continue
     return { chain: locked > 0 ? way.slice(0, locked) : way }
   }
   return null
@@ -68,40 +68,40 @@ export function pickTopmostLayer(
  * Returns the layer that a click with Mod selects, with its ancestors. In an empty part of a group, this is the shape
  * that is visible through it.
  */
-export function pickThroughGroups(it: EngineInstance, at: Vector): PickedLayers | null {
-  const top = pickTopmostLayer(it, at)
+export function pickThroughGroups(engine: EngineInstance, pagePoint: Vector): PickedLayers | null {
+  const top = pickTopmostLayer(engine, pagePoint)
   const isGap = (layer: Layer) => isGroup(visibleKindOf(layer))
   if (!top || !isGap(top.chain.at(-1)!)) return top
-  const seen = pickTopmostLayer(it, at, PICK_REACH, isGap)
-  return seen && !isClickThroughContainer(it, seen.chain.at(-1)!) ? seen : top
+  const seen = pickTopmostLayer(engine, pagePoint, PICK_REACH, isGap)
+  return seen && !isClickThroughContainer(engine, seen.chain.at(-1)!) ? seen : top
 }
 
 /**
  * Whether a layer is an open container: a click inside selects its children, and not the container. This applies to
  * sections, component sets, and frames directly on the page.
  */
-export function isClickThroughContainer(it: EngineInstance, layer: Layer): boolean {
+export function isClickThroughContainer(engine: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
-  if (layer.holder || it.posts.has(layer.id)) return false
+  if (layer.holder || engine.postIds.has(layer.id)) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
   return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
 
 /** Returns the layer that a plain click selects, or null on the empty background of an open container. */
-export function layerForClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
-  if (it.viewer?.inspect) return way.at(-1) ?? null
+export function layerForClick(engine: EngineInstance, { chain: way }: PickedLayers): Layer | null {
+  if (engine.viewer?.inspect) return way.at(-1) ?? null
   // after the user has entered a group, a click selects a layer at the same level or at that of a surrounding container
   const levels = new Set(
-    [...new Set(it.selected.map(({ parent }) => parent))].flatMap(withAncestors).map(({ id }) => id),
+    [...new Set(engine.selected.map(({ parent }) => parent))].flatMap(withAncestors).map(({ id }) => id),
   )
   for (let i = way.length - 1; i >= 0; i--)
-    if (i > 0 && levels.has(way[i]!.parent!.id) && !isClickThroughContainer(it, way[i]!)) return way[i]!
-  return way.find((layer) => !isClickThroughContainer(it, layer)) ?? null
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isClickThroughContainer(engine, way[i]!)) return way[i]!
+  return way.find((layer) => !isClickThroughContainer(engine, layer)) ?? null
 }
 
 /** Returns the layer one level below the selected one, which a double click selects. */
-export function layerForDoubleClick(it: EngineInstance, { chain: way }: PickedLayers): Layer | null {
-  const selected = new Set(it.selection)
+export function layerForDoubleClick(engine: EngineInstance, { chain: way }: PickedLayers): Layer | null {
+  const selected = new Set(engine.selection)
   const at = way.findIndex((layer) => selected.has(layer.id))
   return at < 0 ? null : (way[at + 1] ?? null)
 }
@@ -110,11 +110,13 @@ export function layerForDoubleClick(it: EngineInstance, { chain: way }: PickedLa
  * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
  * its own, so an undo step must be open.
  */
-export function parentForNewLayer(it: EngineInstance, at: Vector, drawnLayer?: DocNode): DocNode {
+export function parentForNewLayer(engine: EngineInstance, pagePoint: Vector, drawnLayer?: DocNode): DocNode {
   const moving = new Set(drawnLayer && [drawnLayer.id])
-  const found = dropContainerAt(it, at, moving, true)
-  const content = found?.holder && hooks.getOrCreateSlotContent(it, found)
-  return (content || (found?.holder ? dropContainerAt(it, at, moving) : found) || it.shownPage) as DocNode
+  const found = dropContainerAt(engine, pagePoint, moving, true)
+  const content = found?.holder && hooks.getOrCreateSlotContent(engine, found)
+  return (content ||
+    (found?.holder ? dropContainerAt(engine, pagePoint, moving) : found) ||
+    engine.shownPage) as DocNode
 }
 
 /**
@@ -122,16 +124,16 @@ export function parentForNewLayer(it: EngineInstance, at: Vector, drawnLayer?: D
  * `newChildren`: other layers that become children of the new one.
  */
 export function addToAutoLayout(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   node: DocNode,
-  at: Vector,
+  pagePoint: Vector,
   newChildren: readonly DocNode[] = [],
 ) {
   const parent = node.parent!
   const flows = isAutoLayoutMode(parent.get('stackMode'))
-  if (flows) it.updateDerivedState()
-  const point = flows && transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+  if (flows) engine.updateDerivedState()
+  const point = flows && transformPoint(invert(engine.doc.pageMatrix(parent)), pagePoint.x, pagePoint.y)
   const slot = point && hooks.findDropPosition(parent, point, [node, ...newChildren])
   for (const other of newChildren) write.move(other, node, Number.POSITIVE_INFINITY)
   if (!slot) return
@@ -145,13 +147,13 @@ export function addToAutoLayout(
  * `isIgnored`: which containers to ignore.
  */
 export function dropContainerAt(
-  it: EngineInstance,
-  at: Vector,
+  engine: EngineInstance,
+  pagePoint: Vector,
   draggedIds: ReadonlySet<string>,
   allowSlots = false,
   isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
-  for (const layer of visibleLayersAt(it, at, 0)) {
+  for (const layer of visibleLayersAt(engine, pagePoint, 0)) {
     if (layer.holder ? !allowSlots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
     if (isSizedByContent(visibleKindOf(layer)) || isIgnored?.(layer)) continue
     const way = withAncestors(layer)
@@ -159,7 +161,7 @@ export function dropContainerAt(
     return layer
   }
   // next to the design that is shown alone, layers are still drawn into this design
-  return it.focused ?? it.shownPage
+  return engine.focused ?? engine.shownPage
 }
 
 /**

@@ -14,30 +14,37 @@ const HANDLE_REACH = 6
 /**
  * Returns the corner radius handles and their positions on the canvas. They exist only if a single layer is selected.
  */
-export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: ResizeHandle; at: Vector }[] {
+export function radiusHandles(
+  engine: EngineInstance,
+  box: SelectionBox,
+): { corner: ResizeHandle; at: Vector }[] {
   // in prototype mode, they could be mistaken for the handles from which arrows to other screens are dragged
-  if (it.view.prototypeLinks) return []
+  if (engine.view.prototypeLinks) return []
   const [layer] = box.layers
   if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []
-  const { width, height } = sizeOnScreen(it, box)
+  const { width, height } = sizeOnScreen(engine, box)
   if (width < MIN_SIDE || height < MIN_SIDE) return []
   const { x: w, y: h } = box.size
   return ([-1, 1] as const).flatMap((y) =>
     ([-1, 1] as const).map((x) => {
-      const inset = Math.min(Math.max(cornerRadiusOf(layer!, x, y), MIN_INSET / it.camera.zoom), w / 2, h / 2)
+      const inset = Math.min(
+        Math.max(cornerRadiusOf(layer!, x, y), MIN_INSET / engine.camera.zoom),
+        w / 2,
+        h / 2,
+      )
       const page = transformPoint(box.matrix, x < 0 ? inset : w - inset, y < 0 ? inset : h - inset)
-      return { corner: { x, y }, at: it.toScreen(page.x, page.y) }
+      return { corner: { x, y }, at: engine.toScreen(page.x, page.y) }
     }),
   )
 }
 
 export function radiusHandleAt(
-  it: EngineInstance,
+  engine: EngineInstance,
   box: SelectionBox,
   x: number,
   y: number,
 ): ResizeHandle | null {
-  for (const { corner, at } of radiusHandles(it, box))
+  for (const { corner, at } of radiusHandles(engine, box))
     if (Math.hypot(at.x - x, at.y - y) <= HANDLE_REACH) return corner
   return null
 }

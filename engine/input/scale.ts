@@ -2,10 +2,10 @@ import { isSizedByContent, isText } from '../../src/shared/document/layer-kinds.
 import { MAX_EXACT_NUMBER } from '../../src/shared/document/max-exact-number.ts'
 import {
   canGrowTogether,
+  computeResizeMapping,
   type GroupContent,
   lengthOfGroup,
   limitingContentOf,
-  resizeSpans,
   type Span,
 } from '../../src/shared/geometry/group-resizing.ts'
 import {
@@ -40,7 +40,7 @@ const isLine = (size: Vector) => size.y === 0
  * then scale the original values. Positions are those without animation.
  */
 export function captureRecords(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
-  const { fontSize } = mayInheritFontSize(node.rec) ? hooks.record(node) : node.rec
+  const { fontSize } = mayInheritFontSize(node.rec) ? hooks.visibleRecordOf(node) : node.rec
   const transform = node.posed?.rest ?? node.transform
   into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
   captureAnimationRecords(node, into)
@@ -80,29 +80,32 @@ const canGrow = (node: DocNode): boolean => {
  */
 export function stretchLayer(
   size: Vector,
-  m: Matrix,
+  layerMatrix: Matrix,
   stretch: Matrix,
   keptSides = NONE_KEPT,
 ): SizeAndTransform {
   if (isLine(size)) {
-    const { transform, length } = withoutStretchAndSkew(multiply(stretch, m), size.x)
+    const { transform, length } = withoutStretchAndSkew(multiply(stretch, layerMatrix), size.x)
     return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
   }
   // each side grows by as much as its direction is stretched
   const along = (x: number, y: number) =>
     Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
-  const width = keptSides.x ? size.x : Math.max(MIN_LENGTH, size.x * along(m.m00, m.m10))
-  const height = keptSides.y ? size.y : Math.max(MIN_LENGTH, size.y * along(m.m01, m.m11))
-  const middle = transformPoint(m, size.x / 2, size.y / 2)
+  const width = keptSides.x ? size.x : Math.max(MIN_LENGTH, size.x * along(layerMatrix.m00, layerMatrix.m10))
+  const height = keptSides.y ? size.y : Math.max(MIN_LENGTH, size.y * along(layerMatrix.m01, layerMatrix.m11))
+  const middle = transformPoint(layerMatrix, size.x / 2, size.y / 2)
   const next = { x: width, y: height }
-  return { size: next, transform: moveCentreTo(transformPoint(stretch, middle.x, middle.y), m, next) }
+  return {
+    size: next,
+    transform: moveCentreTo(transformPoint(stretch, middle.x, middle.y), layerMatrix, next),
+  }
 }
 
 /** Moves a layer, given by its transform, so that the middle of a box of this size is at a point. */
-function moveCentreTo({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
-  const m02 = x - (m.m00 * size.x + m.m01 * size.y) / 2
-  const m12 = y - (m.m10 * size.x + m.m11 * size.y) / 2
-  return { ...m, m02, m12 }
+function moveCentreTo({ x, y }: Vector, layerMatrix: Matrix, size: Vector): Matrix {
+  const m02 = x - (layerMatrix.m00 * size.x + layerMatrix.m01 * size.y) / 2
+  const m12 = y - (layerMatrix.m10 * size.x + layerMatrix.m11 * size.y) / 2
+  return { ...layerMatrix, m02, m12 }
 }
 
 /** Stretches the layers in a group. Layers in a frame follow their constraints instead. */
@@ -273,8 +276,8 @@ function scaleMatrixForSpans(
   newSize: Vector,
   draggedSide: Vector,
 ): Matrix {
-  const x = resizeSpans(horizontalSpans, newSize.x)
-  const y = resizeSpans(verticalSpans, newSize.y)
+  const x = computeResizeMapping(horizontalSpans, newSize.x)
+  const y = computeResizeMapping(verticalSpans, newSize.y)
   // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
   if (draggedSide.x < 0) x.shift += newSize.x - x.length
   if (draggedSide.y < 0) y.shift += newSize.y - y.length

@@ -20,12 +20,12 @@ export interface SelectionBox {
   size: Vector
 }
 
-export function selectionBox(it: EngineInstance): SelectionBox | null {
-  const layers = it.userSelectedLayers
+export function selectionBox(engine: EngineInstance): SelectionBox | null {
+  const layers = engine.userSelectedLayers
   if (!layers.length) return null
   if (layers.length === 1) {
     const layer = layers[0]!
-    return { layers, matrix: it.doc.pageMatrix(layer), size: layer.laid.size }
+    return { layers, matrix: engine.doc.pageMatrix(layer), size: layer.laid.size }
   }
   // runs in every frame with thousands of selected layers, so it creates no combined box for each of them
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
@@ -65,9 +65,9 @@ export function cornerOnScreen(it: EngineInstance, box: SelectionBox, x: number,
 }
 
 /** Returns the size of the box on the screen in pixels, and its rotation in degrees. */
-export function sizeOnScreen(it: EngineInstance, box: SelectionBox) {
+export function sizeOnScreen(engine: EngineInstance, box: SelectionBox) {
   const { m00, m01, m10, m11 } = multiply(translation(0, 0), box.matrix)
-  const { zoom } = it.camera
+  const { zoom } = engine.camera
   return {
     width: Math.hypot(m00, m10) * box.size.x * zoom,
     height: Math.hypot(m01, m11) * box.size.y * zoom,
@@ -93,18 +93,18 @@ const MAX_THIN_SIDE = 8
  * no handles.
  */
 export function resizeHandleAt(
-  it: EngineInstance,
+  engine: EngineInstance,
   box: SelectionBox,
   x: number,
   y: number,
 ): ResizeHandle | null {
   if (isDegenerate(box.matrix)) return null
-  const { width, height } = sizeOnScreen(it, box)
-  const page = it.toPage(x, y)
+  const { width, height } = sizeOnScreen(engine, box)
+  const page = engine.toPage(x, y)
   const own = transformPoint(invert(box.matrix), page.x, page.y)
   // the position along both sides of the box, in screen pixels
-  const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
-  const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
+  const across = box.size.x ? (own.x / box.size.x) * width : own.x * engine.camera.zoom
+  const down = box.size.y ? (own.y / box.size.y) * height : own.y * engine.camera.zoom
   const atX = nearbyEndOfSide(across, width)
   const atY = nearbyEndOfSide(down, height)
   const low = isSingleLineText(box, height)
@@ -135,25 +135,30 @@ function nearbyEndOfSide(position: number, length: number): -1 | 0 | 1 {
 
 /** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */
 export function rotationCornerAt(
-  it: EngineInstance,
+  engine: EngineInstance,
   box: SelectionBox,
   x: number,
   y: number,
 ): ResizeHandle | null {
-  if (isDegenerate(box.matrix) || isInsideSelectionBox(it, box, x, y)) return null
+  if (isDegenerate(box.matrix) || isInsideSelectionBox(engine, box, x, y)) return null
   for (const hy of [-1, 1] as const)
     for (const hx of [-1, 1] as const) {
-      const p = cornerOnScreen(it, box, hx, hy)
+      const p = cornerOnScreen(engine, box, hx, hy)
       const away = Math.hypot(p.x - x, p.y - y)
       if (away > ROTATE_RING_INNER && away <= ROTATE_RING_OUTER) return { x: hx, y: hy }
     }
   return null
 }
 
-export function isInsideSelectionBox(it: EngineInstance, box: SelectionBox, x: number, y: number): boolean {
-  const a = cornerOnScreen(it, box, -1, -1)
-  const b = cornerOnScreen(it, box, 1, -1)
-  const d = cornerOnScreen(it, box, -1, 1)
+export function isInsideSelectionBox(
+  engine: EngineInstance,
+  box: SelectionBox,
+  x: number,
+  y: number,
+): boolean {
+  const a = cornerOnScreen(engine, box, -1, -1)
+  const b = cornerOnScreen(engine, box, 1, -1)
+  const d = cornerOnScreen(engine, box, -1, 1)
   const det = (b.x - a.x) * (d.y - a.y) - (b.y - a.y) * (d.x - a.x)
   if (!det) return false
   const u = ((x - a.x) * (d.y - a.y) - (y - a.y) * (d.x - a.x)) / det

@@ -28,9 +28,9 @@ const TYPES_WITH_POINTS = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 
  * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
  * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
  */
-export function pointSnapDistance(it: EngineInstance, coordinate: number): number {
-  const reach = SNAP_DISTANCE / it.camera.zoom
-  if (!it.view.snapToPixelGrid || !isPixelGridVisible(it)) return reach
+export function pointSnapDistance(engine: EngineInstance, coordinate: number): number {
+  const reach = SNAP_DISTANCE / engine.camera.zoom
+  if (!engine.view.snapToPixelGrid || !isPixelGridVisible(engine)) return reach
   return Math.min(reach, Math.abs(Math.round(coordinate) - coordinate) + ROUNDING)
 }
 
@@ -320,7 +320,7 @@ export class Snapping {
         const width = pen.measure(text, 10) + 6
         const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 7, width, height: 14 }
         pen.drawRect(box, 'spacingGuide', null, 3)
-        pen.text(text, box.x + 3, Math.round(box.y) + 10.5, 'measureText', 10)
+        pen.drawText(text, box.x + 3, Math.round(box.y) + 10.5, 'measureText', 10)
       }
     }
     const { x, y } = this.#shownLines

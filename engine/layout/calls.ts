@@ -18,21 +18,21 @@ interface AdaptedChild {
 }
 
 export const layoutCalls = {
-  adaptFrame(it, ref, size, steps) {
-    const frame = it.doc.node(ref)
+  adaptFrame(engine, ref, size, adaptedChildren) {
+    const frame = engine.doc.node(ref)
     if (!frame) return E_NOT_FOUND
-    if (it.readOnly) return E_READONLY
-    const moves = steps as AdaptedChild[]
-    if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => it.doc.node(id)?.parent !== frame))
+    if (engine.readOnly) return E_READONLY
+    const moves = adaptedChildren as AdaptedChild[]
+    if (!(size.x > 0 && size.y > 0) || moves.some(({ id }) => engine.doc.node(id)?.parent !== frame))
       return E_INVALID
-    it.steps.run('Resize', (write) => {
+    engine.steps.run('Resize', (write) => {
       write.setVisibleFields(frame, { size }, { keepChildren: true })
       for (const { id, x, y, scale = 1, w, h } of moves) {
-        const child = it.doc.node(id)
+        const child = engine.doc.node(id)
         if (!child) continue
         if (w !== undefined && h !== undefined) write.setVisibleFields(child, { size: { x: w, y: h } })
         else if (scale !== 1) scaleLayer(write, child, captureRecords(child), scale)
-        it.updateDerivedState()
+        engine.updateDerivedState()
         const { transform, size: now } = child.laid
         const box = transformedBounds(transform, 0, 0, now.x, now.y)
         write.set(child, {

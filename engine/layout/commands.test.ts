@@ -1,5 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
-import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
+import {
+  createGridLayoutFields,
+  setTrackCount,
+  setTrackSizing,
+} from '../../src/shared/geometry/grid-tracks.ts'
 import { rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { PointerInput } from '../core-interfaces.ts'
@@ -322,7 +326,7 @@ test('cards fill a grid row by row, and a card dropped on another one takes its 
   engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'], direction: 'VERTICAL' })
   expect(order()).toEqual(['1:4', '1:2', '1:3', '1:5'])
   expect(engine.readNode('1:1')?.stackSpacing).toBe(16)
-  engine.setProps(['1:1'], gridDefaults(engine.readNode('1:1')!, 1))
+  engine.setProps(['1:1'], createGridLayoutFields(engine.readNode('1:1')!, 1))
   const node = (ref: string) => engine.it.doc.node(ref)!
   const at = (x: number, y: number, ...moving: string[]) =>
     findDropSlot(node('1:1'), { x, y }, moving.map(node))?.index

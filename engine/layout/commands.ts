@@ -106,32 +106,32 @@ function isFirstPaintedOnTop(frame: DocNode, ordered: readonly DocNode[]): boole
 const ADD = { direction: optional(oneOf('HORIZONTAL', 'VERTICAL')) }
 
 function addAutoLayout(
-  it: EngineInstance,
+  engine: EngineInstance,
   { direction: chosenDirection }: ArgumentValues<typeof ADD>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ): string[] {
-  const nodes = requireMovableLayers(it, refs)
-  if (nodes.some((node) => node.type === 'SECTION')) it.refuse({ code: 'nothing-to-apply' })
-  const write = it.steps.write!
+  const nodes = requireMovableLayers(engine, layerIds)
+  if (nodes.some((node) => node.type === 'SECTION')) engine.refuse({ code: 'nothing-to-apply' })
+  const write = engine.steps.write!
   const [only] = nodes
   if (nodes.length === 1 && canHaveAutoLayout(only) && !hasAutoLayout(only)) {
     if (isGroup(only))
       write.set(only, { ...UNCLIPPED_FRAME_FIELDS, resizeToFit: undefined, ...commonConstraintsOf([only]) })
     addDetectedLayout(write, only, true, chosenDirection)
-    it.select([only.key])
+    engine.select([only.key])
     return [only.key]
   }
   // The new frame gets padding, as a button needs it around its label. Layers that already are in an auto layout, or on
   // the background of a card, keep their positions instead
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasAutoLayout(node.parent))
   const filling = filledSidesOf(nodes)
-  const isCard = isRearmostLayerBackground(it, nodes)
+  const isCard = isRearmostLayerBackground(engine, nodes)
   const room = together || isCard ? 0 : DEFAULT_SPACE
   const lines = chosenDirection ? null : findWrappingLayout(nodes)
   const frame = wrapInContainer(
-    it,
+    engine,
     nodes,
-    { ...UNCLIPPED_FRAME_FIELDS, name: nextLayerName(it, 'Frame') },
+    { ...UNCLIPPED_FRAME_FIELDS, name: nextLayerName(engine, 'Frame') },
     room,
   )
   if (lines) {
@@ -143,7 +143,7 @@ function addAutoLayout(
     write.set(frame, lines.layout)
   } else addDetectedLayout(write, frame, isCard, chosenDirection)
   makeFrameFillSides(write, frame, filling)
-  it.select([frame.key])
+  engine.select([frame.key])
   return [frame.key]
 }
 
@@ -183,8 +183,8 @@ const WRAPPING_FIELDS = [
 ] as const
 
 /** Whether the rearmost layer is larger than all others and behind them, like the background of a card or a button. */
-function isRearmostLayerBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean {
-  const [ground, ...others] = sortByPaintOrder(it, withoutDescendants(nodes)).map(boundingBoxOnPage)
+function isRearmostLayerBackground(engine: EngineInstance, nodes: readonly DocNode[]): boolean {
+  const [ground, ...others] = sortByPaintOrder(engine, withoutDescendants(nodes)).map(boundingBoxOnPage)
   const above = unionBoxes(others)
   // a layer of the same size isn't a background: one of the two was probably pasted over the other
   return !!above && boxContains(ground!, above) && !boxContains(above, ground!)
@@ -195,23 +195,23 @@ function isRearmostLayerBackground(it: EngineInstance, nodes: readonly DocNode[]
  * children get a frame of their own.
  */
 function addAutoLayoutRecursively(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   frame: DocNode,
   nextFrameName: () => string,
 ) {
   for (const child of [...frame.nodes])
     if (isFrame(child) && canHaveAutoLayout(child) && !hasAutoLayout(child) && child.nodes.length)
-      addAutoLayoutRecursively(it, write, child, nextFrameName)
+      addAutoLayoutRecursively(engine, write, child, nextFrameName)
   const children = frame.nodes.filter((node) => node.get('visible') && !coversFrame(node, frame))
   if (children.length > 2) {
     const down = findDirection(children.map((node) => layoutItemOf(node).box)) === 'VERTICAL'
     for (const line of divideIntoLines(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
-      const inner = wrapInContainer(it, line, { ...UNCLIPPED_FRAME_FIELDS, name: nextFrameName() })
-      it.updateDerivedState()
+      const inner = wrapInContainer(engine, line, { ...UNCLIPPED_FRAME_FIELDS, name: nextFrameName() })
+      engine.updateDerivedState()
       addDetectedLayout(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
-      it.updateDerivedState()
+      engine.updateDerivedState()
     }
   }
   addDetectedLayout(write, frame, true)
@@ -249,11 +249,11 @@ function* framesWithAutoLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
 /** Returns the layers for which `isSuitable` is true. If there are none, the running command ends with an error. */
 function requireSuitableLayers(
   nodes: Iterable<DocNode>,
-  it: EngineInstance,
+  engine: EngineInstance,
   isSuitable: (node: DocNode) => unknown,
 ): DocNode[] {
   const frames = [...nodes].filter(isSuitable)
-  if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
+  if (!frames.length) engine.refuse({ code: 'nothing-to-apply' })
   return frames
 }
 

@@ -237,14 +237,14 @@ function coveredCellSpans(
  * Handles a double click on a layer's edge: that side then fits its content, or fills the container if Alt is held.
  * Returns false if this layer can't do that.
  */
-export function hugOrFillSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
+export function hugOrFillSide(engine: EngineInstance, layer: Layer, axis: 'x' | 'y', fill: boolean): boolean {
   const node = sizingFieldsOf(layer)
   const container = layer.parent
   const parent = container && sizingFieldsOf(container)
   const hugs = node.type === 'TEXT' || isAutoLayoutMode(node.stackMode)
   if (fill ? !isInFlow(node, parent) : !hugs) return false
   const changes = sizingChanges(node, parent, axis, fill ? 'FILL' : 'HUG')
-  it.write(fill ? 'Fill container' : 'Hug contents', (write) => {
+  engine.write(fill ? 'Fill container' : 'Hug contents', (write) => {
     if (changes.parent && container) write.setVisibleFields(container, changes.parent as Partial<NodeChange>)
     write.setVisibleFields(layer, changes.node as Partial<NodeChange>)
   })

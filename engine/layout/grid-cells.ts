@@ -92,7 +92,7 @@ export class GridCells {
     return needs
   }
 
-  contentWidth(neededWidth: (kid: LayoutCell) => number): number {
+  computeContentWidth(neededWidth: (kid: LayoutCell) => number): number {
     const widths = computeTrackLengths(
       this.columns,
       this.columnGap,

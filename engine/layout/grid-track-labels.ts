@@ -50,10 +50,10 @@ const selectionBeforeClick = new WeakMap<EngineInstance, TrackSelection>()
  * Returns the selected columns or rows of the selected grid. The list is empty if they were deleted meanwhile. Returns
  * null if another layer is selected.
  */
-function selectedTracks(it: EngineInstance): TrackSelection | null {
-  const chosen = trackSelections.get(it)
-  const frame = chosen && it.doc.node(chosen.frame)
-  if (frame && it.selection.length === 1 && it.selection[0] === chosen.frame) {
+function selectedTracks(engine: EngineInstance): TrackSelection | null {
+  const chosen = trackSelections.get(engine)
+  const frame = chosen && engine.doc.node(chosen.frame)
+  if (frame && engine.selection.length === 1 && engine.selection[0] === chosen.frame) {
     const { axis, names } = chosen
     return {
       frame: chosen.frame,
@@ -62,27 +62,27 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
     }
   }
   // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
-  trackSelections.delete(it)
+  trackSelections.delete(engine)
   return null
 }
 
 /**
  * Selects columns or rows of a grid and notifies the page. With `edit`, the page shows an input field for their size.
  */
-export function selectTracks(it: EngineInstance, trackSelection: TrackSelection, opensSizeInput = false) {
-  const frame = it.doc.node(trackSelection.frame)
-  const pills = frame?.get('stackMode') === 'GRID' ? trackLabelBoxes(it, frame, trackSelection.axis) : []
+export function selectTracks(engine: EngineInstance, trackSelection: TrackSelection, opensSizeInput = false) {
+  const frame = engine.doc.node(trackSelection.frame)
+  const pills = frame?.get('stackMode') === 'GRID' ? trackLabelBoxes(engine, frame, trackSelection.axis) : []
   const tracks = [...new Set(trackSelection.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
   if (frame && tracks.length) {
-    if (it.selection[0] !== trackSelection.frame || it.selection.length !== 1)
-      it.select([trackSelection.frame])
+    if (engine.selection[0] !== trackSelection.frame || engine.selection.length !== 1)
+      engine.select([trackSelection.frame])
     const { axis } = trackSelection
-    trackSelections.set(it, {
+    trackSelections.set(engine, {
       frame: frame.key,
       axis,
       names: stableTrackIds(gridFieldsOf(frame), gridAxisOf(axis), tracks),
     })
-  } else trackSelections.delete(it)
+  } else trackSelections.delete(engine)
   const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }
   const event = {
     frame: tracks.length ? trackSelection.frame : '',
@@ -90,8 +90,8 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
     tracks,
     ...(opensSizeInput && { edit: opensSizeInput }),
   }
-  it.emit({ type: 'GRID_TRACKS', ...event, ...box })
-  it.redraw()
+  engine.emit({ type: 'GRID_TRACKS', ...event, ...box })
+  engine.redraw()
 }
 
 // ---------------------------------------------------------------- changing columns and rows
@@ -112,10 +112,10 @@ const gridFieldsOf = (node: DocNode): EngineNodeChange =>
 const gridItemsOf = (frame: DocNode): GridItem[] =>
   frame.nodes.map((node) => ({ guid: node.key, node: gridFieldsOf(node) }))
 
-function applyTrackChange(it: EngineInstance, frame: DocNode, label: string, change: TrackChange) {
-  it.write(label, (write) => {
+function applyTrackChange(engine: EngineInstance, frame: DocNode, label: string, change: TrackChange) {
+  engine.write(label, (write) => {
     for (const { guid, fields } of change.items) {
-      const node = it.doc.node(guid)
+      const node = engine.doc.node(guid)
       if (node) write.set(node, nodeToStoredForm(fields))
     }
     write.set(frame, nodeToStoredForm(change.frame))
@@ -126,21 +126,21 @@ function applyTrackChange(it: EngineInstance, frame: DocNode, label: string, cha
  * Deletes the selected columns or rows. Returns false if there are none, so that the Delete key deletes the grid
  * itself.
  */
-export function removeSelectedTracks(it: EngineInstance): boolean {
-  const chosen = selectedTracks(it)
-  const frame = chosen && it.doc.node(chosen.frame)
+export function removeSelectedTracks(engine: EngineInstance): boolean {
+  const chosen = selectedTracks(engine)
+  const frame = chosen && engine.doc.node(chosen.frame)
   if (!chosen || !frame) return false
   const axis = gridAxisOf(chosen.axis)
   for (const index of [...chosen.tracks].reverse()) {
     const change = removeTrackAt(gridFieldsOf(frame), axis, index, gridItemsOf(frame))
     if (change)
-      applyTrackChange(it, frame, chosen.axis === 'COLUMNS' ? 'Delete column' : 'Delete row', change)
+      applyTrackChange(engine, frame, chosen.axis === 'COLUMNS' ? 'Delete column' : 'Delete row', change)
   }
-  selectTracks(it, { ...chosen, tracks: [] })
+  selectTracks(engine, { ...chosen, tracks: [] })
   return true
 }
 
-function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']) {
+function addTrack(engine: EngineInstance, frame: DocNode, axis: TrackSelection['axis']) {
   const record = gridFieldsOf(frame)
   const count = tracksOf(record, gridAxisOf(axis)).length + 1
   if (count > MAX_GRID_TRACKS) return
@@ -151,7 +151,7 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
     sessionForNewTracks(frame.key),
     gridItemsOf(frame),
   )
-  applyTrackChange(it, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
+  applyTrackChange(engine, frame, axis === 'COLUMNS' ? 'Add column' : 'Add row', change)
 }
 
 /**
@@ -182,12 +182,12 @@ const LABEL_SIZES = { thickness: 18, gap: 6, title: 16, edge: 5, plus: 18 }
  * Returns the boxes of the labels ("pills") next to a grid, one for each column or row. They are in CSS pixels on the
  * canvas: above the grid for columns, to the left of it for rows.
  */
-export function trackLabelBoxes(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
+export function trackLabelBoxes(engine: EngineInstance, frame: DocNode, axis: TrackSelection['axis']): Box[] {
   const { cell, grid } = measureGrid(frame)
   const { left, top } = cell.padding
-  const { m02, m12 } = it.doc.pageMatrix(frame)
-  const { zoom } = it.camera
-  const origin = it.toScreen(m02, m12)
+  const { m02, m12 } = engine.doc.pageMatrix(frame)
+  const { zoom } = engine.camera
+  const origin = engine.toScreen(m02, m12)
   const { thickness, gap, title } = LABEL_SIZES
   // the frame's name is between the grid and the labels of its columns
   const above = gap + thickness + (frame.parent?.type === 'CANVAS' ? title : 0)
@@ -208,11 +208,11 @@ export function trackLabelBoxes(it: EngineInstance, frame: DocNode, axis: TrackS
   )
 }
 
-function selectedGridWithLabels(it: EngineInstance): DocNode | null {
-  if (it.tool !== 'MOVE' || it.readOnly || it.selection.length !== 1) return null
-  const frame = it.doc.node(it.selection[0])
+function selectedGridWithLabels(engine: EngineInstance): DocNode | null {
+  if (engine.tool !== 'MOVE' || engine.readOnly || engine.selection.length !== 1) return null
+  const frame = engine.doc.node(engine.selection[0])
   if (frame?.get('stackMode') !== 'GRID' || frame.get('locked')) return null
-  const { m01, m10 } = it.doc.pageMatrix(frame)
+  const { m01, m10 } = engine.doc.pageMatrix(frame)
   return m01 === 0 && m10 === 0 ? frame : null
 }
 
@@ -255,26 +255,27 @@ export const trackLabels: ChromeLayer = {
     }
     if (it.mode instanceof TrackDrag) it.mode.drawInsertionMark(pen)
   },
-  hover(event, it) {
-    const frame = it.mode ? null : selectedGridWithLabels(it)
-    const axis = frame && AXES.find((each) => trackEdgeAt(trackLabelBoxes(it, frame, each), each, event) >= 0)
+  hover(event, engine) {
+    const frame = engine.mode ? null : selectedGridWithLabels(engine)
+    const axis =
+      frame && AXES.find((each) => trackEdgeAt(trackLabelBoxes(engine, frame, each), each, event) >= 0)
     return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
-  press(event, it) {
-    const frame = it.steps.open ? null : selectedGridWithLabels(it)
+  press(event, engine) {
+    const frame = engine.steps.open ? null : selectedGridWithLabels(engine)
     if (!frame) return false
     for (const axis of AXES) {
-      const pills = trackLabelBoxes(it, frame, axis)
+      const pills = trackLabelBoxes(engine, frame, axis)
       const plus = addTrackButtonBox(pills, axis)
       if (plus && isPointerInBox(plus, event)) {
-        addTrack(it, frame, axis)
+        addTrack(engine, frame, axis)
         return true
       }
       const edge = trackEdgeAt(pills, axis, event)
       const index = pills.findIndex((pill) => isPointerInBox(pill, event))
       if (edge < 0 && index < 0) continue
-      if (edge < 0) selectTrackByClick(it, frame, axis, index, event)
-      it.setMode(new TrackDrag(it, frame, axis, edge < 0 ? index : edge, edge >= 0, event))
+      if (edge < 0) selectTrackByClick(engine, frame, axis, index, event)
+      engine.setMode(new TrackDrag(engine, frame, axis, edge < 0 ? index : edge, edge >= 0, event))
       return true
     }
     return false
@@ -291,21 +292,21 @@ function trackEdgeAt(labelBoxes: readonly Box[], axis: TrackSelection['axis'], p
 }
 
 function selectTrackByClick(
-  it: EngineInstance,
+  engine: EngineInstance,
   frame: DocNode,
   axis: TrackSelection['axis'],
   index: number,
   p: PointerInput,
 ) {
-  const now = (p.clicks >= 2 && selectionBeforeClick.get(it)) || selectedTracks(it)
-  selectionBeforeClick.delete(it)
+  const now = (p.clicks >= 2 && selectionBeforeClick.get(engine)) || selectedTracks(engine)
+  selectionBeforeClick.delete(engine)
   const same = now?.axis === axis && now.frame === frame.key ? now.tracks : []
   const isChosen = same.includes(index)
   // if several tracks are selected, pressing one of them keeps the selection, as it may start a drag of all of them
   const alone = isChosen ? same : [index]
   const toggled = isChosen ? same.filter((i) => i !== index) : [...same, index]
   const tracks = p.shift || p.primary ? toggled : alone
-  selectTracks(it, { frame: frame.key, axis, tracks }, p.clicks >= 2)
+  selectTracks(engine, { frame: frame.key, axis, tracks }, p.clicks >= 2)
 }
 
 function drawTrackLabel(
@@ -322,13 +323,13 @@ function drawTrackLabel(
   const color = isSelected ? 'sizeBadgeText' : 'rulerSelectionText'
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   if (axis === 'COLUMNS' || label === '+') {
-    pen.text(label, x - width / 2, y + 4, color, 11)
+    pen.drawText(label, x - width / 2, y + 4, color, 11)
     return
   }
   // Labels of rows are read from bottom to top, like the numbers of a vertical ruler
   pen.canvas.save()
   pen.canvas.rotate(-90, x, y)
-  pen.text(label, x - width / 2, y + 4, color, 11)
+  pen.drawText(label, x - width / 2, y + 4, color, 11)
   pen.canvas.restore()
 }
 

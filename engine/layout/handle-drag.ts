@@ -22,7 +22,7 @@ export abstract class HandleDrag implements InputMode {
     this.it.setMode(null)
   }
 
-  key({ key, phase }: KeyInput): boolean {
+  handleKey({ key, phase }: KeyInput): boolean {
     if (key !== 'Escape' || phase !== 'down') return false
     this.cancel()
     return true

@@ -8,7 +8,11 @@ import { storeRemeasuredTextBoxes } from './late-fonts.ts'
 import { remeasureTextsInInstances } from './measure-text.ts'
 import { layOutMarked } from './run-layout.ts'
 import { spacingHandles } from './spacing-handles.ts'
-import { containersResizedByWrite, findLayersToStore, storeLayoutBeforeWrite } from './store-layout.ts'
+import {
+  containersResizedByWrite,
+  findLayersWithUnstoredLayout,
+  storeLayoutBeforeWrite,
+} from './store-layout.ts'
 
 /** Connects layout to the engine's core. */
 export function installLayout(coreHooks: Hooks) {
@@ -16,7 +20,7 @@ export function installLayout(coreHooks: Hooks) {
   coreHooks.beforeWrite = storeLayoutBeforeWrite
   coreHooks.keepInstanceSizes = storeFormerInstanceSizes
   coreHooks.resizesContainers = (doc) => !!containersResizedByWrite(doc)?.size
-  coreHooks.layoutResultsToStore = findLayersToStore
+  coreHooks.layoutResultsToStore = findLayersWithUnstoredLayout
   coreHooks.findDropPosition = findDropSlot
   coreHooks.resizeFields = fieldsForResize
   coreHooks.onFontsLoaded = (it) => {

@@ -23,19 +23,19 @@ export function rememberTextsWithoutFont(doc: Doc, written: ChangeLog) {
   })
 }
 
-export function storeRemeasuredTextBoxes(it: EngineInstance) {
-  const owed = textsWithoutFont.get(it.doc)
-  if (!owed?.size || it.steps.open || it.readOnly) return
+export function storeRemeasuredTextBoxes(engine: EngineInstance) {
+  const owed = textsWithoutFont.get(engine.doc)
+  if (!owed?.size || engine.steps.open || engine.readOnly) return
   const ready = [...owed].filter((node) => !node.page || !layerTextOf(node).lacksFont)
   for (const node of ready) owed.delete(node)
   const texts = ready.filter((node) => node.page)
-  for (const node of texts) it.completeLayoutAround(node)
-  it.updateDerivedState()
+  for (const node of texts) engine.completeLayoutAround(node)
+  engine.updateDerivedState()
   const wrong = texts.filter((node) => {
     const recorded = node.get('size')
     return node.laid.size.x !== recorded.x || node.laid.size.y !== recorded.y
   })
-  const { steps } = it
+  const { steps } = engine
   const store = (write: Write | null, nodes: readonly DocNode[]) => {
     for (const node of nodes) write?.set(node, { size: node.laid.size, transform: node.laid.transform })
   }
@@ -48,5 +48,5 @@ export function storeRemeasuredTextBoxes(it: EngineInstance) {
     steps.txnCommit()
   }
   const rest = amends ? wrong.filter((node) => !recent.includes(node)) : wrong
-  if (rest.length) it.writeSystem((write) => store(write, rest))
+  if (rest.length) engine.writeSystem((write) => store(write, rest))
 }

@@ -246,7 +246,7 @@ export class LayoutCell {
     return (size[axis] * otherLength) / size[across]
   }
 
-  limit(axis: 'x' | 'y', sideLength: number): number {
+  clampSide(axis: 'x' | 'y', sideLength: number): number {
     const { min, max } = this
     return min === ZERO_SIZE && max === ZERO_SIZE
       ? sideLength

@@ -198,12 +198,12 @@ export class LayoutSolver {
     if (kind === 'TEXT') {
       if (cell.hugsWidth) {
         const text = this.env.text(layer, Number.POSITIVE_INFINITY)
-        if (text) return cell.limit('x', Math.ceil(text.width - 0.001))
+        if (text) return cell.clampSide('x', Math.ceil(text.width - 0.001))
       }
     } else if (cell.hugsWidth) width = this.contentWidth(cell)
     else if (cell.fixedHeight >= 0 && cell.inputs.proportionsConstrained)
       width = cell.proportionalLength('x', cell.fixedHeight)
-    return Math.max(MIN_SIDE, cell.limit('x', width))
+    return Math.max(MIN_SIDE, cell.clampSide('x', width))
   }
 
   private contentWidth(cell: LayoutCell): number {
@@ -213,7 +213,7 @@ export class LayoutSolver {
     if (!cell.flowChildren.length) return left + right
     this.fixFilledHeights(cell, null)
     if (cell.kind === 'GRID')
-      return left + right + GridCells.ofLayoutCell(cell).contentWidth((kid) => this.outerWidthOf(kid))
+      return left + right + GridCells.ofLayoutCell(cell).computeContentWidth((kid) => this.outerWidthOf(kid))
     if (cell.kind === 'COLUMN') {
       let widest = 0
       for (const kid of childrenDecidingSize(cell.flowChildren, 'x'))
@@ -242,7 +242,7 @@ export class LayoutSolver {
     if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
     let height: number | null = cell.fixedHeight
     if (height < 0) {
-      if (!cell.hugsHeight) height = cell.limit('y', record.y)
+      if (!cell.hugsHeight) height = cell.clampSide('y', record.y)
       else
         height =
           kind === 'ROW' && flowChildren.some(needsHeightInRow)
@@ -258,7 +258,7 @@ export class LayoutSolver {
         kid.fixHeight(
           Math.max(
             minimumLengthOf(kid, 'y'),
-            kid.limit('y', inner - kid.outerStrokes[1] - kid.outerStrokes[3]),
+            kid.clampSide('y', inner - kid.outerStrokes[1] - kid.outerStrokes[3]),
           ),
         )
   }
@@ -269,7 +269,7 @@ export class LayoutSolver {
    */
   private findHuggingRowHeight(cell: LayoutCell, width: number | null): number | null {
     const standing = this.knownRowHeight(cell.flowChildren)
-    if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
+    if (standing !== null) return cell.clampSide('y', standing + cell.padding.top + cell.padding.bottom)
     // Trying heights within a trial would take too long. A row that fills its container gets its height from the
     // container
     if (cell.isTrial || (cell.depth > 0 && fillsParentAlong(cell, 'y'))) return null
@@ -282,7 +282,7 @@ export class LayoutSolver {
       const same = new LayoutCell(cell.layer, cell.depth, true)
       same.fixedHeight = tall
       this.layOutAtWidth(same, width ?? this.computeNaturalWidth(same))
-      return cell.limit('y', this.contentHeight(same))
+      return cell.clampSide('y', this.contentHeight(same))
     }
     const natural = heightAt(-1)
     if (Math.abs(natural - cell.record.y) < 0.01) return null
@@ -364,7 +364,7 @@ export class LayoutSolver {
           ? this.widthAtHeight(kid, heights[i]) + kid.outerStrokes[0] + kid.outerStrokes[2]
           : 0,
       )
-      return cell.limit('x', left + right + Math.max(least, ...rooms))
+      return cell.clampSide('x', left + right + Math.max(least, ...rooms))
     })
     // if a high text leaves no width for the column, the text's height is ignored
     return width - left - right > MIN_SIDE + 0.001 ? usedAt(width) : 0
@@ -377,14 +377,14 @@ export class LayoutSolver {
       same,
       Math.max(
         minimumLengthOf(kid, 'x'),
-        kid.limit('x', availableWidth - kid.outerStrokes[0] - kid.outerStrokes[2]),
+        kid.clampSide('x', availableWidth - kid.outerStrokes[0] - kid.outerStrokes[2]),
       ),
     )
     return this.naturalHeightOf(same) + kid.outerStrokes[1] + kid.outerStrokes[3]
   }
 
   private widthAtHeight(kid: LayoutCell, height: number): number {
-    return Math.max(MIN_SIDE, kid.limit('x', kid.proportionalLength('x', height)))
+    return Math.max(MIN_SIDE, kid.clampSide('x', kid.proportionalLength('x', height)))
   }
 
   layOutAtWidth(cell: LayoutCell, width: number) {
@@ -424,7 +424,7 @@ export class LayoutSolver {
         ? this.naturalWidthOf(kid)
         : Math.max(
             minimumLengthOf(kid, 'x'),
-            kid.limit('x', room - kid.outerStrokes[0] - kid.outerStrokes[2]),
+            kid.clampSide('x', room - kid.outerStrokes[0] - kid.outerStrokes[2]),
           )
     this.layOutAtWidth(kid, width)
   }
@@ -437,7 +437,7 @@ export class LayoutSolver {
     for (const kid of flowChildren) if (!waiting.has(kid)) give(kid)
     if (!waiting.size) return
     const { top, bottom } = cell.padding
-    const height = cell.fixedHeight < 0 ? cell.limit('y', cell.record.y) : cell.fixedHeight
+    const height = cell.fixedHeight < 0 ? cell.clampSide('y', cell.record.y) : cell.fixedHeight
     const heights = this.heightsOfFillingChildren(cell, height - top - bottom)
     for (const [i, kid] of flowChildren.filter(fillsAlongFlow).entries()) {
       if (!waiting.has(kid)) continue
@@ -455,7 +455,9 @@ export class LayoutSolver {
       for (let i = 0; i < flowChildren.length; i++) {
         const kid = flowChildren[i]
         const least = fillsAlongFlow(kid)
-          ? Math.max(minimumLengthOf(kid, 'x'), kid.limit('x', 0)) + kid.outerStrokes[0] + kid.outerStrokes[2]
+          ? Math.max(minimumLengthOf(kid, 'x'), kid.clampSide('x', 0)) +
+            kid.outerStrokes[0] +
+            kid.outerStrokes[2]
           : this.outerWidthOf(kid)
         const first = i === cell.lines[cell.lines.length - 1]
         if (!first && used + gap + least > innerWidth + 0.001) {
@@ -519,7 +521,7 @@ export class LayoutSolver {
       }
     } else if (cell.hugsHeight) height = this.contentHeight(cell)
     else if (cell.inputs.proportionsConstrained) height = cell.proportionalLength('y', width)
-    const limited = cell.limit('y', height)
+    const limited = cell.clampSide('y', height)
     return cell.inputs.type === 'LINE' ? limited : Math.max(MIN_SIDE, limited)
   }
 
@@ -622,7 +624,7 @@ export class LayoutSolver {
         ? this.naturalHeightOf(kid)
         : Math.max(
             minimumLengthOf(kid, 'y'),
-            kid.limit('y', room - kid.outerStrokes[1] - kid.outerStrokes[3]),
+            kid.clampSide('y', room - kid.outerStrokes[1] - kid.outerStrokes[3]),
           )
     this.layOutAtHeight(kid, height)
   }
@@ -748,12 +750,13 @@ export class LayoutSolver {
   }
 
   private size(cell: LayoutCell, width: number | null, height: number | null) {
-    if (height !== null && !cell.hugsHeight) cell.fixedHeight = cell.limit('y', height)
-    const wide = width === null || cell.hugsWidth ? this.computeNaturalWidth(cell) : cell.limit('x', width)
+    if (height !== null && !cell.hugsHeight) cell.fixedHeight = cell.clampSide('y', height)
+    const wide =
+      width === null || cell.hugsWidth ? this.computeNaturalWidth(cell) : cell.clampSide('x', width)
     // an empty text has a width of 0
     this.layOutAtWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(MIN_SIDE, wide))
     const high =
-      height === null || cell.hugsHeight ? this.computeNaturalHeight(cell) : cell.limit('y', height)
+      height === null || cell.hugsHeight ? this.computeNaturalHeight(cell) : cell.clampSide('y', height)
     this.layOutAtHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(MIN_SIDE, high))
   }
 
@@ -864,7 +867,7 @@ function groupClampDelta(child: LayoutCell, axis: 'x' | 'y'): number {
   if (child.kind !== 'GROUP' || !(minSize || maxSize)) return 0
   if (!fillsParentAlong(child, axis)) return 0
   const side = axis === 'x' ? child.width : child.height
-  return child.limit(axis, side) - side
+  return child.clampSide(axis, side) - side
 }
 
 /** Whether a layer fills its row, column or grid along an axis. */

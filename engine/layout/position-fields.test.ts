@@ -5,12 +5,12 @@ import { extendBox, invert, multiply, transformedBounds } from '../../src/shared
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 import { isPositionedByAutoLayout } from './position-fields.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 type Fields = Partial<EngineNodeChange>

@@ -26,7 +26,7 @@ const FLOW_MEMBERSHIP_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 export interface DerivedLayer extends Layer {
   setComputedBox(laid: Layer['laid']): void
   /** The size of this layer for which the positions of its children are stored. */
-  readonly space: Vector
+  readonly referenceSize: Vector
 }
 
 function createLayoutEnvironment(doc: Doc): LayoutEnvironment {
@@ -38,9 +38,11 @@ function createLayoutEnvironment(doc: Doc): LayoutEnvironment {
       workCounts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).setComputedBox({ size, transform })
       const node = layer as DocNode
-      if (doc.draggedLayoutPositions?.has(node)) transform = doc.seen(node.get('transform'), node)
-      if (node.posed) transform = node.posed.placed(transform, size)
-      if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
+      if (doc.draggedLayoutPositions?.has(node))
+        transform = doc.toVisibleTransform(node.get('transform'), node)
+      if (node.posed) transform = node.posed.applyMotion(transform, size)
+      if (size !== node.laid.size || transform !== node.laid.transform)
+        doc.applyLayoutResult(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instanceLayout.placed(node)
     },
     storeGroupOffset(group, x, y) {

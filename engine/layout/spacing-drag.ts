@@ -101,7 +101,7 @@ export class SpacingDrag extends HandleDrag {
 
   private paddingFields(): Partial<NodeChange> {
     for (const side of this.sides) this.written.add(side)
-    const following = implicitPaddings(hooks.record(this.frame))
+    const following = implicitPaddings(hooks.visibleRecordOf(this.frame))
     for (const side of ['right', 'bottom'] as const)
       if (this.written.has(OPPOSITE[side]) && FIELD[side] in following) this.written.add(side)
     const fields: Partial<NodeChange> = {}
@@ -143,8 +143,8 @@ export class SpacingDrag extends HandleDrag {
   }
 }
 
-export function spacingCursor(it: EngineInstance, frame: Layer, { along }: SpacingBox) {
-  const { m00, m10 } = it.doc.pageMatrix(frame)
+export function spacingCursor(engine: EngineInstance, frame: Layer, { along }: SpacingBox) {
+  const { m00, m10 } = engine.doc.pageMatrix(frame)
   const turned = (Math.atan2(m10, m00) * 180) / Math.PI
   return { kind: 'SPACING', angle: turned + (along === 'x' ? 0 : 90) }
 }

@@ -29,10 +29,10 @@ const hoveredSpacing = new WeakMap<EngineInstance, string>()
  * Highlights gaps and paddings of the selected frames while the pointer is over the corresponding field in a panel.
  * `mask` combines bits of `SPACING_HIGHLIGHT`; 0 ends the highlight.
  */
-export function highlightSpacing(it: EngineInstance, mask: number) {
-  if (mask) highlightedSpacing.set(it, mask)
-  else highlightedSpacing.delete(it)
-  it.redraw()
+export function highlightSpacing(engine: EngineInstance, mask: number) {
+  if (mask) highlightedSpacing.set(engine, mask)
+  else highlightedSpacing.delete(engine)
+  engine.redraw()
 }
 
 /**
@@ -40,19 +40,26 @@ export function highlightSpacing(it: EngineInstance, mask: number) {
  * its handle, which is the only part that can be dragged.
  */
 function findSpacingAt(
-  it: EngineInstance,
+  engine: EngineInstance,
   event: PointerInput,
 ): { frame: Layer; area: SpacingBox; onBar: boolean } | null {
-  if (it.tool !== 'MOVE' || it.readOnly || it.mode || it.steps.open || it.selection.length !== 1) return null
+  if (
+    engine.tool !== 'MOVE' ||
+    engine.readOnly ||
+    engine.mode ||
+    engine.steps.open ||
+    engine.selection.length !== 1
+  )
+    return null
   // prototype connections start at the same positions, so the handles would be in the way
-  if (it.view.prototypeLinks) return null
-  const [frame] = it.selected
+  if (engine.view.prototypeLinks) return null
+  const [frame] = engine.selected
   if (!frame || frame.get('locked') || (layoutKindOf(frame) !== 'ROW' && layoutKindOf(frame) !== 'COLUMN'))
     return null
-  const at = it.toLayer(frame, event.x, event.y)
+  const at = engine.toLayer(frame, event.x, event.y)
   const { size } = frame.laid
   if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) return null
-  const { zoom } = it.camera
+  const { zoom } = engine.camera
   for (const area of spacingBoxesOf(frame)) {
     const { x, y, width, height } = area.box
     const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
@@ -90,16 +97,16 @@ export const spacingHandles: ChromeLayer = {
       drawSpacingHandle(pen, found.frame, found.area, middleOfSpacing(found.area))
     }
   },
-  hover(event, it) {
-    const found = findSpacingAt(it, event)
+  hover(event, engine) {
+    const found = findSpacingAt(engine, event)
     const key = found ? `${found.area.kind} ${found.area.box.x} ${found.area.box.y}` : ''
-    if (key !== (hoveredSpacing.get(it) ?? '')) it.redraw()
-    hoveredSpacing.set(it, key)
-    return found?.onBar ? spacingCursor(it, found.frame, found.area) : null
+    if (key !== (hoveredSpacing.get(engine) ?? '')) engine.redraw()
+    hoveredSpacing.set(engine, key)
+    return found?.onBar ? spacingCursor(engine, found.frame, found.area) : null
   },
-  press(event, it) {
-    const found = findSpacingAt(it, event)
-    if (found?.onBar) it.setMode(new SpacingDrag(it, found.frame, found.area, event))
+  press(event, engine) {
+    const found = findSpacingAt(engine, event)
+    if (found?.onBar) engine.setMode(new SpacingDrag(engine, found.frame, found.area, event))
     return found?.onBar ?? false
   },
 }
@@ -119,7 +126,7 @@ const middleOfSpacing = ({ box }: SpacingBox): Vector => ({
 function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const it = pen.instance
   const { zoom } = it.camera
-  const { x, y, width, height } = it.seen
+  const { x, y, width, height } = it.visibleCanvasArea
   const view = { ...it.toPage(x, y), width: width / zoom, height: height / zoom }
   const scene = it.shownPage && pageSceneOf(it, it.shownPage)
   const boxes: HatchedBox[] = []
@@ -156,5 +163,5 @@ function drawSpacingValue(pen: ChromePen, pointer: Vector, value: number) {
   const text = String(Math.round(value * 100) / 100)
   const badge = { x: pointer.x + 12, y: pointer.y - 26, width: pen.measure(text) + 8, height: 16 }
   pen.drawRect(badge, 'layoutGapStroke', null, 2)
-  pen.text(text, badge.x + 4, badge.y + 12, 'sizeBadgeText')
+  pen.drawText(text, badge.x + 4, badge.y + 12, 'sizeBadgeText')
 }

@@ -56,7 +56,7 @@ export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
     containersResizedByWrite(doc)?.get(container as DocNode) ??
-    (container as Partial<DerivedLayer>).space ??
+    (container as Partial<DerivedLayer>).referenceSize ??
     storedReferenceSize(container)
   )
 }
@@ -178,7 +178,7 @@ export function normalizeGroupOrigin(doc: Doc, group: DocNode) {
   for (const node of [group, ...group.nodes]) {
     const { transform } = node
     doc.setFields(node, { transform: doc.toRecordedTransform(transform, node) })
-    doc.place(node, { transform })
+    doc.applyLayoutResult(node, { transform })
   }
 }
 
@@ -261,7 +261,7 @@ function storeComputedBox(doc: Doc, node: DocNode) {
     if (!open.has(node)) open.set(node, storedReferenceSize(node))
   }
   doc.setFields(node, { size: roundTo32Bit(now), transform: place })
-  if (place !== transform) doc.place(node, { transform })
+  if (place !== transform) doc.applyLayoutResult(node, { transform })
 }
 
 /** Whether a write takes the layers in a container out of the row, column or grid that places them. */
@@ -307,7 +307,7 @@ const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math
  * write has touched, and in those that were resized or moved as a result. Effects of variables, styles and main
  * components are only shown, not stored.
  */
-export function findLayersToStore(doc: Doc, written: ChangeLog): Iterable<DocNode> {
+export function findLayersWithUnstoredLayout(doc: Doc, written: ChangeLog): Iterable<DocNode> {
   rememberTextsWithoutFont(doc, written)
   const found = borrowMarks()
   const seen = borrowMarks()

@@ -25,27 +25,27 @@ const NO_POINTER = [-1, -1] as const
  * Returns the pointer's position in a layer's coordinates, if the pointer is over the layer on the canvas. Otherwise
  * returns (−1, −1), which shaders treat as the middle of the layer.
  */
-export function pointerInLayer(look: PaintSettings, layer: Layer): readonly [x: number, y: number] {
-  const it = look.instance
-  const last = look.leaves || layer.shared ? null : it.input?.last
+export function pointerInLayer(settings: PaintSettings, layer: Layer): readonly [x: number, y: number] {
+  const it = settings.instance
+  const last = settings.leaves || layer.shared ? null : it.input?.last
   if (!last) return NO_POINTER
   const { x, y } = it.toLayer(layer, last.x, last.y)
   const { x: width, y: height } = layer.laid.size
   return x >= 0 && y >= 0 && x <= width && y <= height ? [x, y] : NO_POINTER
 }
 
-export function registerAnimatedLayer(look: PaintSettings, layer: Layer): void {
-  if (look.leaves || look.instance.doc.animation?.shows) return
-  const layers = shown.get(look.instance)
+export function registerAnimatedLayer(settings: PaintSettings, layer: Layer): void {
+  if (settings.leaves || settings.instance.doc.animation?.shows) return
+  const layers = shown.get(settings.instance)
   if (layers) layers.add(layer)
-  else shown.set(look.instance, new Set([layer]))
+  else shown.set(settings.instance, new Set([layer]))
 }
 
 /**
  * Marks the layers whose shaders are animated for repainting. Returns the milliseconds until the next frame, or null if
  * there are none or the window has no focus. The document doesn't change, so nobody is notified.
  */
-export function repaintAnimatedShaders(instance: EngineInstance): number | null {
+export function invalidateAnimatedLayers(instance: EngineInstance): number | null {
   const layers = shown.get(instance)
   if (!layers?.size || !instance.canvas?.element.ownerDocument.hasFocus()) return null
   const doc = instance.doc

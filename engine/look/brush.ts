@@ -81,7 +81,7 @@ export function bendContour(
   lengthPerUnit: number,
 ): void {
   if (shape.curves.length === 0) return
-  pen.move(...bendPoint(shape.curves[0].x0, shape.curves[0].y0))
+  pen.moveTo(...bendPoint(shape.curves[0].x0, shape.curves[0].y0))
   for (const curve of shape.curves) {
     // Each curve is divided into pieces so short that the path hardly changes its direction along one of them.
     const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * lengthPerUnit) / 12)))

@@ -4,12 +4,18 @@ import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { loadFromBytes } from '../doc/message.ts'
 import { EngineInstance } from '../instance.ts'
 import { PagePainter, pageToCanvasMatrix } from '../paint/page-painter.ts'
-import { createTestRecords, type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+import {
+  createTestEngine,
+  createTestRecords,
+  type Drawn,
+  solidPaint,
+  startPaintingInNode,
+} from './fixture.ts'
 import { addEncodedImage } from './images.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
   const surface = kit.MakeSurface(50, 20)!
   surface.getCanvas().clear(kit.RED)
   addEncodedImage('4e'.repeat(20), surface.makeImageSnapshot().encodeToBytes()!)
@@ -18,7 +24,7 @@ beforeAll(async () => {
   surface.dispose()
 })
 
-const [RED, GREEN] = [solid(1, 0, 0), solid(0, 1, 0)]
+const [RED, GREEN] = [solidPaint(1, 0, 0), solidPaint(0, 1, 0)]
 const REGION = { x: 0, y: 0, width: 120, height: 120 }
 
 const box = (x: number, y: number, w: number, h: number, fields: Drawn = {}): Drawn => ({
@@ -40,7 +46,7 @@ const screen = (fields: Drawn, ...children: Drawn[]) =>
  * pixels counts. `paintWithout`: indexes of children of the first frame that aren't painted.
  */
 function painted(layers: Drawn[], scale: number, without: readonly number[] = []) {
-  const it = engineOf(kit, layers)
+  const it = createTestEngine(kit, layers)
   const side = Math.ceil(REGION.width * scale)
   const surface = kit.MakeSurface(side, side)!
   const canvas = surface.getCanvas()
@@ -80,7 +86,7 @@ const photo = (byte: number, thumbHash?: Uint8Array): Drawn => ({
   fillPaints: [{ type: 'IMAGE', image: { hash: new Uint8Array(20).fill(byte) }, thumbHash }],
 })
 const OPAQUE = new Uint8Array(5)
-const LIST = box(0, 15, 100, 200, { fillPaints: [solid(0, 0.8, 0)] })
+const LIST = box(0, 15, 100, 200, { fillPaints: [solidPaint(0, 0.8, 0)] })
 const [TOP, BOTTOM, LEFT, RIGHT] = [
   [50, 11],
   [50, 101],

@@ -59,8 +59,11 @@ const known = new WeakMap<Layer, { look: number; rims: readonly CoveredEdge[] }>
  * If a header ends exactly where its frame ends, the smoothed edges of both cover the same pixels only partly. The
  * frame's colour would then be visible as a thin line around the header.
  */
-export function findCoveredEdges(container: Layer, isAway?: PaintSettings['isAway']): readonly CoveredEdge[] {
-  if (isAway?.(container) || !sharesEdgeWithChild(container)) return NONE
+export function findCoveredEdges(
+  container: Layer,
+  isPaintedApart?: PaintSettings['isAway'],
+): readonly CoveredEdge[] {
+  if (isPaintedApart?.(container) || !sharesEdgeWithChild(container)) return NONE
   const look = (container as Partial<DocNode>).look ?? container.rev
   let found = known.get(container)
   if (found?.look !== look) {
@@ -69,9 +72,10 @@ export function findCoveredEdges(container: Layer, isAway?: PaintSettings['isAwa
     known.set(container, (found = { look, rims: search.rims.length ? search.rims : NONE }))
   }
   const { rims } = found
-  if (!isAway || !rims.length) return rims
+  if (!isPaintedApart || !rims.length) return rims
   return rims.filter(({ by }) => {
-    for (let up: Layer | null = by; up && up !== container; up = up.parent) if (isAway(up)) return false
+    for (let up: Layer | null = by; up && up !== container; up = up.parent)
+      if (isPaintedApart(up)) return false
     return true
   })
 }

@@ -3,7 +3,7 @@ import { DEFAULT_GLASS_FROST } from '../../src/shared/look/option-ranges.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { noiseShader } from './noise.ts'
 
 /** Blurs with a smaller standard deviation than this, in device pixels, have no visible effect. */
@@ -25,7 +25,7 @@ export const shadowColor = (c: Color | undefined): Float32Array =>
  * from one point of the layer's box to another.
  */
 export function blurFilter(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   e: Effect,
   layer: Layer,
   isBackdropBlur: boolean,
@@ -84,11 +84,15 @@ export function blurFilter(
   return sum
 }
 
-const shaderFilter = (scratch: Scratch, shader: Shader): ImageFilter =>
+const shaderFilter = (scratch: TemporaryObjects, shader: Shader): ImageFilter =>
   scratch.deleteLater(kit().ImageFilter.MakeShader(shader))
 
 /** Creates the filter of a grain effect, which moves pixels randomly according to a noise image. */
-export function noiseDisplacementFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
+export function noiseDisplacementFilter(
+  scratch: TemporaryObjects,
+  e: Effect,
+  scale: number,
+): ImageFilter | null {
   const radius = e.radius ?? 0
   if (!(radius > 0)) return null
   const module = kit()
@@ -116,7 +120,7 @@ export function noiseDisplacementFilter(scratch: Scratch, e: Effect, scale: numb
  * shadows are made from the drawn image. If `includesSource` is false, the result contains only the shadows.
  */
 export function shadowFilter(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   effects: readonly Effect[],
   space: ColorSpace,
   includesSource = true,

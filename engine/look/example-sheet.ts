@@ -2,7 +2,7 @@ import { BLEND_MODE_MENU } from '../../src/shared/design/blend-modes.ts'
 import { multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid } from './fixture.ts'
+import { type Drawn, solidPaint } from './fixture.ts'
 
 /**
  * The hash and size of the image that the sheet's image paints show. Tests that use the sheet can provide such an
@@ -20,9 +20,9 @@ export function createExampleSheet(): {
   width: number
   height: number
 } {
-  const blue = [solid(0.2, 0.5, 1)],
-    red = [solid(1, 0.3, 0.3)],
-    dark = [solid(0.1, 0.1, 0.2)]
+  const blue = [solidPaint(0.2, 0.5, 1)],
+    red = [solidPaint(1, 0.3, 0.3)],
+    dark = [solidPaint(0.1, 0.1, 0.2)]
   const cell = (i: number) => ({ x: 20 + (i % 10) * 120, y: 20 + Math.floor(i / 10) * 120 })
   const L: Drawn[] = []
   let i = 0
@@ -94,7 +94,7 @@ export function createExampleSheet(): {
     fillPaints: [],
     strokeWeight: 5,
     strokeCap: 'TRIANGLE',
-    strokePaints: [solid(0, 0, 0, 0.5)],
+    strokePaints: [solidPaint(0, 0, 0, 0.5)],
   })
   for (const al of ['INSIDE', 'CENTER', 'OUTSIDE'] as const)
     add({ cornerRadius: 15, strokePaints: red, strokeWeight: 8, strokeAlign: al })
@@ -104,7 +104,7 @@ export function createExampleSheet(): {
     strokePaints: red,
     strokeWeight: 5,
     strokeAlign: 'OUTSIDE',
-    fillPaints: [solid(0, 0, 1, 0.5)],
+    fillPaints: [solidPaint(0, 0, 1, 0.5)],
   })
   add({
     borderStrokeWeightsIndependent: true,
@@ -147,7 +147,7 @@ export function createExampleSheet(): {
     spread: 0,
   }
   add({ effects: [ds], cornerRadius: 10 })
-  add({ effects: [{ ...ds, spread: 8 }], fillPaints: [solid(1, 1, 0, 0.4)] })
+  add({ effects: [{ ...ds, spread: 8 }], fillPaints: [solidPaint(1, 1, 0, 0.4)] })
   add({ effects: [{ ...ds, type: 'INNER_SHADOW' }], type: 'ELLIPSE' })
   add({ effects: [{ ...ds, type: 'INNER_SHADOW' }], type: 'STAR' })
   add({ effects: [ds], fillPaints: [], strokePaints: red, strokeWeight: 4 })
@@ -172,7 +172,7 @@ export function createExampleSheet(): {
   add({ effects: [{ type: 'CUSTOM', customEffectId: { assetRef: { key: 'pixels' } } }], type: 'ELLIPSE' })
   add({
     type: 'FRAME',
-    fillPaints: [solid(0.9, 0.9, 0.9)],
+    fillPaints: [solidPaint(0.9, 0.9, 0.9)],
     cornerRadius: 20,
     children: [{ x: 50, y: 50, w: 80, h: 80, fillPaints: red }],
   })
@@ -199,7 +199,7 @@ export function createExampleSheet(): {
     type: 'FRAME',
     resizeToFit: true,
     children: [
-      { type: 'STAR', w: 90, h: 90, mask: true, fillPaints: [solid(0, 0, 0, 1)] },
+      { type: 'STAR', w: 90, h: 90, mask: true, fillPaints: [solidPaint(0, 0, 0, 1)] },
       { w: 90, h: 90, fillPaints: [{ type: 'GRADIENT_LINEAR', stops }] },
     ],
   })
@@ -243,7 +243,7 @@ export function createExampleSheet(): {
         w: 70,
         h: 70,
         cornerRadius: 16,
-        fillPaints: [solid(1, 1, 1, 0.2)],
+        fillPaints: [solidPaint(1, 1, 1, 0.2)],
         effects: [{ type: 'BACKGROUND_BLUR', radius: 12 }],
       },
     ],
@@ -345,7 +345,7 @@ export function createExampleSheet(): {
   add({ fillPaints: [{ type: 'GRADIENT_RADIAL', stops: opaqueStops, interpolationColorSpace: 'OKLCH' }] })
   add({ type: 'LINE', h: 0, strokePaints: [{ type: 'GRADIENT_LINEAR', stops }], strokeWeight: 12 })
   add({ type: 'ELLIPSE', h: 30, strokePaints: red, strokeWeight: 10 })
-  add({ cornerRadius: 20, strokePaints: [solid(1, 0, 0, 0.5)], strokeWeight: 12 })
+  add({ cornerRadius: 20, strokePaints: [solidPaint(1, 0, 0, 0.5)], strokeWeight: 12 })
   const pointed: Drawn = {
     type: 'STAR',
     starInnerScale: 0.25,
@@ -392,7 +392,7 @@ export function createExampleSheet(): {
       w: 80,
       h: 80,
       blendMode,
-      fillPaints: [solid(0.3, 0.7, 0.6)],
+      fillPaints: [solidPaint(0.3, 0.7, 0.6)],
     }
     add({ type: 'FRAME', fillPaints: [ground], children: [disc] })
   }

@@ -9,11 +9,11 @@ import type { Layer } from '../layer.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { installPainting } from './install.ts'
 import { setKit } from './kit.ts'
-import { paintMasked } from './masks.ts'
+import { paintLayersWithMasks } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
 
 /** Loads the drawing module and the built-in fonts for tests in Node.js. */
-export async function startLookInNode(): Promise<CanvasKit> {
+export async function startPaintingInNode(): Promise<CanvasKit> {
   const require = createRequire(import.meta.url)
   const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
   const kit: CanvasKit = await require(path)({ locateFile: (file: string) => join(dirname(path), file) })
@@ -23,7 +23,7 @@ export async function startLookInNode(): Promise<CanvasKit> {
   return kit
 }
 
-export const solid = (r: number, g: number, b: number, opacity = 1): Paint => ({
+export const solidPaint = (r: number, g: number, b: number, opacity = 1): Paint => ({
   type: 'SOLID',
   color: { r, g, b, a: 1 },
   opacity,
@@ -48,7 +48,7 @@ export function createTestDocument(layers: readonly Drawn[], blobs: readonly Uin
  * Creates an engine without a canvas, with these layers on its page. Layers without a guid get the ids 1:10, 1:11 and
  * so on.
  */
-export function engineOf(
+export function createTestEngine(
   kit: CanvasKit,
   layers: readonly Drawn[],
   blobs: readonly Uint8Array[] = [],
@@ -99,7 +99,7 @@ export function createTestRecords(layers: readonly Drawn[]): NodeChange[] {
 export function createTestPaintSettings(kit: CanvasKit, scale = 1): PaintSettings {
   const look: PaintSettings = {
     kit,
-    instance: { doc: null, emit() {}, redraw() {}, open() {} } as never,
+    instance: { doc: null, emit() {}, redraw() {}, preparePageLayout() {} } as never,
     scale,
     raster: true,
     view: {} as never,
@@ -120,7 +120,7 @@ export function renderPng(kit: CanvasKit, doc: Doc, width: number, height: numbe
   const canvas = surface.getCanvas()
   canvas.clear(kit.WHITE)
   canvas.scale(scale, scale)
-  paintMasked(canvas, doc.pages[0].children, createTestPaintSettings(kit, scale))
+  paintLayersWithMasks(canvas, doc.pages[0].children, createTestPaintSettings(kit, scale))
   const image = surface.makeImageSnapshot()
   const bytes = image.encodeToBytes()
   image.delete()

@@ -5,7 +5,7 @@ import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
 import { glassBlurRadius, upgradeGlassEffect } from './effects.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { cornerRadiiOf, outlineOf } from './outline.ts'
 import { fillPath } from './shape.ts'
 
@@ -76,7 +76,7 @@ const effects = new Map<string, RuntimeEffect | null>()
  * up to which that must be precise.
  */
 function createEdgeShader(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   layer: Layer,
   code: string,
   edgeDistance: number,
@@ -95,7 +95,7 @@ function createEdgeShader(
 }
 
 function blurredShapeShader(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   path: PathData,
   blurSigma: number,
   w: number,
@@ -135,7 +135,7 @@ function cornerRadiusOfBox(layer: Layer): number | null {
  * its colours separated. `mayBackdropBeTransparent`: whether the background may be transparent.
  */
 export function glassFilter(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   effect: Effect,
   layer: Layer,
   mayBackdropBeTransparent: boolean,
@@ -197,7 +197,12 @@ export function glassFilter(
 }
 
 /** Paints the tint and the bright rim of glass. The canvas must be clipped to the layer's shape. */
-export function paintGlassTintAndRim(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
+export function paintGlassTintAndRim(
+  canvas: Canvas,
+  effect: Effect,
+  layer: Layer,
+  scratch: TemporaryObjects,
+): void {
   const module = kit()
   const e = upgradeGlassEffect(effect)
   const { x: w, y: h } = layer.laid.size

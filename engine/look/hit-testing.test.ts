@@ -4,14 +4,20 @@ import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { decodePath, pathBounds } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
 import { hooks } from '../parts.ts'
-import { createTestDocument, type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+import {
+  createTestDocument,
+  createTestEngine,
+  type Drawn,
+  solidPaint,
+  startPaintingInNode,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const fill = [solid(1, 0, 0)]
+const fill = [solidPaint(1, 0, 0)]
 const level = encodeNetwork({
   vertices: [
     { x: 0, y: 100, style: 0 },
@@ -96,7 +102,7 @@ it('computes the area of a long, curly line only once, not with each move of the
 it('draws nothing for a damaged path, and continues with the rest of the page', () => {
   const torn = encodeNetwork({ vertices: [{ x: 0, y: 0, style: 0 }], segments: [], regions: [] }).slice(0, 13)
   const vector: Drawn = { type: 'VECTOR', fillPaints: fill, ...stroke, vectorData: { vectorNetworkBlob: 0 } }
-  const engine = engineOf(kit, [vector, { x: 50, fillPaints: fill }], [torn])
+  const engine = createTestEngine(kit, [vector, { x: 50, fillPaints: fill }], [torn])
   const shot = hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 100, h: 100, width: 2, height: 1 })
   expect([...(shot?.pixels ?? [])].slice(0, 2)).toEqual([245, 245])
   expect([...(shot?.pixels ?? [])].slice(4, 7)).toEqual([255, 0, 0])
@@ -104,7 +110,7 @@ it('draws nothing for a damaged path, and continues with the rest of the page', 
 
 it('adds the shape of boolean operations to copies of the document for other devices', () => {
   const operands: Drawn[] = [{ fillPaints: fill }, { x: 50, w: 100, fillPaints: fill }]
-  const engine = engineOf(kit, [
+  const engine = createTestEngine(kit, [
     { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT', w: 150, children: operands },
   ])
   const { nodeChanges, blobs } = engine.encode({ derived: true })

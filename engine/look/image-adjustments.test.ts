@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startLookInNode } from './fixture.ts'
+import { startPaintingInNode } from './fixture.ts'
 import { adjustPixels, colorAdjustmentShader } from './image-adjustments.ts'
-import { kit, Scratch } from './kit.ts'
+import { kit, TemporaryObjects } from './kit.ts'
 
-beforeAll(startLookInNode)
+beforeAll(startPaintingInNode)
 
 test.each([
   {},
@@ -33,7 +33,7 @@ test.each([
     colorType: module.ColorType.RGBA_8888,
     colorSpace: module.ColorSpace.SRGB,
   }
-  const scratch = new Scratch()
+  const scratch = new TemporaryObjects()
   const image = scratch.deleteLater(module.MakeImage(info, pixels, side * 4)!)
   const { Clamp } = module.TileMode
   const shader = image.makeShaderOptions(Clamp, Clamp, module.FilterMode.Nearest, module.MipmapMode.None)

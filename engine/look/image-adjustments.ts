@@ -5,7 +5,7 @@ import type { Layer } from '../layer.ts'
 import { usesDisplayP3 } from './blend.ts'
 import { colorAdjustedCopy } from './image-copies.ts'
 import type { DecodedImage } from './images.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 
 const clampedContrast = ({ contrast = 0 }: PaintFilterMessage): number =>
   Math.min(0.99, Math.max(-0.99, contrast))
@@ -16,7 +16,11 @@ let adjustments: RuntimeEffect | null = null
  * Applies an image's colour adjustments to its shader. Exposure, temperature and tint change linear light, the others
  * sRGB values.
  */
-export function colorAdjustmentShader(filter: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
+export function colorAdjustmentShader(
+  filter: PaintFilterMessage,
+  shader: Shader,
+  scratch: TemporaryObjects,
+): Shader {
   adjustments ??= kit().RuntimeEffect.Make(`
     uniform shader picture;
     uniform float exposure;
@@ -70,11 +74,11 @@ export function colorAdjustmentShader(filter: PaintFilterMessage, shader: Shader
 export function adjustedImageCopy(
   layer: Layer,
   picture: DecodedImage,
-  copy: Image,
+  nativeImage: Image,
   filter: PaintFilterMessage,
 ): Image | null {
   if (usesDisplayP3(layer.node) !== !!(picture.flags & IMAGE_DISPLAY_P3)) return null
-  return colorAdjustedCopy(layer, picture, copy, JSON.stringify(filter), (pixels) =>
+  return colorAdjustedCopy(layer, picture, nativeImage, JSON.stringify(filter), (pixels) =>
     adjustPixels(pixels, filter),
   )
 }

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { shrinkCaches } from '../cache-limits.ts'
-import { startLookInNode } from './fixture.ts'
+import { startPaintingInNode } from './fixture.ts'
 import {
   colorAdjustedCopy,
   countImageCopies,
@@ -8,14 +8,14 @@ import {
   freeUnusedCopies,
   nativeImageFor,
   registerWorkerCopies,
-  transferCopies,
+  transferCopiesToWasm,
 } from './image-copies.ts'
 import type { DecodedImage } from './images.ts'
 
 const SIDE = 5000
 
 beforeAll(async () => {
-  await startLookInNode()
+  await startPaintingInNode()
   // all images get the same pixels, as these tests only check which copies exist
   const data = new Uint8ClampedArray(SIDE * SIDE * 4)
   const context = {
@@ -79,8 +79,8 @@ test('a copy created in a worker is transferred in steps, and drawn with the sam
   let time = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => time++)
   registerWorkerCopies(each, [{ width: 1000, height: 1000, pixels: pixels.slice() }])
-  expect(transferCopies(each, 2)).toBe(false)
-  expect(transferCopies(each, Number.POSITIVE_INFINITY)).toBe(true)
+  expect(transferCopiesToWasm(each, 2)).toBe(false)
+  expect(transferCopiesToWasm(each, Number.POSITIVE_INFINITY)).toBe(true)
   clock.mockRestore()
   const image = nativeImageFor(each, true, 900, false)!
   const drawn = image.readPixels(0, 0, { ...image.getImageInfo(), colorSpace: image.getColorSpace() })!

@@ -124,20 +124,20 @@ function freeCopy({ rasters }: NativeCopies, key: number | string): number {
 
 /**
  * Returns a copy of an image in memory with adjusted colours. `adjustmentKey` is a text that identifies the adjustments. Returns
- * null if `copy` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
+ * null if `nativeImage` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
  * new copy replaces the layer's last one.
  */
 export function colorAdjustedCopy(
   layer: object,
   picture: DecodedImage,
-  copy: Image,
+  nativeImage: Image,
   adjustmentKey: string,
   recolour: (pixels: Uint8Array) => void,
 ): Image | null {
   const own = copies.get(picture)
-  const [width, height] = [copy.width(), copy.height()]
+  const [width, height] = [nativeImage.width(), nativeImage.height()]
   const side = Math.max(width, height)
-  if (own?.rasters.get(side) !== copy) return null
+  if (own?.rasters.get(side) !== nativeImage) return null
   const key = `${side} ${adjustmentKey}`
   const last = shownLast.get(layer)
   shownLast.set(layer, { own, side, key })
@@ -152,7 +152,7 @@ export function colorAdjustedCopy(
   }
   if (!freeMemoryFor(bytesForSize({ width, height }), picture, false)) return null
   const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
-  const pixels = copy.readPixels(0, 0, info) as Uint8Array | null
+  const pixels = nativeImage.readPixels(0, 0, info) as Uint8Array | null
   if (!pixels) return null
   recolour(pixels)
   const image = kit().MakeImage(info, pixels, width * 4)
@@ -197,7 +197,7 @@ export function registerWorkerCopies(picture: DecodedImage, workerCopies: readon
  * Transfers an image's registered copies to the drawing module, until the time `deadline`. Returns whether all have been
  * transferred.
  */
-export function transferCopies(picture: DecodedImage, deadline: number): boolean {
+export function transferCopiesToWasm(picture: DecodedImage, deadline: number): boolean {
   const left = incomingCopies.get(picture) ?? []
   for (let copy = left[0]; copy; copy = left[0]) {
     const { width, height, pixels } = copy

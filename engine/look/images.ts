@@ -1,7 +1,7 @@
 import type { Image } from 'canvaskit-wasm'
 import type { ScaledImage } from '../../src/shared/look/scaled-images.ts'
 import { IMAGE_STRAIGHT } from '../engine.ts'
-import { freeCopiesOf, registerWorkerCopies, transferCopies } from './image-copies.ts'
+import { freeCopiesOf, registerWorkerCopies, transferCopiesToWasm } from './image-copies.ts'
 import { kit } from './kit.ts'
 
 /**
@@ -104,13 +104,13 @@ export function addImageBitmap(
  * Admits up to `maxCount` of the waiting large images, so that they can be drawn. Stops at the time `deadline`, as
  * transferring their copies takes long. Returns whether any are left.
  */
-export function admitLargeImages(
+export function storeWaitingLargeImages(
   maxCount = Number.POSITIVE_INFINITY,
   deadline = Number.POSITIVE_INFINITY,
 ): boolean {
   let count = 0
   for (const [hash, picture] of arriving) {
-    if (count++ >= maxCount || !transferCopies(picture, deadline)) break
+    if (count++ >= maxCount || !transferCopiesToWasm(picture, deadline)) break
     arriving.delete(hash)
     storeDecodedImage(hash, picture)
   }

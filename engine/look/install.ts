@@ -1,19 +1,19 @@
 import { clipsChildren } from '../doc/layer-tree.ts'
 import { E_INVALID, E_MEMORY, IMAGE_DISPLAY_P3, IMAGE_STRAIGHT, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
-import { repaintAnimatedShaders } from './animated-shaders.ts'
+import { invalidateAnimatedLayers } from './animated-shaders.ts'
 import { isLayerHit } from './hit-testing.ts'
 import { graphicsLimits } from './image-copies.ts'
 import { requestMissingImages } from './image-requests.ts'
 import {
   addBlurredPlaceholder,
   addImageBitmap,
-  admitLargeImages,
   markImageDecoding,
   markImageFailed,
+  storeWaitingLargeImages,
 } from './images.ts'
 import { kitLoaded, setKit } from './kit.ts'
-import { paintMasked } from './masks.ts'
+import { paintLayersWithMasks } from './masks.ts'
 import { booleanShapeFields, outlineOf } from './outline.ts'
 import { drawOutline, paintInOutlineMode } from './outline-mode.ts'
 import { ownPaintedBoxOf } from './painted-bounds.ts'
@@ -28,7 +28,7 @@ export function installPainting(hooks: Hooks): void {
     paintLayer(canvas, layer, look)
     if (look.view.frameOutlines && clipsChildren(layer)) drawOutline(canvas, layer, false)
   }
-  hooks.paintSiblings = paintMasked
+  hooks.paintSiblings = paintLayersWithMasks
   hooks.paintedBoxOf = ownPaintedBoxOf
   hooks.outlinePathOf = (layer) => outlineOf(layer).line
   hooks.isPointOnLayer = isLayerHit
@@ -54,23 +54,23 @@ export function installPainting(hooks: Hooks): void {
         height: (bottom - top) / scale,
       })
     },
-    nextFrame: repaintAnimatedShaders,
+    nextFrame: invalidateAnimatedLayers,
   })
   Object.assign(hooks.calls, imageCalls)
 }
 
 export const imageCalls = {
-  addImage(it, hash, bitmap, flags = 0, copies = []) {
+  addImage(engine, hash, bitmap, flags = 0, copies = []) {
     if (!bitmap.width || !bitmap.height) return E_INVALID
-    if (!kitLoaded()) setKit(it.kit)
+    if (!kitLoaded()) setKit(engine.kit)
     addImageBitmap(hash.toLowerCase(), bitmap, flags, copies)
-    if (it.headless) admitLargeImages()
-    else it.redraw()
+    if (engine.headless) storeWaitingLargeImages()
+    else engine.redraw()
     return OK
   },
-  addImageRgba(it, hash, width, height, premultiplied) {
+  addImageRgba(engine, hash, width, height, premultiplied) {
     if (!(width > 0 && height > 0) || premultiplied.length < width * height * 4) return E_INVALID
-    if (!kitLoaded()) setKit(it.kit)
+    if (!kitLoaded()) setKit(engine.kit)
     return addBlurredPlaceholder(hash.toLowerCase(), width, height, premultiplied) ? OK : E_MEMORY
   },
   imageDecoding: (_it, hash, isDecoding) => markImageDecoding(hash.toLowerCase(), isDecoding),

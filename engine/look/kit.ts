@@ -15,7 +15,7 @@ export function setKit(module: CanvasKit): void {
 }
 
 /** Native objects that are needed to draw one layer, and are deleted together afterwards. */
-export class Scratch {
+export class TemporaryObjects {
   private held: EmbindObject<string>[] | null = null
 
   deleteLater<T extends EmbindObject<string>>(object: T): T {

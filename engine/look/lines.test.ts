@@ -4,14 +4,20 @@ import { encodeNetwork, type Segment } from '../../src/shared/look/network.ts'
 import { contoursOf, pointOnCurve } from '../geom/contour.ts'
 import { createInsideTest } from '../geom/path-operations.ts'
 import { hooks } from '../hooks.ts'
-import { createTestDocument, createTestPaintSettings, type Drawn, solid, startLookInNode } from './fixture.ts'
+import {
+  createTestDocument,
+  createTestPaintSettings,
+  type Drawn,
+  solidPaint,
+  startPaintingInNode,
+} from './fixture.ts'
 import { outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { strokeAreaOf } from './stroke.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const SIZE = 200
@@ -61,7 +67,7 @@ const line: Drawn = {
   y: 100,
   w: 100,
   h: 0,
-  strokePaints: [solid(0, 0, 0)],
+  strokePaints: [solidPaint(0, 0, 0)],
   strokeWeight: 20,
 }
 const curve: Drawn = { ...line, type: 'VECTOR', x: 40, y: 80, w: 120, h: 60, strokeAlign: 'CENTER' }
@@ -217,12 +223,12 @@ test.each(['OUTSIDE', 'CENTER'] as const)(
       h: 100,
       textData: { characters: 'AN' },
       fontSize: 80,
-      fillPaints: [solid(0, 0, 0)],
+      fillPaints: [solidPaint(0, 0, 0)],
     }
     const topOf = (layer: Drawn) => Math.min(...inkOf(layer, []).points.map(([, y]) => y))
     const strokeWeight = 20
     const reach = strokeAlign === 'CENTER' ? strokeWeight / 2 : strokeWeight
-    const stroked: Drawn = { ...letters, strokePaints: [solid(0, 0, 0)], strokeWeight, strokeAlign }
+    const stroked: Drawn = { ...letters, strokePaints: [solidPaint(0, 0, 0)], strokeWeight, strokeAlign }
     for (const fillPaints of [letters.fillPaints, []])
       expect(Math.abs(topOf({ ...stroked, fillPaints }) - (topOf(letters) - reach))).toBeLessThan(2)
   },
@@ -236,7 +242,7 @@ test('no character extends beyond the layer’s painted bounds, even if its line
     w: 160,
     h: 100,
     fontSize: 60,
-    fillPaints: [solid(0, 0, 0)],
+    fillPaints: [solidPaint(0, 0, 0)],
   }
   const tall = {
     characters: 'Äg',
@@ -279,7 +285,7 @@ test.each([
   ['a flat dot', { type: 'ELLIPSE', h: 14 }],
   ['a round box', { type: 'ROUNDED_RECTANGLE', cornerRadius: 8 }],
 ] as [string, Drawn][])('a stroke that is wider than %s leaves no hole in it', (_name, shape) => {
-  const strokes: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 30, strokeAlign: 'CENTER' }
+  const strokes: Drawn = { strokePaints: [solidPaint(0, 0, 0)], strokeWeight: 30, strokeAlign: 'CENTER' }
   const { alphaAt } = inkOf({ x: 90, y: 90, w: 20, h: 20, ...shape, ...strokes }, [])
   expect([alphaAt(100, 97), alphaAt(100, 100), alphaAt(76, 97), alphaAt(73, 97)]).toEqual([255, 255, 255, 0])
 })
@@ -292,7 +298,7 @@ test.each([
   'a wide stroke around a rounded star has no holes, on the canvas or as an outline: %j',
   (stroke) => {
     const star: Drawn = { type: 'STAR', starInnerScale: 0.2, cornerRadius: 9, x: 60, y: 70, w: 80, h: 60 }
-    const { node, points } = inkOf({ ...star, strokePaints: [solid(0, 0, 0)], ...stroke }, [])
+    const { node, points } = inkOf({ ...star, strokePaints: [solidPaint(0, 0, 0)], ...stroke }, [])
     const edge = contoursOf(outlineOf(node).line).flatMap(({ curves }) =>
       curves.flatMap((c) => [0, 0.25, 0.5, 0.75].map((t) => pointOnCurve(c, t))),
     )
@@ -315,14 +321,14 @@ test.each([
 
 test('the stroke around a small star has no hole when it is converted to an outline', () => {
   const star: Drawn = { type: 'STAR', count: 4, starInnerScale: 0.7, cornerRadius: 10, w: 40, h: 20 }
-  const stroke: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 40, strokeAlign: 'CENTER' }
+  const stroke: Drawn = { strokePaints: [solidPaint(0, 0, 0)], strokeWeight: 40, strokeAlign: 'CENTER' }
   const { node } = inkOf({ x: 80, y: 90, ...star, ...stroke }, [])
   expect(contoursOf(strokeAreaOf(node)).length).toBe(1)
 })
 
 test('a stroke that is much wider than its flat ellipse has no thin gaps when zoomed in', () => {
   const dot: Drawn = { type: 'ELLIPSE', x: 85, y: 95, w: 30, h: 10, strokeAlign: 'CENTER' }
-  const { alphaAt } = inkOf({ ...dot, strokePaints: [solid(0, 0, 0)], strokeWeight: 60 }, [], 8)
+  const { alphaAt } = inkOf({ ...dot, strokePaints: [solidPaint(0, 0, 0)], strokeWeight: 60 }, [], 8)
   let faint = 0
   for (let y = 72; y < 128; y += 1 / 8)
     for (let x = 72; x < 128; x += 1 / 8)
@@ -342,7 +348,7 @@ test('the parts of a wide stroke around a star have no thin gaps between them', 
     w: 140,
     h: 140,
   }
-  const stroke: Drawn = { strokeAlign: 'OUTSIDE', strokeWeight: 17, strokePaints: [solid(0, 0, 0)] }
+  const stroke: Drawn = { strokeAlign: 'OUTSIDE', strokeWeight: 17, strokePaints: [solidPaint(0, 0, 0)] }
   const { node, points, alphaAt } = inkOf({ ...star, ...stroke }, [])
   const isInked = createInsideTest(strokeAreaOf(node))
   const isDeep = (x: number, y: number) =>

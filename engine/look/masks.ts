@@ -15,19 +15,23 @@ import { fillAndStrokeArea } from './stroke.ts'
  * Paints siblings, back to front. A mask itself isn't painted. The siblings in front of it, up to the next mask, are
  * visible only where the mask is.
  */
-export function paintMasked(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void {
+export function paintLayersWithMasks(
+  canvas: Canvas,
+  layers: readonly Layer[],
+  settings: PaintSettings,
+): void {
   let i = 0
   while (i < layers.length) {
     const layer = layers[i++]
     if (!layer.get('visible')) continue
     if (!layer.get('mask')) {
-      look.child(canvas, layer)
+      settings.child(canvas, layer)
       continue
     }
     const shown: Layer[] = []
     while (i < layers.length && !(layers[i].get('mask') && layers[i].get('visible'))) shown.push(layers[i++])
-    paintThroughMask(canvas, layer, shown, look)
-    if (look.view.maskOutlines) {
+    paintThroughMask(canvas, layer, shown, settings)
+    if (settings.view.maskOutlines) {
       canvas.save()
       canvas.concat(nativeMatrix(visibleTransformInParent(layer)))
       drawOutline(canvas, layer, false)
@@ -40,18 +44,18 @@ function paintThroughMask(
   canvas: Canvas,
   mask: Layer,
   maskedLayers: readonly Layer[],
-  look: PaintSettings,
+  settings: PaintSettings,
 ): void {
   if (maskedLayers.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
   // while a prototype runs, the mask may be scrolled or animated
-  const stand = look.standIn?.(mask)
+  const stand = settings.standIn?.(mask)
   const seen = stand ?? mask
-  const place = stand?.laid.transform ?? look.place?.(mask) ?? visibleTransformInParent(mask)
+  const place = stand?.laid.transform ?? settings.place?.(mask) ?? visibleTransformInParent(mask)
   canvas.save()
   if (type === 'OUTLINE') {
     clipPath(canvas, transformPath(fillAndStrokeArea(seen), place))
-    paintMasked(canvas, maskedLayers, look)
+    paintLayersWithMasks(canvas, maskedLayers, settings)
     canvas.restore()
     return
   }
@@ -61,13 +65,13 @@ function paintThroughMask(
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)
-  paintMasked(canvas, maskedLayers, look)
+  paintLayersWithMasks(canvas, maskedLayers, settings)
   const cut = new module.Paint()
   cut.setBlendMode(module.BlendMode.DstIn)
   const luma = type === 'LUMINANCE' ? module.ColorFilter.MakeLuma() : null
   if (luma) cut.setColorFilter(luma)
   canvas.saveLayer(cut, rect)
-  look.child(canvas, mask)
+  settings.child(canvas, mask)
   canvas.restore()
   canvas.restore()
   canvas.restore()

@@ -1,5 +1,5 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 
 const SIDE = 512
 /**
@@ -45,7 +45,7 @@ function noiseImage(): Image {
  * Creates a shader that repeats the noise image, with grains of `size` units. The seed shifts and mirrors the image.
  */
 export function noiseShader(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   size: { x: number; y: number },
   seed = 0,
   smooth = false,
@@ -68,7 +68,7 @@ export function noiseShader(
 
 let grains: RuntimeEffect | null = null
 
-export interface GrainSettings {
+export interface NoiseSettings {
   type: string
   color: Float32Array
   second: Float32Array
@@ -80,7 +80,7 @@ export interface GrainSettings {
 }
 
 /** Creates a shader that paints grains in one, two or many colours on a transparent background. */
-export function coloredNoiseShader(scratch: Scratch, g: GrainSettings): Shader {
+export function coloredNoiseShader(scratch: TemporaryObjects, settings: NoiseSettings): Shader {
   const module = kit()
   grains ??= module.RuntimeEffect.Make(`
     uniform shader noise;
@@ -101,11 +101,17 @@ export function coloredNoiseShader(scratch: Scratch, g: GrainSettings): Shader {
       return half4(half3(c.rgb * a), half(a));
     }`)
   if (!grains) throw new Error('The grain shader does not compile')
-  const kind = g.type === 'MULTITONE' ? 2 : g.type === 'DUOTONE' ? 1 : 0
+  const kind = settings.type === 'MULTITONE' ? 2 : settings.type === 'DUOTONE' ? 1 : 0
   return scratch.deleteLater(
     grains.makeShaderWithChildren(
-      [...g.color, ...g.second, g.density >= 1 ? 1.01 : g.density, g.opacity, kind],
-      [noiseShader(scratch, g.size, g.seed)],
+      [
+        ...settings.color,
+        ...settings.second,
+        settings.density >= 1 ? 1.01 : settings.density,
+        settings.opacity,
+        kind,
+      ],
+      [noiseShader(scratch, settings.size, settings.seed)],
     ),
   )
 }

@@ -46,9 +46,9 @@ export function drawLayerBox(canvas: Canvas, layer: Layer): void {
 }
 
 /** Paints a layer in outline mode: all outlines, but no fills, effects or clipping. */
-export function paintInOutlineMode(canvas: Canvas, layer: Layer, look: PaintSettings): void {
-  drawOutline(canvas, layer, look.view.outlineObjectBounds === true)
+export function paintInOutlineMode(canvas: Canvas, layer: Layer, settings: PaintSettings): void {
+  drawOutline(canvas, layer, settings.view.outlineObjectBounds === true)
   for (const child of layer.children) {
-    if (child.get('visible') || look.view.outlineHiddenLayers) look.child(canvas, child)
+    if (child.get('visible') || settings.view.outlineHiddenLayers) settings.child(canvas, child)
   }
 }

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { isInsidePath } from '../geom/path-operations.ts'
-import { createTestDocument, type Drawn, startLookInNode } from './fixture.ts'
+import { createTestDocument, type Drawn, startPaintingInNode } from './fixture.ts'
 import { outlineOf } from './outline.ts'
 import { strokePartsOf } from './stroke.ts'
 
-await startLookInNode()
+await startPaintingInNode()
 
 test.each<Drawn>([
   { type: 'ELLIPSE', arcData: { startingAngle: 0, endingAngle: 2, innerRadius: 0.5 } },

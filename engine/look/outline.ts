@@ -216,7 +216,7 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
       )
     case 'LINE':
       if (!layer.get('vectorData')) {
-        return outlineFromPath(new PathBuilder().move(0, 0).lineTo(w, 0).path(), {
+        return outlineFromPath(new PathBuilder().moveTo(0, 0).lineTo(w, 0).path(), {
           fill: EMPTY_PATH,
           closed: false,
         })

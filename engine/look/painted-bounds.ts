@@ -11,7 +11,7 @@ import { glassBlurRadius, isBackdropEffect, upgradeGlassEffect } from './effects
 import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
 import { hasStroke } from './stroke.ts'
 
-interface Edges {
+interface Bounds {
   x0: number
   y0: number
   x1: number
@@ -138,17 +138,17 @@ export function strokeReach(layer: Layer): number {
   return path && drawnEnds ? Math.max(reach, weight * CAP_REACH) : reach
 }
 
-function ownPaintedEdges(layer: Layer): Edges {
+function boundsWithoutEffects(layer: Layer): Bounds {
   const { x: w, y: h } = layer.laid.size
-  if (layer.get('type') === 'TEXT') return textEdges(layer, w, h)
-  if (layer.get('type') === 'TRANSFORM') return repeatedEdges(layer)
+  if (layer.get('type') === 'TEXT') return paintedTextBounds(layer, w, h)
+  if (layer.get('type') === 'TRANSFORM') return repeatedContentBounds(layer)
   // text on a path can be on either side of it
   const letters = layer.get('type') === 'TEXT_PATH' ? layer.get('fontSize') * 1.4 : 0
   const reach = strokeReach(layer) + letters
   return { x0: -reach, y0: -reach, x1: w + reach, y1: h + reach }
 }
 
-function repeatedEdges(layer: Layer): Edges {
+function repeatedContentBounds(layer: Layer): Bounds {
   let content: Box = childrenBoxOf(layer)
   const places = computeCopyTransforms(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => transformedBounds(by, box.x, box.y, box.width, box.height)
@@ -160,7 +160,7 @@ function repeatedEdges(layer: Layer): Edges {
   return { x0: x, y0: y, x1: x + width, y1: y + height }
 }
 
-function textEdges(layer: Layer, w: number, h: number): Edges {
+function paintedTextBounds(layer: Layer, w: number, h: number): Bounds {
   const runs = layer.get('textData')?.styleOverrideTable ?? []
   const size = runs.reduce((most, { fontSize = 0 }) => Math.max(most, fontSize), layer.get('fontSize'))
   // Characters can extend beyond their line, for example in italics or with flourishes, but no common font exceeds this
@@ -207,7 +207,7 @@ export function estimateTextHeight(layer: Layer): number {
  * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
  */
 export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
-  const ink = ownPaintedEdges(layer)
+  const ink = boundsWithoutEffects(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
   for (const effect of effects) {
     const reach = effectMargins(effect)

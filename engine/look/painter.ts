@@ -19,8 +19,8 @@ import {
   shadowFilter,
 } from './effects.ts'
 import { glassFilter, paintGlassTintAndRim } from './glass.ts'
-import { kit, Scratch } from './kit.ts'
-import { paintMasked } from './masks.ts'
+import { kit, TemporaryObjects } from './kit.ts'
+import { paintLayersWithMasks } from './masks.ts'
 import { type Outline, outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isOpaqueFill, isVisiblePaint, nativeMatrix } from './paints.ts'
@@ -48,13 +48,13 @@ import { countTextDrawingOperations, drawText, drawTextElement, isTextOpaque } f
 import { withoutCulling } from './without-culling.ts'
 
 /** Paints a layer and everything in it. The canvas must use the layer's coordinates. */
-export function paintLayer(canvas: Canvas, layer: Layer, look: PaintSettings): void {
+export function paintLayer(canvas: Canvas, layer: Layer, settings: PaintSettings): void {
   const opacity = Math.min(1, layer.get('opacity'))
   if (!(opacity > 0) || layer.get('type') === 'SLICE') return
-  const scratch = new Scratch()
+  const scratch = new TemporaryObjects()
   const depth = canvas.getSaveCount()
   try {
-    new LayerPainter(canvas, layer, look, scratch).paint(opacity)
+    new LayerPainter(canvas, layer, settings, scratch).paint(opacity)
   } catch (error) {
     // the caller may leave this layer out and continue, so the canvas must be as it was before
     canvas.restoreToCount(depth)
@@ -65,10 +65,10 @@ export function paintLayer(canvas: Canvas, layer: Layer, look: PaintSettings): v
 }
 
 /** Paints only the shadows of a layer, for exports that contain them as an image together with real shapes. */
-export function paintShadows(canvas: Canvas, layer: Layer, look: PaintSettings): void {
-  const scratch = new Scratch()
+export function paintShadows(canvas: Canvas, layer: Layer, settings: PaintSettings): void {
+  const scratch = new TemporaryObjects()
   try {
-    new LayerPainter(canvas, layer, look, scratch).paintOnlyShadows()
+    new LayerPainter(canvas, layer, settings, scratch).paintOnlyShadows()
   } finally {
     scratch.deleteAll()
   }
@@ -121,7 +121,7 @@ class LayerPainter {
     private canvas: Canvas,
     private readonly layer: Layer,
     private look: PaintSettings,
-    private readonly scratch: Scratch,
+    private readonly scratch: TemporaryObjects,
   ) {
     this.type = layer.get('type')
     this.shape = outlineOf(layer)
@@ -250,15 +250,15 @@ class LayerPainter {
     // masks are painted both times, so that they apply to the dragged layers as well
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
-    paintMasked(canvas, rest, look)
+    paintLayersWithMasks(canvas, rest, look)
     const inFront = children.filter((child) => isMask(child) || held.has(child))
-    paintMasked(canvas, inFront, look)
+    paintLayersWithMasks(canvas, inFront, look)
   }
 
   private paintBehindCoveredEdges(children: readonly Layer[]): void {
     const { canvas, look } = this
     const rims = this.coveredEdges.filter(({ under }) => under.length > 0)
-    if (rims.length === 0) return paintMasked(canvas, children, look)
+    if (rims.length === 0) return paintLayersWithMasks(canvas, children, look)
     // there is no mask among these children, as a container with masks has no covered edges
     for (const child of children) {
       if (!child.get('visible')) continue

@@ -7,12 +7,12 @@ import {
   createTestPaintSettings,
   type Drawn,
   renderPng,
-  solid,
-  startLookInNode,
+  solidPaint,
+  startPaintingInNode,
 } from './fixture.ts'
 import { addEncodedImage } from './images.ts'
 
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 await startTextInNode()
 
 test.each<[string, Paint]>([
@@ -24,10 +24,10 @@ test.each<[string, Paint]>([
 })
 
 test('the colour of an inner stroke isn’t visible through the transparent fill of a star', () => {
-  const star: Drawn = { type: 'STAR', fillPaints: [solid(0, 1, 0, 0.5)] }
+  const star: Drawn = { type: 'STAR', fillPaints: [solidPaint(0, 1, 0, 0.5)] }
   const lined: Drawn = {
     ...star,
-    strokePaints: [solid(1, 0, 0)],
+    strokePaints: [solidPaint(1, 0, 0)],
     strokeAlign: 'INSIDE',
     strokeWeight: 2,
   }
@@ -48,13 +48,13 @@ test('the background isn’t visible between characters and the stroke around th
     type: 'TEXT',
     fontSize: 40,
     textData: { characters: 'Wax' },
-    fillPaints: [solid(1, 1, 1)],
+    fillPaints: [solidPaint(1, 1, 1)],
   }
   const lined = (strokeAlign: 'OUTSIDE' | 'CENTER', strokeWeight: number) => {
-    const line = { strokeAlign, strokeWeight, strokePaints: [solid(1, 1, 1)] }
+    const line = { strokeAlign, strokeWeight, strokePaints: [solidPaint(1, 1, 1)] }
     return renderPng(
       kit,
-      createTestDocument([{ fillPaints: [solid(1, 0, 0)] }, { ...text, ...line }]),
+      createTestDocument([{ fillPaints: [solidPaint(1, 0, 0)] }, { ...text, ...line }]),
       100,
       100,
     )
@@ -63,7 +63,7 @@ test('the background isn’t visible between characters and the stroke around th
 })
 
 test('a dash with square ends rounds the first corner of a box like the other corners', () => {
-  const line: Drawn = { strokePaints: [solid(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' }
+  const line: Drawn = { strokePaints: [solidPaint(0, 0, 0)], strokeWeight: 20, strokeAlign: 'INSIDE' }
   const dashes: Drawn = { dashPattern: [10, 5], strokeCap: 'SQUARE', strokeJoin: 'ROUND' }
   expect(pixelOf({ ...line, ...dashes, w: 92, h: 100, fillPaints: [] }, true, [], 1)[3]).toBe(0)
 })
@@ -95,7 +95,7 @@ test('the background isn’t visible between a gradient and its shadow', () => {
       100,
       100,
     )
-  expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solid(0, 0, 1)))
+  expect(cast({ type: 'GRADIENT_LINEAR', stops })).toEqual(cast(solidPaint(0, 0, 1)))
 })
 
 test('shadows are still drawn after one with an infinite radius', () => {
@@ -103,7 +103,7 @@ test('shadows are still drawn after one with an infinite radius', () => {
     const offset = { x: 0, y: 40 }
     const color = { r: 0, g: 0, b: 0, a: 1 }
     const effects = [{ type: 'DROP_SHADOW', radius, offset, color } as const]
-    return pixelOf({ w: 60, h: 40, fillPaints: [solid(1, 0, 0)], effects })[3]
+    return pixelOf({ w: 60, h: 40, fillPaints: [solidPaint(1, 0, 0)], effects })[3]
   }
   const before = cast(1)
   expect(before).toBeGreaterThan(0)
@@ -136,8 +136,8 @@ test.each([
   const motif: Drawn = {
     w: 40,
     h: 40,
-    fillPaints: [solid(1, 0, 0)],
-    strokePaints: [solid(0, 0, 1)],
+    fillPaints: [solidPaint(1, 0, 0)],
+    strokePaints: [solidPaint(0, 0, 1)],
     strokeAlign: 'OUTSIDE',
     strokeWeight: 4,
   }
@@ -166,9 +166,9 @@ test('a pattern whose copies are larger than the screen is as sharp as the origi
   const children = Array.from({ length: 45 }, (_, i) => ({
     x: 4 + i * 2,
     w: 1,
-    fillPaints: [solid(0, 0, 1)],
+    fillPaints: [solidPaint(0, 0, 1)],
   }))
-  const source: Drawn = { type: 'FRAME', w: 3000, h: 3000, fillPaints: [solid(1, 1, 0)], children }
+  const source: Drawn = { type: 'FRAME', w: 3000, h: 3000, fillPaints: [solidPaint(1, 1, 0)], children }
   const guid = { sessionID: 5, localID: 5 }
   const fillPaints = [{ type: 'PATTERN', sourceNodeId: guid, opacity: 0.5 } as const]
   const drawn = (layers: Drawn[]) => renderPng(kit, createTestDocument(layers), 100, 100)
@@ -183,7 +183,7 @@ test.each([
 ] as const)('copies in a pattern have no seams between them: %s', (_, side, patternTileType, scale) => {
   const sourceNodeId = { sessionID: 5, localID: 5 }
   const fillPaints = [{ type: 'PATTERN', sourceNodeId, patternTileType } as const]
-  const blue = [solid(0, 0, 1)]
+  const blue = [solidPaint(0, 0, 1)]
   const source: Drawn = {
     type: 'FRAME',
     guid: sourceNodeId,
@@ -199,7 +199,7 @@ test.each([
 
 test('dots that touch in a brick pattern don’t merge', () => {
   const sourceNodeId = { sessionID: 5, localID: 5 }
-  const dot: Drawn = { type: 'ELLIPSE', guid: sourceNodeId, w: 50, h: 80, fillPaints: [solid(1, 0, 0)] }
+  const dot: Drawn = { type: 'ELLIPSE', guid: sourceNodeId, w: 50, h: 80, fillPaints: [solidPaint(1, 0, 0)] }
   const dots = { type: 'PATTERN', sourceNodeId, patternTileType: 'HORIZONTAL_HEXAGONAL' } as const
   // two dots touch ten pixels above this one
   expect(pixelOf({ fillPaints: [dots] }, true, [dot])[3]).toBeLessThan(60)

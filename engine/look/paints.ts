@@ -21,7 +21,7 @@ import { adjustedImageCopy, colorAdjustmentShader } from './image-adjustments.ts
 import { nativeImageFor } from './image-copies.ts'
 import { REUSE_MAGNIFICATION, recordImageUse, uncroppedImageSide } from './image-requests.ts'
 import { decodedImageOf, hasImageFailed, imageHashToHex } from './images.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { coloredNoiseShader } from './noise.ts'
 import { createPatternShader } from './pattern.ts'
 import { createCustomShader } from './shaders.ts'
@@ -71,21 +71,21 @@ export function applyPaint(
   paint: Paint,
   alpha: number,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
 ): boolean {
   const opacity = (paint.opacity ?? 1) * alpha
   if (paint.visible === false || !(opacity > 0)) return false
   if ((paint.type ?? 'SOLID') === 'SOLID') {
     if (!paint.color) return false
-    nativePaint.color(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
+    nativePaint.setColor(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
     return true
   }
-  const shader = createPaintShader(paint, layer, look, scratch)
+  const shader = createPaintShader(paint, layer, settings, scratch)
   if (shader === null) return false
   if (shader instanceof Float32Array) {
     const [r, g, b, a] = shader
-    nativePaint.color({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
+    nativePaint.setColor({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
   } else nativePaint.setShader(shader, opacity, paint.blendMode)
   return true
 }
@@ -93,17 +93,17 @@ export function applyPaint(
 function createPaintShader(
   paint: Paint,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
 ): Shader | Float32Array | null {
   if (isGradient(paint)) return gradientShader(paint, layer, scratch)
   switch (paint.type) {
     case 'IMAGE':
     case 'VIDEO':
-      return imageShader(paint, layer, look, scratch)
+      return imageShader(paint, layer, settings, scratch)
     case 'NOISE': {
       const size = paint.noiseSize ?? { x: 0.5, y: 0.5 }
-      const least = 1 / (look.scale || 1)
+      const least = 1 / (settings.scale || 1)
       return coloredNoiseShader(scratch, {
         type: paint.noiseType ?? 'MONOTONE',
         color: toColorArray(paint.color),
@@ -116,10 +116,10 @@ function createPaintShader(
     }
     case 'PATTERN':
       return findAndTrackPaintSource(layer, paint.sourceNodeId)
-        ? createPatternShader(paint, layer, look, scratch)
-        : missingImagePlaceholder(layer, look, scratch)
+        ? createPatternShader(paint, layer, settings, scratch)
+        : missingImagePlaceholder(layer, settings, scratch)
     case 'CUSTOM':
-      return createCustomShader(scratch, paint, null, layer, look)
+      return createCustomShader(scratch, paint, null, layer, settings)
     default:
       return null
   }
@@ -133,7 +133,7 @@ let diamond: RuntimeEffect | null = null
  */
 const SWEEP_Y = 0.49999
 
-function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | Float32Array | null {
+function gradientShader(paint: Paint, layer: Layer, scratch: TemporaryObjects): Shader | Float32Array | null {
   const stops = bakeColorSpaceIntoStops(paint)
   if (stops.length === 0) return null
   const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
@@ -175,8 +175,12 @@ let missing: RuntimeEffect | null = null
 /**
  * Marks an image that is missing: light grey with a diagonal line. Returns null in exports, which leave the area empty.
  */
-function missingImagePlaceholder(layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
-  if (look.leaves) return null
+function missingImagePlaceholder(
+  layer: Layer,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
+): Shader | null {
+  if (settings.leaves) return null
   const { x: w, y: h } = layer.laid.size
   missing ??= kit().RuntimeEffect.Make(`
     uniform float2 size;
@@ -187,22 +191,27 @@ function missingImagePlaceholder(layer: Layer, look: PaintSettings, scratch: Scr
   return missing && scratch.deleteLater(missing.makeShader([w, h]))
 }
 
-function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
+function imageShader(
+  paint: Paint,
+  layer: Layer,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
+): Shader | null {
   const { x: w, y: h } = layer.laid.size
   const hash = imageHashToHex(paint.image?.hash)
   const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
-  let image = (moves && look.mediaFrame?.(layer)) || null
+  let image = (moves && settings.mediaFrame?.(layer)) || null
   let filter = paint.paintFilter
   if (!image) {
-    if (!hash) return missingImagePlaceholder(layer, look, scratch)
+    if (!hash) return missingImagePlaceholder(layer, settings, scratch)
     const side = uncroppedImageSide(layer, paint, hash)
-    recordImageUse(look.instance, layer, paint, hash, side)
+    recordImageUse(settings.instance, layer, paint, hash, side)
     const picture = decodedImageOf(hash)
-    if (!picture) return hasImageFailed(hash) ? missingImagePlaceholder(layer, look, scratch) : null
-    const nearer = look.leaves ? 1 : REUSE_MAGNIFICATION
-    image = nativeImageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
+    if (!picture) return hasImageFailed(hash) ? missingImagePlaceholder(layer, settings, scratch) : null
+    const nearer = settings.leaves ? 1 : REUSE_MAGNIFICATION
+    image = nativeImageFor(picture, settings.raster, side * settings.scale * nearer, !!settings.leaves)
     if (!image) return null
-    const copy = filter && look.raster && adjustedImageCopy(layer, picture, image, filter)
+    const copy = filter && settings.raster && adjustedImageCopy(layer, picture, image, filter)
     if (copy) {
       image = copy
       filter = undefined
@@ -210,7 +219,7 @@ function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: S
   }
   const size = { width: image.width(), height: image.height() }
   const map = calculateImagePlacement(paint, w, h, decodedImageOf(hash) ?? size)
-  const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
+  const shader = scaledImageShader(image, size, map, layer.laid.size, settings, scratch)
   return filter ? colorAdjustmentShader(filter, shader, scratch) : shader
 }
 
@@ -222,8 +231,8 @@ function scaledImageShader(
   { width, height }: { width: number; height: number },
   { toPicture, tiled }: ImagePlacement,
   { x: w, y: h }: Vector,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
 ): Shader {
   const module = kit()
   const toPixels: Affine = {
@@ -250,9 +259,9 @@ function scaledImageShader(
   const place = nativeMatrix(invert(toPixels))
   // Cubic interpolation uses sixteen pixels of the full-size image and no smaller copies, so images that are drawn much
   // smaller would flicker
-  const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (look.scale || 1)
+  const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (settings.scale || 1)
   // Without the graphics card, mixing two smaller copies takes five times as long as using the nearest one
-  const smaller = look.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
+  const smaller = settings.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear
   return scratch.deleteLater(
     imageScaling.cubic && perPixel < 1.5
       ? // this curve goes through the original values, so an image that isn't scaled stays unchanged

@@ -7,7 +7,7 @@ import { findAndTrackPaintSource } from '../doc/paint-sources.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { nativeBlendMode } from './blend.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { isVisiblePaint, nativeMatrix } from './paints.ts'
@@ -68,11 +68,11 @@ export function patternRepeatOf(paint: Paint, layer: Layer): PatternRepeat | nul
 /** Records the drawing of the repeated layer in the layer's own coordinates, without its position and rotation. */
 function recordRepeatedLayer(
   { source, drawn }: PatternRepeat,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
 ): SkPicture {
   // the layer's page may not be laid out yet. If the layer looks different after that, the pattern is painted again
-  if (source.page) look.instance.open(source.page)
+  if (source.page) settings.instance.preparePageLayout(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
   return recordPicture(scratch, ink, (canvas) => {
     const { m02, m12, m00, m01, m10, m11 } = source.laid.transform
@@ -81,7 +81,7 @@ function recordRepeatedLayer(
     canvas.concat([a, b, -(a * m02 + b * m12), c, d, -(c * m02 + d * m12), 0, 0, 1])
     layersBeingRecorded.push(source)
     try {
-      withoutCulling(look).child(canvas, source)
+      withoutCulling(settings).child(canvas, source)
     } finally {
       layersBeingRecorded.pop()
     }
@@ -103,17 +103,17 @@ const seamlessTileOf = ({ step, tiling }: PatternRepeat): Box => ({
 export function createPatternShader(
   paint: Paint,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
 ): Shader | null {
   const repeat = patternRepeatOf(paint, layer)
   if (!repeat) return null
   const { scale, corner } = repeat
-  const motif = recordRepeatedLayer(repeat, look, scratch)
+  const motif = recordRepeatedLayer(repeat, settings, scratch)
   const tile = seamlessTileOf(repeat)
   const bounds = [0, 0, tile.width, tile.height]
   const picture = recordPicture(scratch, bounds, (canvas) =>
-    drawPatternCopies(canvas, motif, repeat, tile, look),
+    drawPatternCopies(canvas, motif, repeat, tile, settings),
   )
   const module = kit()
   return scratch.deleteLater(
@@ -151,8 +151,8 @@ export function paintPatternIfLarge(
   paint: Paint,
   alpha: number,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
   drawMask: (pen: NativePaint) => void,
 ): boolean {
   // animated characters take their part of the pattern along, which needs a shader
@@ -161,7 +161,7 @@ export function paintPatternIfLarge(
   if (!repeat) return false
   const { scale, corner } = repeat
   const tile = seamlessTileOf(repeat)
-  const near = look.scale * scale * (look.leaves ? 1 : NEARER)
+  const near = settings.scale * scale * (settings.leaves ? 1 : NEARER)
   if (tile.width * tile.height * near * near <= MAX_TILE_PIXELS) return false
   const { x, y, width, height } = paintedBoundsOf(layer)
   const room = {
@@ -179,13 +179,13 @@ export function paintPatternIfLarge(
   whole.setBlendMode(nativeBlendMode(paint.blendMode))
   const inside = scratch.deleteLater(new module.Paint())
   inside.setBlendMode(module.BlendMode.SrcIn)
-  const motif = recordRepeatedLayer(repeat, look, scratch)
+  const motif = recordRepeatedLayer(repeat, settings, scratch)
   canvas.saveLayer(whole)
   drawMask(pen)
   canvas.saveLayer(inside)
   canvas.translate(corner.x, corner.y)
   canvas.scale(scale, scale)
-  drawPatternCopies(canvas, motif, repeat, room, look)
+  drawPatternCopies(canvas, motif, repeat, room, settings)
   canvas.restore()
   canvas.restore()
   return true
@@ -218,11 +218,11 @@ function drawPatternCopies(
   motif: SkPicture,
   repeat: PatternRepeat,
   area: Box,
-  look: PaintSettings,
+  settings: PaintSettings,
 ): void {
   const { source, drawn, step, scale } = repeat
   // half a pixel is enough in exports; on the canvas, a recording may also be reused at a smaller scale
-  const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
+  const rim = (settings.leaves ? 0.5 : 0.75) / (settings.scale * scale)
   const places = [...copyPositionsIn(area, repeat)]
   /**
    * Divides a side of the copies into parts. Each has a start, an end and a distance by which its content is shifted.
@@ -264,7 +264,11 @@ function drawPatternCopies(
   }
 }
 
-function recordPicture(scratch: Scratch, bounds: number[], draw: (canvas: Canvas) => void): SkPicture {
+function recordPicture(
+  scratch: TemporaryObjects,
+  bounds: number[],
+  draw: (canvas: Canvas) => void,
+): SkPicture {
   const recorder = new (kit().PictureRecorder)()
   try {
     draw(recorder.beginRecording(bounds))

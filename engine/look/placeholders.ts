@@ -35,15 +35,15 @@ function withImagePlaceholders(paint: Paint, previewsByHash: ReadonlyMap<string,
  * remaining layers.
  */
 export function addImagePlaceholders(
-  it: EngineInstance,
+  engine: EngineInstance,
   previews: readonly ImagePreview[],
 ): { status: Status; more: boolean } {
-  if (it.readOnly) return { status: E_READONLY, more: false }
-  if (it.steps.open) return { status: E_BUSY, more: true }
+  if (engine.readOnly) return { status: E_READONLY, more: false }
+  if (engine.steps.open) return { status: E_BUSY, more: true }
   const known = new Map(previews.map((picture) => [picture.hash.toLowerCase(), picture]))
   const changes = new Map<DocNode, Partial<NodeChange>>()
   let more = false
-  for (const node of it.doc.nodesWithTraits(Trait.PICTURE)) {
+  for (const node of engine.doc.nodesWithTraits(Trait.PICTURE)) {
     const { rec } = node
     const next = mapNestedValues(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
       withImagePlaceholders(paint as Paint, known),
@@ -57,8 +57,8 @@ export function addImagePlaceholders(
     changes.set(node, Object.fromEntries(fields))
   }
   if (changes.size > 0)
-    it.writeSystem(() => {
-      for (const [node, fields] of changes) it.doc.setFields(node, fields)
+    engine.writeSystem(() => {
+      for (const [node, fields] of changes) engine.doc.setFields(node, fields)
     })
   return { status: OK, more }
 }

@@ -5,7 +5,7 @@ import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { mixesWithBackground, nativeBlendMode } from './blend.ts'
 import { blurFilter, noiseDisplacementFilter } from './effects.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { coloredNoiseShader } from './noise.ts'
 import { outlineOf } from './outline.ts'
 import { createCustomShader } from './shaders.ts'
@@ -17,8 +17,8 @@ import { clipToOutline } from './shape.ts'
 export function paintWithPostEffects(
   canvas: Canvas,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
   effects: readonly Effect[],
   bounds: number[],
   drawContent: (canvas: Canvas) => void,
@@ -31,11 +31,11 @@ export function paintWithPostEffects(
     const e = ordered[i]
     if (!e) return drawContent(canvas)
     const inner = (into: Canvas) => run(i - 1, into)
-    if (e.type === 'NOISE') return paintWithNoise(canvas, e, layer, look, scratch, bounds, inner)
-    if (e.type === 'CUSTOM') return paintWithCustomShader(canvas, e, layer, look, scratch, bounds, inner)
+    if (e.type === 'NOISE') return paintWithNoise(canvas, e, layer, settings, scratch, bounds, inner)
+    if (e.type === 'CUSTOM') return paintWithCustomShader(canvas, e, layer, settings, scratch, bounds, inner)
     const filter =
       e.type === 'GRAIN'
-        ? noiseDisplacementFilter(scratch, e, look.scale)
+        ? noiseDisplacementFilter(scratch, e, settings.scale)
         : blurFilter(scratch, e, layer, false)
     if (!filter) return inner(canvas)
     const paint = scratch.deleteLater(new (kit().Paint)())
@@ -54,13 +54,13 @@ function paintWithNoise(
   canvas: Canvas,
   effect: Effect,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
   bounds: number[],
   drawContent: (canvas: Canvas) => void,
 ): void {
   const module = kit()
-  const least = 1 / (look.scale || 1)
+  const least = 1 / (settings.scale || 1)
   const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
   const color = (c: Effect['color'], a: number) => Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? a)
   const paint = scratch.deleteLater(new module.Paint())
@@ -92,8 +92,8 @@ function paintWithCustomShader(
   canvas: Canvas,
   effect: Effect,
   layer: Layer,
-  look: PaintSettings,
-  scratch: Scratch,
+  settings: PaintSettings,
+  scratch: TemporaryObjects,
   bounds: number[],
   drawContent: (canvas: Canvas) => void,
 ): void {
@@ -107,7 +107,7 @@ function paintWithCustomShader(
   const content = scratch.deleteLater(
     picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),
   )
-  const shader = createCustomShader(scratch, effect, content, layer, look)
+  const shader = createCustomShader(scratch, effect, content, layer, settings)
   canvas.save()
   if (effect.clipToShape) clipToOutline(canvas, outlineOf(layer), layer)
   if (shader) {

@@ -3,11 +3,11 @@ import { beforeAll, expect, it } from 'vitest'
 import { captureRecords, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import { regionPixels } from '../out/thumbnails.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from './fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const SIDE = 300
@@ -15,8 +15,8 @@ const FACTOR = 2
 const picture = (engine: EngineInstance, scale: number) =>
   regionPixels(engine, { x: 0, y: 0, w: SIDE / scale, h: SIDE / scale, width: SIDE, height: SIDE })!.pixels
 
-const blue = [solid(0, 0, 1)]
-const red = [solid(1, 0, 0)]
+const blue = [solidPaint(0, 0, 1)]
+const red = [solidPaint(1, 0, 0)]
 const grains = { type: 'NOISE', noiseType: 'MONOTONE', color: { r: 0, g: 0, b: 0, a: 1 } } as const
 
 it.each<[string, Drawn]>([
@@ -38,7 +38,9 @@ it.each<[string, Drawn]>([
   ],
   ['grains in a fill', { fillPaints: [{ ...grains, density: 0.5, noiseSize: { x: 8, y: 8 } }] }],
 ])('%s looks the same when it is scaled and when it is zoomed', (_, layer) => {
-  const engine = engineOf(kit, [{ type: 'FRAME', children: [{ x: 20, y: 20, ...layer }], w: 150, h: 150 }])
+  const engine = createTestEngine(kit, [
+    { type: 'FRAME', children: [{ x: 20, y: 20, ...layer }], w: 150, h: 150 },
+  ])
   const [frame] = engine.doc.pages[0]!.nodes
   const near = picture(engine, FACTOR)
   scaleLayer(engine.steps.begin('step', 'Scale'), frame!, captureRecords(frame!), FACTOR)

@@ -8,7 +8,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { pointerInLayer, registerAnimatedLayer, shaderTime } from './animated-shaders.ts'
-import { kit, type Scratch } from './kit.ts'
+import { kit, type TemporaryObjects } from './kit.ts'
 import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
@@ -37,18 +37,18 @@ function compileShaderPreset(preset: ShaderPreset, hasContent: boolean): Runtime
  * unknown.
  */
 export function createCustomShader(
-  scratch: Scratch,
+  scratch: TemporaryObjects,
   paintOrEffect: Paint | Effect,
   contentShader: Shader | null,
   layer: Layer,
-  look: PaintSettings,
+  settings: PaintSettings,
 ): Shader | null {
   const preset = findShaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
   const effect = preset && compileShaderPreset(preset, !!contentShader)
   if (!preset || !effect) return null
-  if (preset.moves) registerAnimatedLayer(look, layer)
+  if (preset.moves) registerAnimatedLayer(settings, layer)
   const { x: w, y: h } = layer.laid.size
-  const numbers = [w, h, preset.moves ? shaderTime(look) : 0, ...pointerInLayer(look, layer)]
+  const numbers = [w, h, preset.moves ? shaderTime(settings) : 0, ...pointerInLayer(settings, layer)]
   const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(contentShader ? [contentShader] : [])]
   return scratch.deleteLater(
     effect.makeShaderWithChildren(

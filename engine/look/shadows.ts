@@ -18,7 +18,7 @@ import {
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlendMode } from './blend.ts'
 import { isShadow, shadowColor } from './effects.ts'
-import { kit, Scratch } from './kit.ts'
+import { kit, TemporaryObjects } from './kit.ts'
 import { type Outline, outlineOf } from './outline.ts'
 import { effectMargins, ownPaintedBoxOf } from './painted-bounds.ts'
 import { isOpaqueFill, isVisiblePaint } from './paints.ts'
@@ -126,7 +126,7 @@ function drawBlurredShadow(
     paint.setBlendMode(mode)
     drawShape(paint)
   } else {
-    const scratch = new Scratch()
+    const scratch = new TemporaryObjects()
     const by = (s * scale) / SMALL_SIGMA
     const smooth = { filter: module.FilterMode.Linear }
     const whole = scratch.deleteLater(new module.Paint())
@@ -211,7 +211,7 @@ export const mustClipShadows = ({ whole, covered }: ShadowShape): boolean => who
 function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
   return new PathBuilder()
-    .move(-reach, -reach)
+    .moveTo(-reach, -reach)
     .lineTo(w + reach, -reach)
     .lineTo(w + reach, h + reach)
     .lineTo(-reach, h + reach)

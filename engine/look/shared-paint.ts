@@ -24,7 +24,7 @@ export class SharedPaint {
     this.native.setBlendMode(nativeBlendMode(blend))
   }
 
-  color(c: Color, opacity: number, colorSpace: ColorSpace, blendMode: string | undefined): void {
+  setColor(c: Color, opacity: number, colorSpace: ColorSpace, blendMode: string | undefined): void {
     this.mode(blendMode)
     if (this.shaded) this.removeShader()
     this.native.setColorComponents(c.r, c.g, c.b, (c.a ?? 1) * opacity, colorSpace)

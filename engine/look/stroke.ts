@@ -137,7 +137,7 @@ function strokeExtendedUnderFill(layer: Layer): readonly StrokePiece[] | null {
   // the outer edge of an ellipse's stroke is an ellipse too, so the stroke is the space between two of them
   if (oval) return [ringPart(insetEllipse(w, h, -weight), insetEllipse(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
-  return [linePart(lineWithoutSpikes(strokedOutlineOf(layer), style), style)]
+  return [linePart(lineWithoutSpikes(outlineToStroke(layer), style), style)]
 }
 
 const soundLines = new RecentResults<PathData, PathData>()
@@ -218,7 +218,7 @@ export const isStrokeOutside = (layer: Layer): boolean =>
 const scaleSides = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
 
 /** Returns the shape whose edges are stroked: the characters of a text, or else the layer's outline. */
-function strokedOutlineOf(layer: Layer): Outline {
+function outlineToStroke(layer: Layer): Outline {
   const shape = outlineOf(layer)
   const type = layer.get('type')
   if (!isText(type)) return shape
@@ -236,7 +236,7 @@ function strokedOutlineOf(layer: Layer): Outline {
 }
 
 function createStrokeParts(layer: Layer): readonly StrokePiece[] {
-  const shape = strokedOutlineOf(layer)
+  const shape = outlineToStroke(layer)
   const weight = layer.get('strokeWeight')
   const sides = strokeWeightsOfSides(layer)
   if (!sides && !(weight > 0)) return NOTHING
@@ -361,7 +361,7 @@ function dashedSideLines(
   return lines
     .filter(([weight]) => weight > 0)
     .map(([width, x0, y0, x1, y1]) =>
-      linePart(new PathBuilder().move(x0, y0).lineTo(x1, y1).path(), { ...style, width }),
+      linePart(new PathBuilder().moveTo(x0, y0).lineTo(x1, y1).path(), { ...style, width }),
     )
 }
 

@@ -323,7 +323,7 @@ function addDecoration(pen: PathBuilder, box: TextDecorationBox): void {
   const { x, y, width, height: h } = box
   const bar = (x0: number, w: number) =>
     pen
-      .move(x0, y)
+      .moveTo(x0, y)
       .lineTo(x0 + w, y)
       .lineTo(x0 + w, y + h)
       .lineTo(x0, y + h)
@@ -341,7 +341,7 @@ function addDecoration(pen: PathBuilder, box: TextDecorationBox): void {
         const i = back ? n - 1 - k : k
         const swing = (i % 2 ? 1 : -1) * h * 2
         const [from, to] = back ? [x + (i + 1) * step, x + i * step] : [x + i * step, x + (i + 1) * step]
-        if (k === 0 && !back) pen.move(from, top)
+        if (k === 0 && !back) pen.moveTo(from, top)
         if (k === 0 && back) pen.lineTo(from, top)
         pen.quadTo((from + to) / 2, top + swing, to, top)
       }

@@ -10,7 +10,7 @@ const lengthOf = (path: PathData) =>
     .flatMap(({ curves }) => curves)
     .reduce((sum, curve) => sum + curveLength(curve), 0)
 
-const corner = new PathBuilder().move(0, 0).lineTo(130, 10).lineTo(20, 90).path()
+const corner = new PathBuilder().moveTo(0, 0).lineTo(130, 10).lineTo(20, 90).path()
 
 test.each([
   ['an ellipse', ellipsePath(200, 90)],

@@ -86,7 +86,7 @@ function drawShiftedCurves(pen: PathBuilder, pieces: readonly ShiftedCurve[], cl
     const { x0, y0, x1, y1, x2, y2, x3, y3, straight } = curve
     const end =
       i < pieces.length - 1 ? between(pieces[i], pieces[i + 1]) : (seam ?? between(pieces[i], undefined))
-    if (i === 0) pen.move(...put(x0, y0, start, by[0]))
+    if (i === 0) pen.moveTo(...put(x0, y0, start, by[0]))
     const third = (from: number, to: number) => from + (to - from) / 3
     pen.cubicTo(
       ...put(straight ? third(x0, x3) : x1, straight ? third(y0, y3) : y1, start, by[1]),

@@ -57,10 +57,10 @@ test('the graphics option has priority over the page’s URL', () => {
 
 test('consecutive frames show the display’s refresh interval and the number of dropped frames', () => {
   const frames = new Telemetry()
-  frames.record(1, 0)
-  frames.record(2, 16.7)
-  frames.record(3, 66.7)
-  frames.record(60, 400)
+  frames.recordFrame(1, 0)
+  frames.recordFrame(2, 16.7)
+  frames.recordFrame(3, 66.7)
+  frames.recordFrame(60, 400)
   expect(frames.report()).toMatchObject({
     frame_count: 4,
     mean_frame_ms: 16.5,

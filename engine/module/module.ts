@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { CALL_NAMES, emptyResultOf } from '../calls/empty-results.ts'
-import { runCallCatchingRefusal } from '../calls/run-call.ts'
+import { runCallOrEmptyResult } from '../calls/run-call.ts'
 import { loadPageFrom } from '../calls/writes.ts'
 import {
   E_HANDLE,
@@ -238,7 +238,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       current = it
       it.lastError = ''
       try {
-        result = runCallCatchingRefusal(it, () => call(it, ...args), empty)
+        result = runCallOrEmptyResult(it, () => call(it, ...args), empty)
         if (it.lastError) {
           lastError = it.lastError
           // The caller only receives a status number. The console has the reason, for the developer of the calling

@@ -23,7 +23,7 @@ export class Telemetry implements FrameTelemetry {
   #refresh = Number.POSITIVE_INFINITY
   #end = -1
 
-  record(durationMs: number, endTimeMs: number) {
+  recordFrame(durationMs: number, endTimeMs: number) {
     this.#count++
     this.#sum += durationMs
     this.#max = Math.max(this.#max, durationMs)

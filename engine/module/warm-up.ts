@@ -99,10 +99,10 @@ function instanceEditingSteps(engine: EngineCalls): (() => unknown)[] {
   ]
 }
 
-function bindCalls(it: EngineInstance): EngineCalls {
+function bindCalls(engine: EngineInstance): EngineCalls {
   const calls = Object.entries(hooks.calls as Record<string, (...args: unknown[]) => unknown>)
   return Object.fromEntries(
-    calls.map(([name, call]) => [name, call.bind(null, it)]),
+    calls.map(([name, call]) => [name, call.bind(null, engine)]),
   ) as unknown as EngineCalls
 }
 

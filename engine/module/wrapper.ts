@@ -297,7 +297,7 @@ class EngineWrapper {
     if ((exports.call('tick', handle, time) as number) & TICK_NEEDS_RENDER) {
       exports.call('render', handle, again)
       const end = performance.now()
-      this.frameTelemetry.record(end - start, end)
+      this.frameTelemetry.recordFrame(end - start, end)
       this.onRender?.()
     }
     const delay = exports.call('nextFrameDelay', handle) as number
@@ -359,14 +359,14 @@ class EngineWrapper {
 
   // Calls that convert their arguments or results. All others are added to the prototype below the class.
 
-  readFacets(refs: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[] {
-    if (!refs.length || !facets.length) return refs.map(() => null)
-    const answer = this.call('readFacets', [refs, facets]) as unknown as
+  readFacets(layerIds: readonly string[], facets: readonly FacetName[]): (Partial<NodeRecord> | null)[] {
+    if (!layerIds.length || !facets.length) return layerIds.map(() => null)
+    const answer = this.call('readFacets', [layerIds, facets]) as unknown as
       | { rows: Float64Array; width: number; asked: FacetName[] }
       | undefined
-    if (!answer?.rows) return refs.map(() => null)
+    if (!answer?.rows) return layerIds.map(() => null)
     const { rows, width, asked } = answer
-    return refs.map((_, i) => {
+    return layerIds.map((_, i) => {
       let at = i * width
       if (rows[at++] !== 1) return null
       const record = {} as NodeRecord
@@ -487,7 +487,7 @@ class EngineWrapper {
 
   #videos = new Map<object, number>()
 
-  presentMediaFrame(id: string, report: Parameters<Engine['presentMediaFrame']>[1]): Status {
+  presentMediaFrame(layerId: string, report: Parameters<Engine['presentMediaFrame']>[1]): Status {
     if (!this.handle) return E_HANDLE
     const { element } = report
     let bitmap = 0
@@ -496,7 +496,7 @@ class EngineWrapper {
       this.#videos.set(element, bitmap)
       this.exports.module.engineBitmaps.set(bitmap, element)
     }
-    return this.call('presentMediaFrame' as never, [id, { ...report, bitmap }]) as Status
+    return this.call('presentMediaFrame' as never, [layerId, { ...report, bitmap }]) as Status
   }
 
   forgetVideo(element: HTMLVideoElement | HTMLCanvasElement) {

@@ -5,12 +5,12 @@ import { buildScene } from '../../src/shared/export/animated/scene.ts'
 import { planFrames } from '../../src/shared/export/animated/settings.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
 import { paintRecordedFrame } from '../out/recording.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const SECOND = 1_000_000

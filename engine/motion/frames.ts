@@ -12,7 +12,7 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { giveUpOnImages } from '../look/image-requests.ts'
-import { admitLargeImages } from '../look/images.ts'
+import { storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { countMissingResources, exportNodes, requestPendingAssets } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
@@ -44,9 +44,9 @@ function prepareFrame(
   const twin = getOrCreateExportEngine(editedEngine, rootId, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
-  admitLargeImages()
+  storeWaitingLargeImages()
   setKit(editedEngine.kit)
-  pose.set({ on: true, root: rootId, timeUs, autoKeyframe: false })
+  pose.setView({ on: true, root: rootId, timeUs, autoKeyframe: false })
   it.updateDerivedState()
   const box = { x: 0, y: 0, width: design.size.x, height: design.size.y }
   const size = imageSizeOf(box, scale)
@@ -124,19 +124,19 @@ export function recordFrame(
 /** Exports layers in a still image format, as they look at a time of the first layer's timeline. */
 export function exportNodesAtTime(
   editedEngine: EngineInstance,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Parameters<typeof exportNodes>[2],
   options: { allowPending?: boolean; motionTimeUs: number },
 ): ExportResult {
-  let layer = editedEngine.doc.layer(refs[0] ?? '')
+  let layer = editedEngine.doc.layer(layerIds[0] ?? '')
   while (layer?.holder) layer = layer.holder
   const design = layer && timelineFrameOf(layer.node)
   const twin = design && getOrCreateExportEngine(editedEngine, design.key)
-  if (!twin) return exportNodes(editedEngine, refs, settings, options)
+  if (!twin) return exportNodes(editedEngine, layerIds, settings, options)
   const { it, pose } = twin
-  pose.set({ on: true, root: design.key, timeUs: options.motionTimeUs, autoKeyframe: false })
+  pose.setView({ on: true, root: design.key, timeUs: options.motionTimeUs, autoKeyframe: false })
   shareExportImages(editedEngine, it)
-  const result = exportNodes(it, refs, settings, options)
+  const result = exportNodes(it, layerIds, settings, options)
   forwardRequests(editedEngine, it)
   return result
 }

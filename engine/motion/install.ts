@@ -73,9 +73,9 @@ const getOrCreatePose = (it: EngineInstance): Pose => {
   return it.doc.animation as Pose
 }
 
-function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null {
-  const pose = it.doc.animation as Pose | null
-  let layer = it.doc.layer(id ?? pose?.view.root ?? it.selection[0] ?? '')
+function layerForTimeline(engine: EngineInstance, id: string | null): DocNode | null {
+  const pose = engine.doc.animation as Pose | null
+  let layer = engine.doc.layer(id ?? pose?.view.root ?? engine.selection[0] ?? '')
   while (layer?.holder) layer = layer.holder
   return (layer as DocNode | null) ?? pose?.design ?? null
 }
@@ -87,25 +87,25 @@ function layerForTimeline(it: EngineInstance, id: string | null): DocNode | null
 const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModelOf> }>()
 
 const motionCalls = {
-  setMotion: (it, state) => getOrCreatePose(it).set(state as Partial<MotionView>),
-  motionTimeline(it, id) {
-    it.updateDerivedState()
-    const layer = layerForTimeline(it, id)
+  setMotion: (it, state) => getOrCreatePose(it).setView(state as Partial<MotionView>),
+  motionTimeline(engine, layerId) {
+    engine.updateDerivedState()
+    const layer = layerForTimeline(engine, layerId)
     const design = layer && timelineFrameOf(layer)
     if (!design) return null
-    const version = it.doc.animationVersion
+    const version = engine.doc.animationVersion
     const known = timelineModels.get(design)
     if (known?.version === version) return known.model
     const model = timelineModelOf(design)
     timelineModels.set(design, { version, model })
     return model
   },
-  motionFieldStates(it, refs) {
-    const pose = it.doc.animation as Pose | null
+  motionFieldStates(engine, layerIds) {
+    const pose = engine.doc.animation as Pose | null
     const timeUs = pose?.view.timeUs ?? 0
     const states: Record<string, Record<string, unknown>> = {}
-    for (const ref of refs) {
-      const layer = it.doc.layer(ref) as AnimatableLayer | null
+    for (const ref of layerIds) {
+      const layer = engine.doc.layer(ref) as AnimatableLayer | null
       if (!layer || !trackParentOf(layer).motion.length) continue
       const own: Record<string, unknown> = {}
       for (const { field, keyframes } of ownTracksOf(layer)) {

@@ -1,4 +1,4 @@
-import { findNewEntryIndices, hasMovedEntries } from '../../src/shared/document/index.ts'
+import { hasMovedEntries, mapOldToNewEntryIndices } from '../../src/shared/document/index.ts'
 import { keyframeFieldToLocation, readKeyframeField } from '../../src/shared/motion/timeline-records.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ChangeLog } from '../hooks.ts'
@@ -32,7 +32,7 @@ export function remapListItemTracks(write: Write, changes: ChangeLog) {
   for (const [node, before] of changed)
     for (const [name, collection] of Object.entries(ANIMATED_LISTS) as [List, string][]) {
       if (!(name in before)) continue
-      const to = findNewEntryIndices(before[name] ?? [], node.rec[name] ?? [])
+      const to = mapOldToNewEntryIndices(before[name] ?? [], node.rec[name] ?? [])
       if (!hasMovedEntries(to)) continue
       for (const track of allTracksIn(node)) {
         const field = readKeyframeField(track.rec.keyframeBindingLocation)

@@ -67,8 +67,8 @@ function variableEasingAt(node: DocNode, variable: string | undefined) {
 }
 
 /** Reads a preset animation of a layer. Its delay, duration and easing have the current values of their variables. */
-function readClip(node: DocNode, record: DocNode): AnimationClip {
-  const clip = readAnimationClip(record.rec, node.rec.styleIdsForAnimation)
+function readClipWithVariables(node: DocNode, clipNode: DocNode): AnimationClip {
+  const clip = readAnimationClip(clipNode.rec, node.rec.styleIdsForAnimation)
   const { variables } = clip
   if (!variables) return clip
   const time = (variable: string | undefined, least: number) => {
@@ -98,7 +98,7 @@ export function animationPlanOf(node: DocNode, instanceScale = 1): AnimationPlan
   const clips: { field: KeyframeField; clip: FieldClip }[] = []
   const staggered: StaggeredClip[] = []
   for (const record of motionNodesOfType(node, 'ANIMATION_PRESET_INSTANCE')) {
-    const clip = readClip(node, record)
+    const clip = readClipWithVariables(node, record)
     if (clip.disabled) continue
     const fields = record.motion.flatMap(
       (track) => readFieldClip(clip, track.rec, scaledKeyframesOf(track, instanceScale)) ?? [],

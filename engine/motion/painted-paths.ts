@@ -137,7 +137,7 @@ export function paintedPathsOfCharacters(layer: Layer, outlines: readonly Styled
  * Returns the layer without its path trim, if export formats can trim its strokes themselves. That works only for
  * continuous lines without dashes. Otherwise null.
  */
-export function withoutPathTrim(layer: Layer): Layer | null {
+export function withoutPathTrimIfLine(layer: Layer): Layer | null {
   if (!layer.get('pathTrim')?.value) return null
   const all = layerWithFields(layer, { pathTrim: undefined })
   const pieces = strokePartsOf(all)
@@ -148,7 +148,7 @@ export function withoutPathTrim(layer: Layer): Layer | null {
   return isLine ? all : null
 }
 
-function filledParts(layer: Layer): PaintedPart[] {
+function paintedFillParts(layer: Layer): PaintedPart[] {
   if (isText(layer.get('type'))) return characterParts(layer, textOutlinesByStyle(layer))
   const fills = layer.get('fillPaints')
   const { regions, filled, fill } = outlineOf(layer)
@@ -167,7 +167,7 @@ function filledParts(layer: Layer): PaintedPart[] {
  */
 export const INVISIBLE_STROKE_WIDTH = 0.001
 
-function withMinimalStrokeWidth(layer: Layer): Layer | null {
+function withStrokeWidthIfZero(layer: Layer): Layer | null {
   const sides = strokeWeightsOfSides(layer)
   if (sides ? sides.some((weight) => weight > 0) : layer.get('strokeWeight') > 0) return null
   return layerWithFields(layer, {
@@ -176,12 +176,12 @@ function withMinimalStrokeWidth(layer: Layer): Layer | null {
   })
 }
 
-function strokeParts(layer: Layer): PaintedPart[] {
+function paintedStrokeParts(layer: Layer): PaintedPart[] {
   const paints = layer.get('strokePaints')
   if (!paints.some(({ visible }) => visible !== false)) return []
-  const wider = withMinimalStrokeWidth(layer)
+  const wider = withStrokeWidthIfZero(layer)
   const own = wider ?? layer
-  let pieces = strokePartsOf(withoutPathTrim(own) ?? own)
+  let pieces = strokePartsOf(withoutPathTrimIfLine(own) ?? own)
   const isCutOff = !pieces.length && own.get('pathTrim') !== undefined
   if (isCutOff) pieces = strokePartsOf(layerWithFields(own, { pathTrim: undefined }))
   return pieces.map(({ path, line }) => {
@@ -208,8 +208,8 @@ function strokeParts(layer: Layer): PaintedPart[] {
 export function paintedPartsOf(layer: Layer): Map<string, PaintedPart> {
   if (!hasOwnPaints(layer)) return new Map()
   return new Map([
-    ...filledParts(layer).map((part, i) => [`fill ${i}`, part] as const),
-    ...strokeParts(layer).map((part, i) => [`line ${i}`, part] as const),
+    ...paintedFillParts(layer).map((part, i) => [`fill ${i}`, part] as const),
+    ...paintedStrokeParts(layer).map((part, i) => [`line ${i}`, part] as const),
   ])
 }
 

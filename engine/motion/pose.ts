@@ -63,7 +63,7 @@ export class Pose implements AnimationView {
     return this.design ? displayedPlayheadTime(this.view.timeUs, currentTimelineOf(this.design)) : 0
   }
 
-  set(view: Partial<MotionView>) {
+  setView(view: Partial<MotionView>) {
     const time = Number(view.timeUs)
     this.view = {
       on: view.on === true,
@@ -91,7 +91,7 @@ export class Pose implements AnimationView {
     this.it.updateDerivedState()
   }
 
-  resizesByKeyframes(layer: DocNode): boolean {
+  resizingSetsScaleKeyframes(layer: DocNode): boolean {
     if (!this.#isInShownDesign(layer) || !contentSizedLayerLabel(layer)) return false
     const isKeyed = (axis: string) =>
       findTrackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
@@ -142,7 +142,7 @@ export class Pose implements AnimationView {
    * Updates layers to the playhead's time, or removes the animation from them. `hasDocumentChanged`: whether the document has
    * changed, so that values without animation may be different.
    */
-  follow(hasDocumentChanged: boolean) {
+  updateAnimatedLayers(hasDocumentChanged: boolean) {
     const design = this.#designToShow
     const { doc } = this.it
     if (design !== this.design) {
@@ -171,7 +171,7 @@ export class Pose implements AnimationView {
     const { doc } = this.it
     doc.isUpdatingAnimation = true
     try {
-      return this.#instances.show(this.timeUs)
+      return this.#instances.updateToTime(this.timeUs)
     } finally {
       doc.isUpdatingAnimation = false
     }
@@ -190,7 +190,7 @@ export class Pose implements AnimationView {
     }
     design.nodes.forEach(visit)
     for (const node of old.keys()) if (!this.#plans.has(node)) this.#removeMotionFrom(node)
-    this.#instances.take(instances)
+    this.#instances.setInstances(instances)
   }
 
   #updateLayer(node: DocNode, plan: AnimationPlan, timeUs: number) {
@@ -206,7 +206,7 @@ export class Pose implements AnimationView {
     const rec: RecordFields = over ? { ...node.rec, ...over } : node.rec
     const { fields } = posed.show(node, rec, timeUs)
     if (fields) doc.markChanged(node, changedFieldGroups(fields, { ...rec, ...posed.fields }))
-    doc.place(node, { transform: posed.placed(posed.rest, node.size) })
+    doc.applyLayoutResult(node, { transform: posed.applyMotion(posed.rest, node.size) })
   }
 
   #removeMotionFrom(node: DocNode) {
@@ -217,7 +217,7 @@ export class Pose implements AnimationView {
       const fields = (posed.fields ?? { fillPaints: undefined }) as Partial<NodeChange>
       node.doc.markChanged(node, changedFieldGroups(fields, node.rec))
     }
-    node.doc.place(node, { transform: posed.rest })
+    node.doc.applyLayoutResult(node, { transform: posed.rest })
   }
 
   #removeMotion() {

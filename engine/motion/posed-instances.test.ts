@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { presetOutput } from '../../src/shared/motion/presets.ts'
+import { generatePresetAnimation } from '../../src/shared/motion/presets.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
 const SECOND = 1_000_000
@@ -86,7 +86,7 @@ test('a scaled design plays the same animation at the new scale', () => {
   key(box, 'WIDTH', SECOND, 80)
   key(box, 'ROTATION', SECOND, 90)
   const easing = { type: 'LINEAR' } as const
-  const output = presetOutput('position', { distance: 200 }, SECOND, easing)
+  const output = generatePresetAnimation('position', { distance: 200 }, SECOND, easing)
   const run = { preset: 'position', durationUs: SECOND, easing, output }
   expect(engine.runMotionCommand('MOTION_ADD_ANIMATION', { nodes: [box], startUs: 0, ...run })).toBe(0)
   const scale = (ref: string, factor: number) => {

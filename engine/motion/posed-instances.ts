@@ -26,7 +26,7 @@ export class PosedInstances {
 
   constructor(readonly doc: Doc) {}
 
-  take(instances: readonly DocNode[]) {
+  setInstances(instances: readonly DocNode[]) {
     const moving = instances.filter((node) => {
       const main = shownComponentOf(node)
       return main !== null && (hasTracksForInnerLayers(node) || isComponentAnimated(main, new Set()))
@@ -55,7 +55,7 @@ export class PosedInstances {
   }
 
   /** Updates all instances to a time of the design's timeline. Returns whether any of them looks different. */
-  show(timeUs: number): boolean {
+  updateToTime(timeUs: number): boolean {
     let stirred = false
     const seen = new Set<SharedLayerTree>()
     for (const node of this.#instances) {

@@ -43,7 +43,7 @@ export class PosedLayer implements AnimationState {
     public rest: Matrix,
   ) {}
 
-  placed(restTransform: Matrix, size: Vector): Matrix {
+  applyMotion(restTransform: Matrix, size: Vector): Matrix {
     this.rest = restTransform
     const { moves, plan } = this
     if (!moves) return restTransform
@@ -119,12 +119,16 @@ const isRelativeField = (field: KeyframeField) =>
  * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state
  * have their value from `rec`.
  */
-export function previousValues(before: object, after: object, rec: RecordFields): Partial<NodeChange> | null {
+export function previousValues(
+  overridesBefore: object,
+  overridesAfter: object,
+  rec: RecordFields,
+): Partial<NodeChange> | null {
   const changed: Record<string, unknown> = {}
-  const [old, now, own] = [before, after, rec] as Record<string, unknown>[]
-  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
-    const was = field in before ? old![field] : own![field]
-    const is = field in after ? now![field] : own![field]
+  const [old, now, own] = [overridesBefore, overridesAfter, rec] as Record<string, unknown>[]
+  for (const field of new Set([...Object.keys(overridesBefore), ...Object.keys(overridesAfter)])) {
+    const was = field in overridesBefore ? old![field] : own![field]
+    const is = field in overridesAfter ? now![field] : own![field]
     if (!deepEqual(was, is)) changed[field] = was
   }
   return Object.keys(changed).length ? changed : null

@@ -18,12 +18,12 @@ import {
   paintedPartsOf,
   paintedPathsOf,
   toSceneColor,
-  withoutPathTrim,
+  withoutPathTrimIfLine,
 } from './painted-paths.ts'
 import {
   childrenClipOf,
   elementNodeId,
-  exportEngineWithoutMotion,
+  getExportEngineWithoutMotion,
   toBoxCoordinates,
   visibleEffectsOf,
 } from './shapes.ts'
@@ -38,7 +38,7 @@ const solidColorsOf = (paints: readonly Paint[], layer: Layer) =>
   )
 
 function trimOf(layer: Layer): SceneLayerSample['trim'] {
-  const value = withoutPathTrim(layer) && layer.get('pathTrim')?.value
+  const value = withoutPathTrimIfLine(layer) && layer.get('pathTrim')?.value
   if (!value) return null
   const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
   if (start <= end) return [start, end]
@@ -101,7 +101,7 @@ class LayerSampler {
     this.#rev = layer.rev
   }
 
-  take() {
+  takeSample() {
     const { layer, rest, isRoot } = this
     // Most layers don't change from one sample to the next, so the last sample is reused.
     if (layer.rev !== this.#rev) {
@@ -159,7 +159,7 @@ class LayerSampler {
     return (
       this.#isResized ||
       fields.some((field) => !PAINT_FIELDS.has(field)) ||
-      (fields.includes('pathTrim') && !withoutPathTrim(layer))
+      (fields.includes('pathTrim') && !withoutPathTrimIfLine(layer))
     )
   }
 }
@@ -171,7 +171,7 @@ export function sampleMotion(
   timesUs: readonly number[],
   exportId?: number,
 ): SceneSamples | null {
-  const twin = exportEngineWithoutMotion(editedEngine, rootId, exportId)
+  const twin = getExportEngineWithoutMotion(editedEngine, rootId, exportId)
   if (!twin) return null
   const { it, design, pose } = twin
   const all: LayerSampler[] = []
@@ -182,9 +182,9 @@ export function sampleMotion(
   }
   visit(design)
   for (const timeUs of timesUs) {
-    pose.set({ on: true, root: rootId, timeUs, autoKeyframe: false })
+    pose.setView({ on: true, root: rootId, timeUs, autoKeyframe: false })
     it.updateDerivedState()
-    for (const one of all) one.take()
+    for (const one of all) one.takeSample()
   }
   const layers = all.flatMap(({ layer, rest, samples, parts }) => {
     const name = layer.get('name')

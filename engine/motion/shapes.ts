@@ -38,13 +38,13 @@ import { movingElementsOf } from './staggered-text.ts'
  * as an image.
  */
 
-export function exportEngineWithoutMotion(
+export function getExportEngineWithoutMotion(
   editedEngine: EngineInstance,
   rootId: string,
   exportId: number | undefined,
 ) {
   const twin = getOrCreateExportEngine(editedEngine, rootId, exportId ?? null)
-  twin?.pose.set({ on: false })
+  twin?.pose.setView({ on: false })
   twin?.it.updateDerivedState()
   setKit(editedEngine.kit)
   return twin
@@ -203,7 +203,7 @@ export function collectMotionShapes(
   rootId: string,
   exportId?: number,
 ): MotionShape[] | null {
-  const twin = exportEngineWithoutMotion(editedEngine, rootId, exportId)
+  const twin = getExportEngineWithoutMotion(editedEngine, rootId, exportId)
   if (!twin) return null
   const shapes: MotionShape[] = []
   const visit = (layer: Layer, parent: string | null) => {
@@ -228,7 +228,7 @@ export function rasterizeLayer(
   scale: number,
   { run, part = 'ink' }: { run?: number; part?: LayerImageContent } = {},
 ): EnginePixels | null {
-  const twin = exportEngineWithoutMotion(editedEngine, rootId, run)
+  const twin = getExportEngineWithoutMotion(editedEngine, rootId, run)
   const layer = twin?.it.doc.layer(layerId)
   const raster = layer && imagePartOf(layer, part === 'ink' && repeatsChildren(layer) ? 'all' : part)
   const size = raster && imageSizeOf(raster.box, scale)

@@ -1,4 +1,4 @@
-import { deepEqual, findNewEntryIndices, hasMovedEntries } from '../../src/shared/document/index.ts'
+import { deepEqual, hasMovedEntries, mapOldToNewEntryIndices } from '../../src/shared/document/index.ts'
 import {
   IDENTITY_MATRIX,
   invert,
@@ -53,7 +53,7 @@ export function convertToKeyframes(
   if (!posed && !view.autoKeyframe) return null
   const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
   const fields = hand.convertFields(changes)
-  const left = changes.transform ? hand.place(fields, changes.transform) : fields
+  const left = changes.transform ? hand.convertTransform(fields, changes.transform) : fields
   if (hand.hasSetKeyframes) it.emit({ type: 'KEYFRAME_SET' })
   return left
 }
@@ -82,7 +82,7 @@ class UserChange {
   ) {}
 
   /**
-   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `place` handles the
+   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `convertTransform` handles the
    * position afterwards.
    */
   convertFields(changes: Partial<NodeChange>): Partial<NodeChange> {
@@ -115,7 +115,7 @@ class UserChange {
         // The visible value didn't change: the field was only written along with another one, such as a list of paints.
         // So the design keeps its value without animation.
         if (!deepEqual(now, own)) put(own)
-      } else if (this.key(field, () => this.#withoutPresetEffect(field, value))) put(own)
+      } else if (this.addKeyframe(field, () => this.#withoutPresetEffect(field, value))) put(own)
       else if (this.plan?.clips.length) {
         const stored = this.#withoutPresetEffect(field, value)
         if (!deepEqual(stored, value)) put(stored)
@@ -141,7 +141,7 @@ class UserChange {
   /**
    * Sets a keyframe at the playhead. Returns false if the field has no keyframes and doesn't get them automatically.
    */
-  key(field: KeyframeField, value: () => KeyframeValue): boolean {
+  addKeyframe(field: KeyframeField, value: () => KeyframeValue): boolean {
     const isSet = this.#tryAddKeyframe(field, value)
     this.hasSetKeyframes ||= isSet
     return isSet
@@ -171,7 +171,7 @@ class UserChange {
    * Moves, scales and rotates the layer so that it appears with the matrix `targetTransform`, which is relative to its parent.
    * Sets keyframes where needed, and returns the fields to write to the design.
    */
-  place(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {
+  convertTransform(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
     const { transform: _, ...others } = fields
     const rest = posed?.rest ?? layer.laid.transform
@@ -194,7 +194,7 @@ class UserChange {
     else if (turned && this.#isKeyed('ROTATION')) {
       const rotation = this.#rotationIn(own, now)
       moves.rotation = rotation
-      this.key(propertyField('ROTATION'), () =>
+      this.addKeyframe(propertyField('ROTATION'), () =>
         this.#withoutPresetEffect(propertyField('ROTATION'), toFloatValue(rotation)),
       )
     }
@@ -238,11 +238,12 @@ class UserChange {
     const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(propertyField)
     const { layer } = this
     if (!findTrackNode(layer, across!) && !findTrackNode(layer, down!)) {
-      const keyed = this.key(both!, () => this.#withoutPresetEffect(both!, toVectorValue(x, y)))
+      const keyed = this.addKeyframe(both!, () => this.#withoutPresetEffect(both!, toVectorValue(x, y)))
       return keyed ? [x, y] : [now.scaleX, now.scaleY]
     }
     const along = (field: KeyframeField, to: number, from: number) =>
-      isNear(to, from, 1e-5) || !this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to)))
+      isNear(to, from, 1e-5) ||
+      !this.addKeyframe(field, () => this.#withoutPresetEffect(field, toFloatValue(to)))
         ? from
         : to
     return [along(across!, x, now.scaleX), along(down!, y, now.scaleY)]
@@ -272,14 +273,14 @@ class UserChange {
     const part = (field: KeyframeField) => this.#presetOffset(field)
     const [ofBoth, ofX, ofY] = [part(both!), part(across!), part(down!)]
     if (!apart) {
-      const keyed = this.key(both!, () =>
+      const keyed = this.addKeyframe(both!, () =>
         this.#withoutPresetEffect(both!, toVectorValue(x - ofX[0], y - ofY[0])),
       )
       return keyed ? [x, y] : [now.x, now.y]
     }
     const along = (field: KeyframeField, to: number, from: number, other: number) =>
       Math.abs(to - from) > 1e-4 &&
-      this.key(field, () => this.#withoutPresetEffect(field, toFloatValue(to - other)))
+      this.addKeyframe(field, () => this.#withoutPresetEffect(field, toFloatValue(to - other)))
         ? to
         : from
     return [along(across!, x, now.x, ofBoth[0]), along(down!, y, now.y, ofBoth[1])]
@@ -310,7 +311,7 @@ function rearrangedLists(
   const lists: Partial<Record<keyof typeof ANIMATED_LISTS, unknown[]>> = {}
   for (const name of Object.keys(ANIMATED_LISTS) as (keyof typeof ANIMATED_LISTS)[]) {
     const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], changes[name]]
-    const to = next && findNewEntryIndices(now, next)
+    const to = next && mapOldToNewEntryIndices(now, next)
     if (!to || (next.length === now.length && !hasMovedEntries(to))) continue
     lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)
   }

@@ -7,7 +7,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { usesDisplayP3 } from '../look/blend.ts'
 import { type ColorGlyphs, pickGlyphsFromRun } from '../look/color-glyphs.ts'
-import { Scratch } from '../look/kit.ts'
+import { TemporaryObjects } from '../look/kit.ts'
 import { layerWithFields } from '../look/layer-variant.ts'
 import { paintShadows } from '../look/painter.ts'
 import { applyPaint, isVisiblePaint, nativeMatrix } from '../look/paints.ts'
@@ -83,7 +83,7 @@ export function deferPaintImage(
   if (!hasFiniteArea(box)) return null
   const look = pictureLook(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    const [pen, scratch] = [sharedPaint(), new Scratch()]
+    const [pen, scratch] = [sharedPaint(), new TemporaryObjects()]
     const plain: Paint = { ...paint, blendMode: 'NORMAL' }
     const isDone = paintPatternIfLarge(canvas, plain, 1, layer, look, scratch, (mask) =>
       canvas.drawPaint(mask),
@@ -104,7 +104,7 @@ export function deferColorGlyphImage(
   if (!hasFiniteArea(box)) return null
   const look = pictureLook(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    const [pen, scratch] = [sharedPaint(), new Scratch()]
+    const [pen, scratch] = [sharedPaint(), new TemporaryObjects()]
     drawGlyphRuns(canvas, layer, [pickGlyphsFromRun(run, glyphs)], (paints, draw) => {
       for (const paint of paints.filter(isVisiblePaint)) {
         if (applyPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)

@@ -5,7 +5,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { E_INVALID, type EnginePixels } from '../engine.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import type { EngineInstance } from '../instance.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { addEncodedImage } from '../look/images.ts'
 import { hooks } from '../parts.ts'
 import { createFontWithTables } from '../text/fixture.ts'
@@ -14,14 +14,14 @@ import { pngOf } from './images.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const red = [solid(1, 0, 0)]
+const red = [solidPaint(1, 0, 0)]
 const star: Drawn = {
   type: 'STAR',
   fillPaints: red,
-  strokePaints: [solid(0, 0, 0)],
+  strokePaints: [solidPaint(0, 0, 0)],
   strokeWeight: 10,
   strokeAlign: 'OUTSIDE',
 }
@@ -83,14 +83,14 @@ describe('the size of an export', () => {
     ['the box of the layer alone', { ...star }, { useAbsoluteBounds: true }, [100, 100]],
     ['a frame that shows nothing', { type: 'FRAME', w: 40, h: 30 }, {}, [40, 30]],
   ] as [string, Drawn, object, number[]][])('%s', (_name, layer, settings, expected) => {
-    const engine = engineOf(kit, [layer])
+    const engine = createTestEngine(kit, [layer])
     expect(size(engine, settings)).toEqual([{ width: expected[0], height: expected[1] }])
   })
 
   it('leaves a layer’s own edges sharp beside a soft shadow', () => {
     const color = { r: 0, g: 0, b: 1, a: 1 }
     const effects: Effect[] = [{ type: 'DROP_SHADOW', radius: 5, offset: { x: 0, y: 0 }, color }]
-    const engine = engineOf(kit, [{ fillPaints: red, effects }])
+    const engine = createTestEngine(kit, [{ fillPaints: red, effects }])
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'PNG' })
     const { pixels, width } = (answer as { pixels: EnginePixels }).pixels
     const reds = [7, 8].map((x) => pixels[(50 * width + x) * 4])
@@ -99,7 +99,7 @@ describe('the size of an export', () => {
 
   it('is a whole pixel more in an SVG that ends within one, which would be cut off', () => {
     const of = (w: number) => {
-      const engine = engineOf(kit, [{ w, fillPaints: red }])
+      const engine = createTestEngine(kit, [{ w, fillPaints: red }])
       expect(svg(engine)).toContain(`<svg width="${size(engine, { imageType: 'SVG' })?.[0]?.width}" `)
       return size(engine, { imageType: 'SVG' })?.[0]?.width
     }
@@ -107,7 +107,7 @@ describe('the size of an export', () => {
   })
 
   it('leaves no rim beside a frame that ends within a pixel, which would be a seam where it is repeated', () => {
-    const engine = engineOf(kit, [{ type: 'FRAME', w: 20.6, h: 10.7, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ type: 'FRAME', w: 20.6, h: 10.7, fillPaints: red }])
     for (const imageType of ['PNG', 'JPEG'] as const) {
       const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType }) as { pixels: EnginePixels }
       const { pixels, width, height } = answer.pixels
@@ -118,7 +118,7 @@ describe('the size of an export', () => {
   })
 
   it('takes in pointed strokes', () => {
-    const [target] = size(engineOf(kit, [star]), {}) ?? []
+    const [target] = size(createTestEngine(kit, [star]), {}) ?? []
     expect(target.width).toBeGreaterThan(115)
     expect(target.width).toBeLessThan(170)
   })
@@ -129,9 +129,9 @@ it.each([
   ['an inner shadow', 'INNER_SHADOW', [200, 100]],
 ] as const)('%s with a wide blur is as wide at every scale', (_, type, [x, y]) => {
   const wide = { type, radius: 120, offset: { x: 0, y: 0 }, color: { r: 0, g: 0, b: 0, a: 1 } }
-  const box: Drawn = { x: 100, y: 50, w: 200, fillPaints: [solid(1, 1, 1)], effects: [wide] }
-  const engine = engineOf(kit, [
-    { type: 'FRAME', w: 400, h: 200, fillPaints: [solid(1, 1, 1)], children: [box] },
+  const box: Drawn = { x: 100, y: 50, w: 200, fillPaints: [solidPaint(1, 1, 1)], effects: [wide] }
+  const engine = createTestEngine(kit, [
+    { type: 'FRAME', w: 400, h: 200, fillPaints: [solidPaint(1, 1, 1)], children: [box] },
   ])
   const greys = [1, 4].map((value) => {
     const constraint = { type: 'CONTENT_SCALE' as const, value }
@@ -150,7 +150,7 @@ it('leaves out the shadow that a layer casts, not those of layers in it', () => 
   const round = { type: 'ELLIPSE', fillPaints: red, effects } as Drawn
   const corner = (layer: Drawn, options = {}) => {
     const settings = { useAbsoluteBounds: true }
-    const answer = hooks.calls.exportNodes?.(engineOf(kit, [layer]), ['1:10'], settings, options)
+    const answer = hooks.calls.exportNodes?.(createTestEngine(kit, [layer]), ['1:10'], settings, options)
     return answer?.status === 'ok' && 'pixels' in answer && answer.pixels.pixels[3]
   }
   expect([corner(round), corner(round, { shadowless: true })]).toEqual([255, 0])
@@ -159,7 +159,7 @@ it('leaves out the shadow that a layer casts, not those of layers in it', () => 
 
 it('reports missing images, and refuses a constraint that it doesn’t know', () => {
   const hash = Uint8Array.from({ length: 20 }, (_, i) => i)
-  const engine = engineOf(kit, [{ fillPaints: [{ type: 'IMAGE', image: { hash } } as Paint] }])
+  const engine = createTestEngine(kit, [{ fillPaints: [{ type: 'IMAGE', image: { hash } } as Paint] }])
   const answer = (settings: object) =>
     hooks.calls.exportNodes?.(engine, ['1:10'], { ...settings }, { allowPending: true })
   for (const imageType of ['PNG', 'SVG', 'PDF'])
@@ -168,7 +168,7 @@ it('reports missing images, and refuses a constraint that it doesn’t know', ()
 })
 
 it('keeps colour numbers in the document’s own profile', () => {
-  const engine = engineOf(kit, [{ fillPaints: [solid(1, 0.2, 0)] }])
+  const engine = createTestEngine(kit, [{ fillPaints: [solidPaint(1, 0.2, 0)] }])
   const color = () => {
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
     return answer?.status === 'ok' && 'pixels' in answer && [...answer.pixels.pixels.slice(0, 4)]
@@ -188,11 +188,11 @@ it.each([
   const effects = [{ type, radius: 16, offset: { x: 0, y: 12 } }]
   const children: Drawn[] = [
     { type: 'ELLIPSE', x: 10, y: 5, w: 80, h: 90, mask: true, fillPaints: red },
-    { x: 5, y: 20, w: 60, h: 25, transform: turned, fillPaints: [solid(0, 0, 1)] },
+    { x: 5, y: 20, w: 60, h: 25, transform: turned, fillPaints: [solidPaint(0, 0, 1)] },
     { ...star, x: 30, y: 30, w: 50, h: 50 },
-    { x: 20, y: 40, w: 60, h: 40, fillPaints: [solid(0, 1, 0, 0.5)], effects },
+    { x: 20, y: 40, w: 60, h: 40, fillPaints: [solidPaint(0, 1, 0, 0.5)], effects },
   ]
-  const engine = engineOf(kit, [{ type: 'FRAME', fillPaints: [solid(1, 1, 1)], children }])
+  const engine = createTestEngine(kit, [{ type: 'FRAME', fillPaints: [solidPaint(1, 1, 1)], children }])
   const draw = (rows?: [number, number]) => {
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {}, { rows })
     if (answer?.status !== 'ok' || !('pixels' in answer)) throw new Error(answer?.status)
@@ -209,7 +209,7 @@ it.each([
 
 describe('refusals', () => {
   it('names animated formats, nothing to draw and too large pictures', () => {
-    const engine = engineOf(kit, [{ w: 100, h: 100 }, { fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 100, h: 100 }, { fillPaints: red }])
     const run = (ref: string, settings: object) => hooks.calls.exportNodes?.(engine, [ref], { ...settings })
     expect(run('1:11', { imageType: 'GIF' })).toMatchObject({
       code: -8,
@@ -232,7 +232,7 @@ describe('pictures in layers', () => {
   })
 
   it('are requested once, and exports wait for them', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(7)] }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 40, fillPaints: [paint(7)] }])
     const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
     expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
     expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
@@ -247,7 +247,7 @@ describe('pictures in layers', () => {
 
   it('are waited for only once if they don’t load, but a new image is waited for', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
-    const engine = engineOf(kit, [
+    const engine = createTestEngine(kit, [
       { w: 40, h: 40, fillPaints: [paint(5)] },
       { w: 40, h: 40, fillPaints: [paint(5), paint(6)] },
     ])
@@ -274,7 +274,7 @@ describe('pictures in layers', () => {
       fontName: { family: 'Slow', style: 'Regular', postscript: '' },
       fillPaints: red,
     }
-    const engine = engineOf(kit, [text, text, { w: 40, h: 40, fillPaints: [paint(20)] }])
+    const engine = createTestEngine(kit, [text, text, { w: 40, h: 40, fillPaints: [paint(20)] }])
     const run = (page: number, allowPending = false) => {
       const refs = ['1:10', '1:11', '1:12']
       return hooks.calls.exportPage?.(engine, refs, page, { imageType: 'PDF' }, { allowPending })
@@ -293,7 +293,7 @@ describe('pictures in layers', () => {
 
   it('are reported as missing if only their thumbnail was loaded in time', () => {
     const now = vi.spyOn(performance, 'now').mockReturnValue(0)
-    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 40, fillPaints: [paint(19)] }])
     addEncodedImage(hex(19), pngOf({ pixels: new Uint8ClampedArray(400).fill(255), width: 10, height: 10 }))
     const run = (options?: object) => hooks.calls.exportNodes?.(engine, ['1:10'], {}, options)
     expect(run()).toEqual({ status: 'busy', coming: 1, decoding: 0 })
@@ -303,7 +303,7 @@ describe('pictures in layers', () => {
   })
 
   it('stop being waited for when they fail, and leave nothing behind', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [...red, paint(8)] }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 40, fillPaints: [...red, paint(8)] }])
     expect(hooks.calls.exportNodes?.(engine, ['1:10'], {})).toEqual({
       status: 'busy',
       coming: 1,
@@ -317,7 +317,7 @@ describe('pictures in layers', () => {
   })
 
   it('are embedded as the file that was handed in, once', () => {
-    const engine = engineOf(kit, [
+    const engine = createTestEngine(kit, [
       { type: 'FRAME', children: [1, 2].map((x) => ({ x: x * 40, w: 30, h: 30, fillPaints: [paint(9)] })) },
     ])
     const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
@@ -340,7 +340,7 @@ it('keeps every pixel of an image at its original size, also when rotated', () =
     { type: 'IMAGE', image: { hash }, originalImageWidth: width, originalImageHeight: height } as Paint,
   ]
   const exported = (more: Drawn) => {
-    const engine = engineOf(kit, [{ w: width, h: height, fillPaints, ...more }])
+    const engine = createTestEngine(kit, [{ w: width, h: height, fillPaints, ...more }])
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {}) as { pixels: EnginePixels }
     return answer.pixels
   }
@@ -358,9 +358,9 @@ describe('SVG', () => {
   it('keeps simple shapes, one element a line', () => {
     const children: Drawn[] = [
       { x: 10, y: 20, w: 30, h: 40, cornerRadius: 5, fillPaints: red },
-      { type: 'ELLIPSE', w: 20, h: 20, fillPaints: [solid(0, 0, 1, 0.5)] },
+      { type: 'ELLIPSE', w: 20, h: 20, fillPaints: [solidPaint(0, 0, 1, 0.5)] },
     ]
-    const text = svg(engineOf(kit, [{ type: 'FRAME', frameMaskDisabled: true, children }]))
+    const text = svg(createTestEngine(kit, [{ type: 'FRAME', frameMaskDisabled: true, children }]))
     expect(text).toContain('\n<rect x="10" y="20" width="30" height="40" rx="5" fill="#FF0000"/>\n')
     expect(text).toContain('\n<ellipse cx="10" cy="10" rx="10" ry="10" fill="#0000FF" fill-opacity="0.5"/>\n')
   })
@@ -368,13 +368,13 @@ describe('SVG', () => {
   it('spreads a shadow where it falls: on the way there the filter’s edge would cut it off', () => {
     const offset = { x: 0, y: -9 }
     const effects: Effect[] = [{ type: 'DROP_SHADOW', radius: 1, offset, spread: 7 }]
-    const written = svg(engineOf(kit, [{ fillPaints: red, effects }]))
+    const written = svg(createTestEngine(kit, [{ fillPaints: red, effects }]))
     expect(written.match(/feOffset|feMorphology/g)?.slice(0, 2)).toEqual(['feOffset', 'feMorphology'])
   })
 
   it('names layers once when asked, whatever is in their names', () => {
     const children: Drawn[] = ['a"<b', 'a"<b'].map((name) => ({ name, fillPaints: red }))
-    const engine = engineOf(kit, [{ type: 'FRAME', name: 'Top', children }])
+    const engine = createTestEngine(kit, [{ type: 'FRAME', name: 'Top', children }])
     expect(svg(engine)).not.toContain(' id="a')
     expect(svg(engine, { svgIDMode: 'ALWAYS' }).match(/<rect id="[^"]+"/g)).toEqual([
       '<rect id="a&quot;&lt;b"',
@@ -387,7 +387,7 @@ describe('SVG', () => {
       { name: 'clip0', x: -5, fillPaints: red },
       { name: 'a\u0007b', fillPaints: red },
     ]
-    const text = svg(engineOf(kit, [{ type: 'FRAME', name: 'clip1', children }]), {
+    const text = svg(createTestEngine(kit, [{ type: 'FRAME', name: 'clip1', children }]), {
       svgIDMode: 'ALWAYS',
     })
     expect(text.match(/(?<= id=")[^"]+/g)).toEqual(['clip1', 'clip0_2', 'a b', 'clip0'])
@@ -395,28 +395,31 @@ describe('SVG', () => {
 
   it('marks every path that is not the layer’s area as unfilled', () => {
     const line: Drawn = { type: 'LINE', h: 0, strokePaints: red }
-    const paths = svg(engineOf(kit, [{ type: 'FRAME', children: [line] }])).match(/<path .*/g)
+    const paths = svg(createTestEngine(kit, [{ type: 'FRAME', children: [line] }])).match(/<path .*/g)
     expect(paths?.map((path) => path.includes('fill="none"'))).toEqual([true, true])
   })
 
   it('keeps the line of an icon as a stroke where corners are as wide as half of it', () => {
     const stroke: Drawn = { strokePaints: red, strokeWeight: 2, strokeAlign: 'CENTER', strokeJoin: 'ROUND' }
-    expect(svg(engineOf(kit, [{ cornerRadius: 1, ...stroke }]))).toContain(
+    expect(svg(createTestEngine(kit, [{ cornerRadius: 1, ...stroke }]))).toContain(
       'stroke="#FF0000" stroke-width="2"',
     )
   })
 
   it('lets a mask that lies on the page hide its neighbours there', () => {
-    const engine = engineOf(kit, [{ type: 'ELLIPSE', mask: true, fillPaints: red }, { fillPaints: red }])
+    const engine = createTestEngine(kit, [
+      { type: 'ELLIPSE', mask: true, fillPaints: red },
+      { fillPaints: red },
+    ])
     const answer = hooks.calls.exportNodes?.(engine, [], { imageType: 'SVG' })
     const text = answer && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
     expect(text).toMatch(/<g clip-path="url\(#clip0\)">\n<rect /)
   })
 
   it('lets a faint layer of one paint mix with what lies under it', () => {
-    const over: Drawn = { opacity: 0.7, fillPaints: [{ ...solid(0, 1, 0), blendMode: 'MULTIPLY' }] }
+    const over: Drawn = { opacity: 0.7, fillPaints: [{ ...solidPaint(0, 1, 0), blendMode: 'MULTIPLY' }] }
     const of = (more: Drawn) =>
-      svg(engineOf(kit, [{ type: 'FRAME', fillPaints: red, children: [{ ...over, ...more }] }]))
+      svg(createTestEngine(kit, [{ type: 'FRAME', fillPaints: red, children: [{ ...over, ...more }] }]))
     expect(of({})).toMatch(/<g style="mix-blend-mode:multiply">\n<rect [^>]*fill-opacity="0.7"/)
     expect(of({})).not.toContain(' opacity="0.7"')
     // With a stroke, fill and stroke become transparent together, as on the canvas.
@@ -425,7 +428,7 @@ describe('SVG', () => {
 
   it('keeps the line under a text, and outlines letters that text can’t paint', () => {
     const text: Drawn = { type: 'TEXT', textData: { characters: 'Hi' }, fillPaints: red }
-    const of = (more: Drawn) => svg(engineOf(kit, [{ ...text, ...more }]), { svgOutlineText: false })
+    const of = (more: Drawn) => svg(createTestEngine(kit, [{ ...text, ...more }]), { svgOutlineText: false })
     expect(of({ textDecoration: 'UNDERLINE' })).toMatch(/<\/text>\n<path /)
     const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
     expect(of({ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] })).not.toContain('<text')
@@ -439,7 +442,7 @@ describe('SVG', () => {
       fillPaints: red,
       w: 200,
     }
-    const engine = engineOf(kit, [text])
+    const engine = createTestEngine(kit, [text])
     expect(svg(engine)).not.toContain('<text')
     expect(svg(engine, { svgOutlineText: false })).toMatch(
       /<tspan x="[\d. -]+" y="[\d.]+" font-family="Inter" font-size="20" fill="#FF0000">Hi &amp; bye<\/tspan>/,
@@ -448,7 +451,7 @@ describe('SVG', () => {
 
   it('writes right-to-left text in one piece, with punctuation on the correct side', () => {
     const data = { characters: 'שלום!' }
-    const engine = engineOf(kit, [{ type: 'TEXT', textData: data, fillPaints: red, w: 300 }])
+    const engine = createTestEngine(kit, [{ type: 'TEXT', textData: data, fillPaints: red, w: 300 }])
     const settings = { imageType: 'SVG' as const, svgOutlineText: false }
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], settings, { allowPending: true })
     const text = new TextDecoder().decode((answer as { bytes: Uint8Array }).bytes)
@@ -457,7 +460,7 @@ describe('SVG', () => {
 
   it('describes unsupported gradients in an attribute, for importers that support them', () => {
     const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
-    const text = svg(engineOf(kit, [{ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] }]))
+    const text = svg(createTestEngine(kit, [{ fillPaints: [{ type: 'GRADIENT_ANGULAR', stops }] }]))
     const [, json] = text.match(/data-vuzir-gradient-fill="([^"]+)"/) ?? []
     expect(JSON.parse(json.replaceAll('&quot;', '"'))).toMatchObject({ type: 'GRADIENT_ANGULAR', stops })
   })
@@ -466,7 +469,7 @@ describe('SVG', () => {
 it('writes a PDF of a text with one line of 130,000 characters without a space', () => {
   const text: Drawn = { type: 'TEXT', textData: { characters: 'A'.repeat(130_000) }, fillPaints: red }
   const sizing: Drawn = { textAutoResize: 'WIDTH_AND_HEIGHT' }
-  const answer = hooks.calls.exportNodes?.(engineOf(kit, [{ ...text, ...sizing }]), ['1:10'], {
+  const answer = hooks.calls.exportNodes?.(createTestEngine(kit, [{ ...text, ...sizing }]), ['1:10'], {
     imageType: 'PDF',
   })
   expect(answer?.status).toBe('ok')
@@ -476,7 +479,7 @@ it('lists the layers that want to be exported, at any depth and in instances', (
   const exportSettings = [{ imageType: 'PNG' as const }]
   const icon = { name: 'Icon', exportSettings }
   const listed = (...layers: Drawn[]) =>
-    hooks.calls.exportList?.(engineOf(kit, layers)).map(({ guid, name }) => `${guid} ${name}`)
+    hooks.calls.exportList?.(createTestEngine(kit, layers)).map(({ guid, name }) => `${guid} ${name}`)
   const instance: Drawn = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 1, localID: 10 } } }
   expect(listed({ type: 'FRAME', children: [icon, {}] }, {})).toEqual(['1:11 Icon'])
   expect(listed({ type: 'SYMBOL', ...icon, children: [{}] }, instance)).toEqual(['1:10 Icon'])
@@ -485,23 +488,23 @@ it('lists the layers that want to be exported, at any depth and in instances', (
 
 describe('thumbnails', () => {
   it('fit a square and answer null for pages that are not there or empty', () => {
-    const engine = engineOf(kit, [{ x: 500, w: 200, h: 50, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ x: 500, w: 200, h: 50, fillPaints: red }])
     const thumb = (options: { page?: string; maxSize: number; maxHeight?: number }) =>
       hooks.calls.renderThumbnailPixels?.(engine, options)
     expect(thumb({ maxSize: 100 })).toMatchObject({ width: 100, height: 25 })
     expect(thumb({ maxSize: 100, maxHeight: 10 })).toMatchObject({ width: 40, height: 10 })
     expect(thumb({ maxSize: 0.3 })).toMatchObject({ width: 1, height: 1 })
     expect(thumb({ page: '9:9', maxSize: 100 })).toBeNull()
-    expect(hooks.calls.renderThumbnailPixels?.(engineOf(kit, []), { maxSize: 100 })).toBeNull()
+    expect(hooks.calls.renderThumbnailPixels?.(createTestEngine(kit, []), { maxSize: 100 })).toBeNull()
   })
 
   it('follow their layer', () => {
-    const engine = engineOf(kit, [{ fillPaints: red }])
+    const engine = createTestEngine(kit, [{ fillPaints: red }])
     const shot = () => hooks.calls.renderNodeThumbnailPixels?.(engine, { node: '1:10', maxSize: 48 })
     const first = shot()
     expect(shot()).toBe(first)
     engine.write('Colour', (write) =>
-      write.set(engine.doc.pages[0].nodes[0], { fillPaints: [solid(0, 0, 1)] }),
+      write.set(engine.doc.pages[0].nodes[0], { fillPaints: [solidPaint(0, 0, 1)] }),
     )
     expect([...(shot()?.pixels.slice(0, 4) ?? [])]).toEqual([0, 0, 255, 255])
   })
@@ -520,17 +523,17 @@ it('exports letters in colours of their own, as pictures beside the outlines of 
     type: 'TEXT',
     fontSize: 40,
     fontName: { family: 'Coloured', style: 'Regular', postscript: '' },
-    fillPaints: [solid(0, 0, 1)],
+    fillPaints: [solidPaint(0, 0, 1)],
     textData: { characters },
   })
   const shapes = (characters: string) => {
-    const written = svg(engineOf(kit, [text(characters)]), { svgOutlineText: true })
+    const written = svg(createTestEngine(kit, [text(characters)]), { svgOutlineText: true })
     return [written.match(/<path/g)?.length ?? 0, written.match(/<image/g)?.length ?? 0]
   }
   expect(shapes('BB')).toEqual([1, 0])
   expect(shapes('AB')).toEqual([1, 1])
   expect(shapes('A')).toEqual([0, 1])
-  const answer = hooks.calls.exportNodes?.(engineOf(kit, [text('A')]), ['1:10'], {})
+  const answer = hooks.calls.exportNodes?.(createTestEngine(kit, [text('A')]), ['1:10'], {})
   const { pixels } =
     answer?.status === 'ok' && 'pixels' in answer ? answer.pixels : { pixels: new Uint8Array() }
   expect(pixels.some((value, i) => i % 4 === 0 && value === 255 && pixels[i + 3] === 255)).toBe(true)
@@ -544,9 +547,9 @@ describe('a blurred ground that is transparent in places', () => {
     ['a blur of a faint layer', blur, 0.5],
     ['glass that parts colours', glass, 1],
   ])('takes the place of the sharp one and keeps its colours: %s', (_, effect, opacity) => {
-    const sharp: Drawn = { w: 50, fillPaints: [solid(0, 0.2, 1)] }
-    const over: Drawn = { w: 200, fillPaints: [solid(1, 1, 1, 0.01)], effects: [effect], opacity }
-    const engine = engineOf(kit, [{ type: 'FRAME', w: 200, children: [sharp, over] }])
+    const sharp: Drawn = { w: 50, fillPaints: [solidPaint(0, 0.2, 1)] }
+    const over: Drawn = { w: 200, fillPaints: [solidPaint(1, 1, 1, 0.01)], effects: [effect], opacity }
+    const engine = createTestEngine(kit, [{ type: 'FRAME', w: 200, children: [sharp, over] }])
     const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
     const { pixels, width } =
       answer?.status === 'ok' && 'pixels' in answer ? answer.pixels : { pixels: [], width: 0 }

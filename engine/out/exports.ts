@@ -21,7 +21,7 @@ import type { Layer } from '../layer.ts'
 import { usesDisplayP3 } from '../look/blend.ts'
 import { isBackdropEffect } from '../look/effects.ts'
 import { giveUpOnImages, isExportedFromSmallCopy, requestImagesForExport } from '../look/image-requests.ts'
-import { admitLargeImages, decodedImageOf } from '../look/images.ts'
+import { decodedImageOf, storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { imageScaling } from '../look/paints.ts'
 import { isTextStarted, layerTextOf, texts } from '../text/texts.ts'
@@ -59,8 +59,8 @@ const layersToExport = (instance: EngineInstance, refs: readonly string[]): Laye
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
 /** Computes the layout of the layers to export. A large document opens with its stored sizes, which may be outdated. */
-function updateLayout(instance: EngineInstance, refs: readonly string[]): void {
-  for (const ref of refs) {
+function updateLayout(instance: EngineInstance, layerIds: readonly string[]): void {
+  for (const ref of layerIds) {
     const layer = instance.doc.layer(ref)
     if (layer) instance.completeLayoutAround(layer)
   }
@@ -117,10 +117,10 @@ function resourcesToWaitFor(
   return null
 }
 
-function prepareExport(instance: EngineInstance, refs: readonly string[]): void {
-  admitLargeImages()
-  if (refs.length === 0 && instance.page) instance.layOutPage(instance.page)
-  updateLayout(instance, refs)
+function prepareExport(instance: EngineInstance, layerIds: readonly string[]): void {
+  storeWaitingLargeImages()
+  if (layerIds.length === 0 && instance.page) instance.layOutPage(instance.page)
+  updateLayout(instance, layerIds)
   setKit(instance.kit)
 }
 
@@ -132,7 +132,7 @@ const nothingToExport = () => ({ status: 'error' as const, code: E_INVALID, mess
  */
 export function exportNodes(
   instance: EngineInstance,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Settings,
   options: NonNullable<Parameters<ImageCalls['exportNodes']>[2]> = {},
 ): ExportResult {
@@ -142,8 +142,8 @@ export function exportNodes(
   }
   const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
   if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
-  prepareExport(instance, refs)
-  const target = exportTargetOf(instance, refs, settings)
+  prepareExport(instance, layerIds)
+  const target = exportTargetOf(instance, layerIds, settings)
   if (!target) return nothingToExport()
   const drawn = layersVisibleInExport(target, settings)
   const awaited = resourcesToWaitFor(instance, drawn, target.scale, options.allowPending)
@@ -156,7 +156,7 @@ export function exportNodes(
   const { shadowless, spare } = options
   const made = createExportFile(
     instance,
-    refs,
+    layerIds,
     target,
     { ...settings, imageType: format },
     { piece, shadowless, spare },
@@ -184,16 +184,16 @@ const pdfsInProgress = new WeakMap<EngineInstance, PdfInProgress>()
  */
 export function continuePdfExport(
   instance: EngineInstance,
-  refs: readonly string[],
+  layerIds: readonly string[],
   pageIndex: number,
   settings: Settings,
   { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<ImageCalls['exportPage']>[3] = {},
 ): ExportPage {
-  prepareExport(instance, refs)
+  prepareExport(instance, layerIds)
   const isWritten = !!pdfsInProgress.get(instance)?.undrawn.length
   let wanted: Layer[] = []
   if (pageIndex === 0 && !isWritten) {
-    const file = new PdfFile(instance, pdfPagesOf(instance, refs, settings), settings)
+    const file = new PdfFile(instance, pdfPagesOf(instance, layerIds, settings), settings)
     wanted = file.targets.flatMap((each) => layersVisibleInExport(each, settings))
     const paints = [...visiblePaintsIn(wanted)].filter(([, { image }]) => image)
     pdfsInProgress.set(instance, { file, undrawn: [], paints, images: new Set(), texts: 0 })
@@ -216,7 +216,7 @@ export function continuePdfExport(
     do pictures.push(pdf.undrawn.shift()!(spare))
     while (pdf.undrawn.length > 0 && performance.now() < end)
   } else {
-    pdf.undrawn = file.write(pageIndex)
+    pdf.undrawn = file.writePage(pageIndex)
     const missing = missingResourcesIn(instance, layersVisibleInExport(target, settings))
     for (const hash of missing.images) images.add(hash)
     pdf.texts += missing.texts.length
@@ -275,7 +275,7 @@ const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings:
 
 function createExportFile(
   instance: EngineInstance,
-  refs: readonly string[],
+  layerIds: readonly string[],
   target: ExportTarget,
   settings: Settings & { imageType: ExportImageFormat },
   { piece, shadowless, spare }: { piece?: ImageRows; shadowless?: boolean; spare?: ArrayBuffer[] },
@@ -286,7 +286,7 @@ function createExportFile(
     return {
       status: 'ok',
       format,
-      bytes: createPdf(instance, pdfPagesOf(instance, refs, settings), settings),
+      bytes: createPdf(instance, pdfPagesOf(instance, layerIds, settings), settings),
     }
   }
   const size = imageSizeOf(target.box, target.scale)
@@ -330,11 +330,15 @@ function createExportFile(
 }
 
 /** Returns the size of an export in pixels and the hashes of the images that it needs, without drawing anything. */
-export function describeExport(instance: EngineInstance, refs: readonly string[], settings: Settings) {
-  updateLayout(instance, refs)
+export function getExportSizesAndImages(
+  instance: EngineInstance,
+  layerIds: readonly string[],
+  settings: Settings,
+) {
+  updateLayout(instance, layerIds)
   setKit(instance.kit)
-  const perLayer = settings.imageType === 'PDF' && refs.length > 1
-  const groups = perLayer ? refs.map((ref) => [ref]) : [refs]
+  const perLayer = settings.imageType === 'PDF' && layerIds.length > 1
+  const groups = perLayer ? layerIds.map((ref) => [ref]) : [layerIds]
   const targets = groups.flatMap((group) => {
     const target = exportTargetOf(instance, group, settings)
     if (!target) return []
@@ -344,14 +348,17 @@ export function describeExport(instance: EngineInstance, refs: readonly string[]
       height: Math.max(1, Math.round(target.box.height * target.scale)),
     }
   })
-  return targets.length ? { targets, images: imageHashesOf(layersToExport(instance, refs)) } : null
+  return targets.length ? { targets, images: imageHashesOf(layersToExport(instance, layerIds)) } : null
 }
 
 /** Returns the layers of a page that have export settings, in painting order. */
-export function listExportableLayers(instance: EngineInstance, pageId?: string): Record<string, unknown>[] {
+export function listLayersWithExportSettings(
+  instance: EngineInstance,
+  pageId?: string,
+): Record<string, unknown>[] {
   instance.updateDerivedState()
   const root = pageId ? instance.doc.node(pageId) : instance.page
-  const { holding, inside } = findLayersWithExportSettings(instance.doc)
+  const { holding, inside } = findNodesContainingExportSettings(instance.doc)
   const list: Record<string, unknown>[] = []
   const walk = (layers: readonly Layer[]) => {
     for (const layer of layers) {
@@ -369,7 +376,7 @@ export function listExportableLayers(instance: EngineInstance, pageId?: string):
  * Finds the layers with export settings. `holding` has these layers and their ancestors, so that a search can skip all
  * others. `inside` says whether layers in instances may have export settings, too.
  */
-function findLayersWithExportSettings(doc: Doc) {
+function findNodesContainingExportSettings(doc: Doc) {
   const holding = new Set<DocNode>()
   let inside = false
   for (const node of doc.nodesWithTraits(Trait.EXPORTED)) {

@@ -2,9 +2,9 @@ import type { Hooks } from '../hooks.ts'
 import {
   clearExportImages,
   continuePdfExport,
-  describeExport,
   exportNodes,
-  listExportableLayers,
+  getExportSizesAndImages,
+  listLayersWithExportSettings,
 } from './exports.ts'
 import { storeExportImage } from './images.ts'
 import { drawPageThumbnail, getLayerThumbnail, regionPixels } from './thumbnails.ts'
@@ -16,8 +16,8 @@ export const outCalls = {
   renderNodeThumbnailPixels: (it, { node, maxSize }) => getLayerThumbnail(it, node, maxSize),
   exportNodes,
   exportPage: continuePdfExport,
-  exportInfo: describeExport,
-  exportList: listExportableLayers,
+  exportInfo: getExportSizesAndImages,
+  exportList: listLayersWithExportSettings,
   exportImage: storeExportImage,
   clearExportImages,
 } satisfies Hooks['calls']

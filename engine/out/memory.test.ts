@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest'
 import { createExampleSheet } from '../look/example-sheet.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
 
 it('gives back all it takes of the drawing module’s memory', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const { _malloc, _free } = kit as unknown as { _malloc(bytes: number): number; _free(at: number): void }
   const sheet = createExampleSheet()
-  const engine = engineOf(kit, sheet.layers, sheet.blobs)
+  const engine = createTestEngine(kit, sheet.layers, sheet.blobs)
   const refs = engine.doc.pages[0].nodes.map((n) => n.key)
   const draw = () => {
     hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 980, h: 980, width: 200, height: 200 })

@@ -65,7 +65,7 @@ export class PdfDocument {
    * Returns the name by which page content refers to a resource. The resource is created by `createValue`, unless one with the
    * same `key` exists.
    */
-  resource(kind: string, prefix: string, key: string, createValue: () => string): string {
+  getOrAddResource(kind: string, prefix: string, key: string, createValue: () => string): string {
     let own = this.resources.get(kind)
     if (!own) this.resources.set(kind, (own = new Map()))
     const name = `${prefix}${key}`
@@ -73,7 +73,7 @@ export class PdfDocument {
     return name
   }
 
-  file(pageIds: readonly number[], pageTreeId: number): Uint8Array {
+  createFile(pageIds: readonly number[], pageTreeId: number): Uint8Array {
     const kinds = [...this.resources].map(
       ([kind, entries]) =>
         `/${kind}<<${[...entries].map(([name, value]) => `/${name} ${value}`).join(' ')}>>`,

@@ -140,7 +140,7 @@ class CharacterFont {
     return `${formatNumber(width)} 0 ${sides} d1\n${this.invisible ? '' : shapes.join('\n')}`
   }
 
-  write(): void {
+  addToDocument(): void {
     const procs = this.drawn.map(
       (each, i) => `/g${i + 1} ${this.pdf.addStream('', this.glyphOperators(each))} 0 R`,
     )
@@ -203,10 +203,10 @@ export class PdfFonts {
   }
 
   private name(key: string, index: number, font: CharacterFont): string {
-    return this.pdf.resource('Font', 'T', `${key}n${index}`, () => `${font.id} 0 R`)
+    return this.pdf.getOrAddResource('Font', 'T', `${key}n${index}`, () => `${font.id} 0 R`)
   }
 
   write(): void {
-    for (const own of this.fonts.values()) for (const font of own) font.write()
+    for (const own of this.fonts.values()) for (const font of own) font.addToDocument()
   }
 }

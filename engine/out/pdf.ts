@@ -64,12 +64,12 @@ export class PdfFile {
     const p3 = targets.length > 0 && usesDisplayP3(targets[0].layers[0].layer.node)
     const profile = pdf.addStream('/N 3/Alternate/DeviceRGB', createIccProfile(p3))
     this.space = pdf.addObject(`[/ICCBased ${profile} 0 R]`)
-    pdf.resource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)
+    pdf.getOrAddResource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)
     this.pages = targets.map(() => pdf.reserveObjectId())
   }
 
   /** Writes a page. Returns its images, which still have to be drawn. */
-  write(pageIndex: number): DrawPdfImage[] {
+  writePage(pageIndex: number): DrawPdfImage[] {
     const { instance, targets, pages, pdf, fonts, space, settings } = this
     const target = targets[pageIndex]
     const { box, scale } = target
@@ -77,7 +77,7 @@ export class PdfFile {
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
     new ExportVisitor(instance, writer, target).walk()
     const unit = pointsPerUnit(target)
-    const content = pdf.addStream('', `${formatMatrix(exportToPageMatrix(target))} cm\n${writer.content}`)
+    const content = pdf.addStream('', `${formatMatrix(pdfPageMatrixOf(target))} cm\n${writer.content}`)
     const links = writer.links
       .map((link) => createLinkAnnotation(instance, targets, pages, target, link))
       .join('')
@@ -90,7 +90,7 @@ export class PdfFile {
 
   end(): Uint8Array {
     this.fonts.write()
-    return this.pdf.file(this.pages, this.tree)
+    return this.pdf.createFile(this.pages, this.tree)
   }
 }
 
@@ -98,7 +98,7 @@ export class PdfFile {
 export function createPdf(...fileArguments: ConstructorParameters<typeof PdfFile>): Uint8Array {
   const file = new PdfFile(...fileArguments)
   for (const page of file.targets.keys())
-    for (const draw of file.write(page)) {
+    for (const draw of file.writePage(page)) {
       const picture = draw()
       picture.take(compressImage(picture))
     }
@@ -110,7 +110,7 @@ const pointsPerUnit = ({ box, scale }: ExportTarget): number =>
   Math.ceil((Math.max(box.width, box.height) * scale) / MAX_PAGE_UNITS)
 
 /** Returns the matrix from the export's coordinates, where y points down, to those of the PDF page. */
-function exportToPageMatrix(target: ExportTarget): Matrix {
+function pdfPageMatrixOf(target: ExportTarget): Matrix {
   const unit = pointsPerUnit(target)
   return {
     m00: 1 / unit,
@@ -145,7 +145,7 @@ function createLinkAnnotation(
       layer.laid.size.y,
     )
     const corner = transformedBounds(
-      exportToPageMatrix(targets[at]),
+      pdfPageMatrixOf(targets[at]),
       (x - box.x) * scale,
       (y - box.y) * scale,
       0,
@@ -154,7 +154,7 @@ function createLinkAnnotation(
     leads = `/Dest[${pages[at]} 0 R/XYZ ${formatNumber(corner.x)} ${formatNumber(corner.y)} null]`
   }
   const { x, y, width, height } = transformedBounds(
-    exportToPageMatrix(sourcePage),
+    pdfPageMatrixOf(sourcePage),
     box.x,
     box.y,
     box.width,
@@ -226,7 +226,7 @@ class PdfWriter implements VectorWriter {
     return this.out.join('\n')
   }
 
-  open(group: Group): void {
+  openGroup(group: Group): void {
     const before = group.clip ? this.clip(group.clip) : ''
     const { seen } = this
     if (group.clip && seen) {
@@ -247,7 +247,7 @@ class PdfWriter implements VectorWriter {
     this.out = []
   }
 
-  close(): void {
+  closeGroup(): void {
     const open = this.stack.pop()
     if (!open) return
     this.seen = open.seen
@@ -273,7 +273,7 @@ class PdfWriter implements VectorWriter {
       `/Type/XObject/Subtype/Form/BBox[${box}]/Resources ${this.pdf.shared} 0 R${more}`,
       content,
     )
-    return this.pdf.resource('XObject', 'X', String(id), () => `${id} 0 R`)
+    return this.pdf.getOrAddResource('XObject', 'X', String(id), () => `${id} 0 R`)
   }
 
   /** Returns what `write` writes, without adding it to the page. It can then be repeated or used as a mask. */
@@ -301,7 +301,7 @@ class PdfWriter implements VectorWriter {
     const alpha = formatNumber(opacity)
     const mode = blendName(blend)
     const key = `${alpha.replace('.', '_')}${mode}${mask ? mask.replace(/\W+/g, '') : ''}`
-    return this.pdf.resource(
+    return this.pdf.getOrAddResource(
       'ExtGState',
       'G',
       key,
@@ -408,7 +408,7 @@ class PdfWriter implements VectorWriter {
         : `<</FunctionType 3/Domain[0 1]/Functions[${pairs.join('')}]/Bounds${list(bounds.slice(0, -1))}/Encode[${pairs.map(() => '0 1').join(' ')}]>>`
     const coords = radial ? '/ShadingType 3/Coords[0.5 0.5 0 0.5 0.5 0.5]' : '/ShadingType 2/Coords[0 0 1 0]'
     const id = this.pdf.addObject(`<<${coords}/ColorSpace ${space}/Extend[true true]/Function ${ramp}>>`)
-    return this.pdf.resource('Shading', 'S', String(id), () => `${id} 0 R`)
+    return this.pdf.getOrAddResource('Shading', 'S', String(id), () => `${id} 0 R`)
   }
 
   private picture(paint: Paint): { name: string; width: number; height: number } | null {
@@ -416,7 +416,7 @@ class PdfWriter implements VectorWriter {
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
-      const name = this.pdf.resource('XObject', 'I', hash, () => {
+      const name = this.pdf.getOrAddResource('XObject', 'I', hash, () => {
         const id = this.pdf.reserveObjectId()
         this.addJpeg(id, width, height, data, alpha, { isPhoto: true, onWhite: true })
         return `${id} 0 R`
@@ -428,7 +428,7 @@ class PdfWriter implements VectorWriter {
     if (!image) return null
     const module = kit()
     const [width, height] = [image.width(), image.height()]
-    const name = this.pdf.resource('XObject', 'I', hash, () => {
+    const name = this.pdf.getOrAddResource('XObject', 'I', hash, () => {
       const pixels = image.readPixels(0, 0, {
         width,
         height,
@@ -503,7 +503,7 @@ class PdfWriter implements VectorWriter {
 
   writeImage(rasterImage: RasterImage): void {
     const id = this.addDeferredImage(rasterImage.draw)
-    const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
+    const name = this.pdf.getOrAddResource('XObject', 'P', id.split(' ')[0], () => id)
     const { x, y, width, height } = rasterImage.box
     const place = multiply(rasterImage.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
     this.show(name, place, rasterImage.clip, this.state(1, rasterImage.area?.paint.blendMode))
@@ -535,7 +535,7 @@ class PdfWriter implements VectorWriter {
     }
   }
 
-  text(layer: Layer, matrix: Matrix): boolean {
+  writeText(layer: Layer, matrix: Matrix): boolean {
     if (this.drawsLetters) return false
     this.link(layer, matrix)
     return writePdfText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))

@@ -3,7 +3,7 @@ import { unzlibSync, zlibSync } from 'fflate'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { UncompressedImage } from '../engine.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
 import { createFontWithCharacters } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
@@ -16,10 +16,10 @@ import { compressImage } from './compress.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const red = [solid(1, 0, 0)]
+const red = [solidPaint(1, 0, 0)]
 const photo = {
   type: 'IMAGE',
   image: { hash: new Uint8Array(20).fill(5) },
@@ -29,12 +29,12 @@ const photo = {
 const noise = { type: 'NOISE', noiseType: 'MONOTONE', noiseSize: { x: 1, y: 1 }, density: 0.5 } as const
 const blur = { type: 'BACKGROUND_BLUR', radius: 8 } as const
 const masked: Drawn[] = [
-  { type: 'ELLIPSE', x: 20, y: 20, w: 40, h: 40, mask: true, fillPaints: [solid(0, 0, 0)] },
+  { type: 'ELLIPSE', x: 20, y: 20, w: 40, h: 40, mask: true, fillPaints: [solidPaint(0, 0, 0)] },
   { w: 100, h: 100, fillPaints: red },
 ]
 
 function file(layers: Drawn[], settings: object, refs = ['1:10']) {
-  const engine = engineOf(kit, layers)
+  const engine = createTestEngine(kit, layers)
   const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
   hooks.calls.exportImage?.(engine, '05'.repeat(20), { kind: 'file', width: 40, height: 40, data })
   const answer = hooks.calls.exportNodes?.(engine, refs, { ...settings }, { allowPending: true })
@@ -158,20 +158,20 @@ describe('SVG for programs with limited support', () => {
 
   it('writes wide-gamut colours together with the closest sRGB colour', () => {
     const wide = (fill: Paint, more: Drawn = {}) => {
-      const stroke = { strokePaints: [solid(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' as const }
-      const engine = engineOf(kit, [{ fillPaints: [fill], ...stroke, ...more }])
+      const stroke = { strokePaints: [solidPaint(0, 1, 0)], strokeWeight: 2, strokeAlign: 'CENTER' as const }
+      const engine = createTestEngine(kit, [{ fillPaints: [fill], ...stroke, ...more }])
       engine.write('Profile', (write) => write.set(engine.doc.root!, { documentColorProfile: 'DISPLAY_P3' }))
       const answer = hooks.calls.exportNodes?.(engine, ['1:10'], { imageType: 'SVG' })
       return answer?.status === 'ok' && 'bytes' in answer ? new TextDecoder().decode(answer.bytes) : ''
     }
-    expect(wide(solid(1, 0, 0))).toMatch(
+    expect(wide(solidPaint(1, 0, 0))).toMatch(
       /<rect [^>]*fill="#FF0000" style="fill:color\(display-p3 1 0 0\);stroke:color\(display-p3 0 1 0\)" stroke="#00FF00"/,
     )
     const shadow = { type: 'DROP_SHADOW', color: { r: 0.9, g: 0.3, b: 0.2, a: 1 }, radius: 9 } as const
-    expect(wide(solid(1, 0, 0), { effects: [shadow] })).toContain('<feFlood flood-color="#F93B21"')
+    expect(wide(solidPaint(1, 0, 0), { effects: [shadow] })).toContain('<feFlood flood-color="#F93B21"')
     // Browsers draw a semi-transparent wide-gamut colour in a semi-transparent group wrongly: red becomes blue. In a
     // gradient the colour is correct.
-    expect(wide(solid(1, 0, 0, 0.7), { opacity: 0.4 })).toMatch(
+    expect(wide(solidPaint(1, 0, 0, 0.7), { opacity: 0.4 })).toMatch(
       /<rect [^>]*fill="url\(#paint0\)"[^]*<stop stop-color="#FF0000" stop-opacity="0.7" style="stop-color:color\(display-p3 1 0 0\)"/,
     )
   })
@@ -188,7 +188,7 @@ it('limits the size of a masked photo’s file to the visible part', () => {
 })
 
 it('gives a whole page its colour in every format', () => {
-  const layer = { w: 40, h: 40, fillPaints: [solid(1, 0, 0, 0)] }
+  const layer = { w: 40, h: 40, fillPaints: [solidPaint(1, 0, 0, 0)] }
   expect(svg([layer, { ...layer, x: 80, fillPaints: red }], [])).toMatch(
     /<svg .*\n<rect width="\d+" height="40"/,
   )
@@ -346,7 +346,7 @@ describe('a PDF', () => {
 })
 
 it('keeps the transparency of a photo in a PDF', () => {
-  const engine = engineOf(kit, [{ w: 40, h: 40, fillPaints: [photo] }])
+  const engine = createTestEngine(kit, [{ w: 40, h: 40, fillPaints: [photo] }])
   const alpha = Uint8Array.from({ length: 1600 }, (_, i) => i)
   const data = Uint8Array.from([0xff, 0xd8, 1, 2, 3])
   const image = { kind: 'jpeg', width: 40, height: 40, data, alpha: zlibSync(alpha) } as const
@@ -382,7 +382,7 @@ it('writes the same PDF whether its pictures are drawn at once or one by one, in
     children: [{ fillPaints: red, effects: [shadow as never] }, { effects: [blur] }],
   }
   const write = (options?: object) => {
-    const engine = engineOf(kit, [page, { ...page, x: 200 }])
+    const engine = createTestEngine(kit, [page, { ...page, x: 200 }])
     const drawn: number[] = []
     for (let at = 0, taken: UncompressedImage[] = []; ; ) {
       const answer = hooks.calls.exportPage!(engine, ['1:10', '1:13'], at, { imageType: 'PDF' }, options)

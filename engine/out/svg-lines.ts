@@ -27,7 +27,7 @@ export class SvgLines {
    * Opens a group. In SVG, a group with a blend mode can't blend with anything outside the clipped groups that contain
    * it. So these are closed, and opened again inside a new outer group that has the blend mode.
    */
-  open(attributes: Attributes, blendMode?: string): void {
+  openGroup(attributes: Attributes, blendMode?: string): void {
     const style = blendStyle(blendMode)
     const { groups } = this
     const passing = style ? groups.findLastIndex((group) => !letsContentBlend(group)) + 1 : groups.length
@@ -46,7 +46,7 @@ export class SvgLines {
     return this.isShownFaded || this.groups.some(({ attributes }) => !!attributes.opacity)
   }
 
-  close(): void {
+  closeGroup(): void {
     const { groups } = this
     this.writeEndTags(groups.length - 1)
     groups.pop()

@@ -145,7 +145,7 @@ class SvgWriter implements VectorWriter {
     this.outlinesText = settings.svgOutlineText !== false
   }
 
-  open(group: Group): void {
+  openGroup(group: Group): void {
     const { layer, matrix, clip, mask, blendMode } = group
     const attributes = {
       id: group.whole && paintsChildren(layer) && this.idFromLayerName(layer),
@@ -156,11 +156,11 @@ class SvgWriter implements VectorWriter {
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
       'data-vuzir-skip-parse': group.aside && 'true',
     }
-    this.out.open(attributes, this.writtenBlendMode(blendMode))
+    this.out.openGroup(attributes, this.writtenBlendMode(blendMode))
   }
 
-  close(): void {
-    this.out.close()
+  closeGroup(): void {
+    this.out.closeGroup()
   }
 
   /** Returns the first numbered id that is still free. Layers may have names such as "clip0", too. */
@@ -276,10 +276,10 @@ class SvgWriter implements VectorWriter {
   writeArea(area: PaintedArea): void {
     const { type } = area.paint
     const blendMode = this.writtenBlendMode(area.paint.blendMode)
-    if (mixesWithBackground(blendMode)) this.out.open({}, blendMode)
+    if (mixesWithBackground(blendMode)) this.out.openGroup({}, blendMode)
     if (type === 'IMAGE' || type === 'VIDEO') this.image(area)
     else this.shape(area, this.colorOf(area))
-    if (mixesWithBackground(blendMode)) this.out.close()
+    if (mixesWithBackground(blendMode)) this.out.closeGroup()
   }
 
   private shape(area: PaintedArea, color: SvgColor | null, more: Attributes = {}): void {
@@ -440,14 +440,14 @@ class SvgWriter implements VectorWriter {
       )
       return this.shape(area, { value: `url(#${id})`, alpha })
     }
-    this.out.open({
+    this.out.openGroup({
       id: this.idFromLayerName(layer),
       'clip-path': `url(#${this.clip(area.path)})`,
       opacity: alpha < 1 && formatNumber(alpha),
       filter: this.whiteningFilter(),
     })
     this.out.addLine(`<use ${this.referenceTo(`#${file.id}`)} transform="${place}"/>`)
-    this.out.close()
+    this.out.closeGroup()
   }
 
   /**
@@ -489,11 +489,11 @@ class SvgWriter implements VectorWriter {
       'data-vuzir-skip-parse': (gradient !== null || rasterImage.blurred !== null) && 'true',
       filter: this.whiteningFilter(),
     }
-    this.out.open(attributes, this.writtenBlendMode(area?.paint.blendMode))
+    this.out.openGroup(attributes, this.writtenBlendMode(area?.paint.blendMode))
     this.out.addLine(
       `<image width="${pixels.width}" height="${pixels.height}" transform="${formatTransform(multiply(matrix, place))}" preserveAspectRatio="none" ${this.referenceTo(data)}/>`,
     )
-    this.out.close()
+    this.out.closeGroup()
     if (gradient && !gradient.line)
       this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
     if (clip && rasterImage.blurred !== null) {
@@ -507,7 +507,7 @@ class SvgWriter implements VectorWriter {
     }
   }
 
-  text(layer: Layer, matrix: Matrix): boolean {
+  writeText(layer: Layer, matrix: Matrix): boolean {
     const colorOf = (area: PaintedArea) => (isSvgPaint(area.paint) ? this.colorOf(area) : null)
     const lines =
       !this.outlinesText && toSvgTextLines(layer, matrix, colorOf, () => this.idFromLayerName(layer))

@@ -56,17 +56,17 @@ function exportScaleOf(settings: Partial<ExportSettings>, box: Box): number {
 }
 
 /**
- * Returns what to export: the layers with the ids in `refs`, or all visible layers of the shown page if there are none.
+ * Returns what to export: the layers with the ids in `layerIds`, or all visible layers of the shown page if there are none.
  */
 export function exportTargetOf(
   instance: EngineInstance,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Partial<ExportSettings>,
 ): ExportTarget | null {
-  const page = refs.length === 0 ? instance.page : null
+  const page = layerIds.length === 0 ? instance.page : null
   const chosen = page
     ? page.children.filter((l) => l.get('visible'))
-    : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
+    : layerIds.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
   const layers = chosen.map((layer) => ({ layer, matrix: instance.doc.pageMatrix(layer) }))
   const box = exportBox(layers, settings.useAbsoluteBounds === true)
   return box && { layers, box, scale: exportScaleOf(settings, box), page }

@@ -6,9 +6,9 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, usesDisplayP3 } from '../look/blend.ts'
 import { drawAndRequestImages } from '../look/image-requests.ts'
-import { admitLargeImages } from '../look/images.ts'
+import { storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
-import { paintMasked } from '../look/masks.ts'
+import { paintLayersWithMasks } from '../look/masks.ts'
 import { PlainBoxes } from '../paint/plain-boxes.ts'
 import { measurePaintedBounds } from './painted-bounds.ts'
 import {
@@ -37,7 +37,7 @@ const findPage = (instance: EngineInstance, ref: string | undefined): DocNode | 
 }
 
 function prepareThumbnail(instance: EngineInstance): void {
-  admitLargeImages()
+  storeWaitingLargeImages()
   instance.updateDerivedState()
   setKit(instance.kit)
 }
@@ -60,7 +60,7 @@ function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: nu
 
 /** Paints a page's visible layers. */
 export function paintPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
-  paintMasked(canvas, page.children, pictureLook(instance, scale))
+  paintLayersWithMasks(canvas, page.children, pictureLook(instance, scale))
 }
 
 /** Draws a whole page, at most `maxWidth` wide and `maxHeight` high. Null if the page has no visible content. */
@@ -124,7 +124,7 @@ function drawRegion(
   const scale = width / box.width
   const look = isThumbnail ? thumbnailPaintSettings(instance, page, scale) : pictureLook(instance, scale)
   return drawPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
-    drawAndRequestImages(instance, scale, () => paintMasked(canvas, page.children, look)),
+    drawAndRequestImages(instance, scale, () => paintLayersWithMasks(canvas, page.children, look)),
   )
 }
 

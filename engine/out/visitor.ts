@@ -101,15 +101,15 @@ export interface VectorWriter {
   readonly filters: boolean
   /** Resolution of embedded images, in pixels per unit of the export. */
   readonly density: number
-  open(group: Group): void
-  close(): void
+  openGroup(group: Group): void
+  closeGroup(): void
   writeArea(area: PaintedArea): void
   writeImage(picture: RasterImage): void
   /**
    * Writes a layer's characters as text. Returns false if they must be drawn as shapes. Underlines are always drawn as
    * shapes.
    */
-  text(layer: Layer, matrix: Matrix): boolean
+  writeText(layer: Layer, matrix: Matrix): boolean
   /** Whether text can contain characters of colour fonts, such as emoji. Otherwise, images of them are added. */
   readonly writesColors: boolean
   /** Adds invisible text over an image that shows the layer, for formats in which text can be searched. */
@@ -178,7 +178,7 @@ export class ExportVisitor {
     const [width, height] = [box.width, box.height].map((side) => Math.ceil(side * scale) / scale)
     const path = transformPath(
       new PathBuilder()
-        .move(x, y)
+        .moveTo(x, y)
         .lineTo(x + width, y)
         .lineTo(x + width, y + height)
         .lineTo(x, y + height)
@@ -215,7 +215,7 @@ export class ExportVisitor {
       })
       this.picture(whole, m, paintedBoundsOf(whole))
       this.addInvisibleTexts(layer, m)
-      if (apart) sink.close()
+      if (apart) sink.closeGroup()
       return
     }
     const carrier =
@@ -248,7 +248,7 @@ export class ExportVisitor {
     this.content(layer, m, above.length > 0 ? [] : inner)
     this.apart = around
     if (!sink.filters && above.length > 0) this.exportShadowsAsImages(layer, m, above)
-    if (apart) sink.close()
+    if (apart) sink.closeGroup()
   }
 
   /** Adds the texts of a layer that is exported as an image, so that they can be searched. */
@@ -264,7 +264,7 @@ export class ExportVisitor {
   }
 
   private open(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
-    this.sink.open({
+    this.sink.openGroup({
       layer,
       matrix,
       whole: false,
@@ -303,12 +303,12 @@ export class ExportVisitor {
     if (filters) this.open(layer, m, { effects: inner })
     if (joined) this.exportAreas(layer, m, joined, layer.get('fillPaints'))
     else this.exportFills(layer, m)
-    if (filters) this.sink.close()
+    if (filters) this.sink.closeGroup()
     else if (cut) for (const e of inner) this.exportCutShadow(layer, m, e)
     else if (inner.length > 0) this.exportShadowsAsImages(layer, m, inner)
     if (clip && !grounded) this.open(layer, m, { clip })
     this.children(layer, m)
-    if (clip) this.sink.close()
+    if (clip) this.sink.closeGroup()
     if (under) return
     if (centre) this.exportAreas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
     else this.exportStrokes(layer, m, false)
@@ -317,7 +317,7 @@ export class ExportVisitor {
   private exportFills(layer: Layer, m: Matrix): void {
     if (!hasOwnPaints(layer)) return
     if (isText(layer.get('type'))) {
-      const written = this.sink.text(layer, m)
+      const written = this.sink.writeText(layer, m)
       const colored = colorGlyphsOf(layer)
       for (const { path, paints, decoration } of textOutlinesByStyle(layer, colored))
         if (decoration || !written) this.exportAreas(layer, m, plainPath(path), paints)
@@ -365,7 +365,7 @@ export class ExportVisitor {
       b && patternRepetitionsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
     if (!motifs || motifs.places.length > (sink.mostRepeats ?? Infinity)) return false
     const { source, ground } = motifs
-    if (source.node.page) this.instance.open(source.node.page)
+    if (source.node.page) this.instance.preparePageLayout(source.node.page)
     const [first, ...others] = motifs.places.map((place) => multiply(matrix, place))
     if (!first) return true
     const { x, y, width, height } = paintedBoundsOf(source)
@@ -374,7 +374,7 @@ export class ExportVisitor {
     if (ground) sink.writeArea({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
     const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
     sink.repeat(moves, transformedBounds(first, x, y, width, height), () => this.layer(source, first))
-    sink.close()
+    sink.closeGroup()
     return true
   }
 
@@ -423,7 +423,7 @@ export class ExportVisitor {
       if (!draw) continue
       if (mixesWithBackground(blendMode)) this.open(layer, matrix, { blendMode })
       this.sink.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
-      if (mixesWithBackground(blendMode)) this.sink.close()
+      if (mixesWithBackground(blendMode)) this.sink.closeGroup()
     }
   }
 
@@ -444,8 +444,8 @@ export class ExportVisitor {
     const [r, g, b, a] = shadowColor(color)
     const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
     this.exportAreas(cast, m, plainPath(path), [paint])
-    if (radius > 0) this.sink.close()
-    this.sink.close()
+    if (radius > 0) this.sink.closeGroup()
+    this.sink.closeGroup()
   }
 
   private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
@@ -472,7 +472,7 @@ export class ExportVisitor {
       area: null,
       blurred: effect.radius ?? 0,
     })
-    if (opacity < 1) this.sink.close()
+    if (opacity < 1) this.sink.closeGroup()
   }
 
   private exportStrokes(layer: Layer, m: Matrix, under: boolean): void {
@@ -531,7 +531,7 @@ export class ExportVisitor {
       drawn.height + 2,
     )
     const around = new PathBuilder()
-      .move(x, y)
+      .moveTo(x, y)
       .lineTo(x + width, y)
       .lineTo(x + width, y + height)
       .lineTo(x, y + height)
@@ -544,7 +544,7 @@ export class ExportVisitor {
       layer.get('strokePaints'),
       scaledLine(line, scale),
     )
-    this.sink.close()
+    this.sink.closeGroup()
     return true
   }
 
@@ -581,7 +581,7 @@ export class ExportVisitor {
         })
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.exportSiblings(shown, m)
-      this.sink.close()
+      this.sink.closeGroup()
       // If the mask is a text, its characters are visible through the masked layers. So the text can be searched, too.
       this.addInvisibleTexts(layer, at)
     }

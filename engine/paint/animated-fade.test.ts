@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { solid, startLookInNode } from '../look/fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 
 test('an animated fade of one instance shows at any zoom and doesn’t affect equal instances', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })
   const size = { x: 400, y: 400 }
   const instance = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 8, localID: 1 } }, size }
@@ -17,7 +17,7 @@ test('an animated fade of one instance shows at any zoom and doesn’t affect eq
         type: 'SYMBOL',
         size,
         transform: at(9000),
-        fillPaints: [solid(1, 0, 0)],
+        fillPaints: [solidPaint(1, 0, 0)],
       }),
     ),
     1,

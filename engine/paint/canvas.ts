@@ -15,7 +15,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, usesDisplayP3 } from '../look/blend.ts'
 import { countImageCopies, freeUnusedCopies } from '../look/image-copies.ts'
-import { admitLargeImages, areLargeImagesWaiting, decodedImageBytes } from '../look/images.ts'
+import { areLargeImagesWaiting, decodedImageBytes, storeWaitingLargeImages } from '../look/images.ts'
 import { kit } from '../look/kit.ts'
 import { countCreatedOutlines } from '../look/outline.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
@@ -194,7 +194,7 @@ export class CanvasPainter implements CanvasView {
     if (this.element.width !== width) this.element.width = width
     if (this.element.height !== height) this.element.height = height
     this.#surface?.dispose()
-    this.#surface = this.#surfaces?.screen(width, height) ?? null
+    this.#surface = this.#surfaces?.createScreenSurface(width, height) ?? null
     this.#canvas = this.#surface?.getCanvas() ?? null
     this.it.redraw()
   }
@@ -237,7 +237,10 @@ export class CanvasPainter implements CanvasView {
 
   /** Shows the current frame of a video or animation in place of the layer's poster image. */
   showMediaFrame(layer: Layer, element: MediaElement): boolean {
-    if (!this.#surface || !this.painter.media.take(layer, element, this.software ? null : this.#surface))
+    if (
+      !this.#surface ||
+      !this.painter.media.updateFrame(layer, element, this.software ? null : this.#surface)
+    )
       return false
     // a running prototype paints its media layers itself and only needs a new frame
     if (this.stage) this.it.redraw()
@@ -270,7 +273,7 @@ export class CanvasPainter implements CanvasView {
     const behind = this.unfinished
     this.unfinished = false
     this.#paintSurroundings = null
-    if (admitLargeImages(1, start + ARRIVING_MS)) it.redraw()
+    if (storeWaitingLargeImages(1, start + ARRIVING_MS)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
       return
@@ -454,11 +457,16 @@ export class CanvasPainter implements CanvasView {
 
   /** The part of the canvas that no panel covers, in whole device pixels. */
   get #seen(): Box {
-    const { seen, viewport } = this.it
+    const { visibleCanvasArea, viewport } = this.it
     const { ratio } = viewport
-    const [x, y] = [Math.floor(seen.x * ratio), Math.floor(seen.y * ratio)]
-    const right = Math.ceil((seen.x + seen.width) * ratio)
-    return { x, y, width: right - x, height: Math.ceil((seen.y + seen.height) * ratio) - y }
+    const [x, y] = [Math.floor(visibleCanvasArea.x * ratio), Math.floor(visibleCanvasArea.y * ratio)]
+    const right = Math.ceil((visibleCanvasArea.x + visibleCanvasArea.width) * ratio)
+    return {
+      x,
+      y,
+      width: right - x,
+      height: Math.ceil((visibleCanvasArea.y + visibleCanvasArea.height) * ratio) - y,
+    }
   }
 
   /** Returns a part of the canvas as writable memory, or null when the graphics card holds the pixels. */

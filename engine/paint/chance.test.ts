@@ -300,7 +300,7 @@ test('round edges look the same in the first frame as in later ones, also next t
   )
   const first = alone!.pixelsAtRest()
   for (const shown of [alone!.pixelsAtRest(), beside!.pixelsAtRest(), beside!.pixelsAtRest()])
-    expect(describePixelDifference(first, shown, alone!.it.seen)).toBeNull()
+    expect(describePixelDifference(first, shown, alone!.it.visibleCanvasArea)).toBeNull()
   alone!.end()
   beside!.end()
 })

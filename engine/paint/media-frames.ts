@@ -23,7 +23,7 @@ export class MediaFrames {
    * Copies the current frame of a video or animation. `gpuSurface` is the graphics card's surface, or null if the
    * processor paints.
    */
-  take(layer: Layer, element: MediaElement, gpuSurface: Surface | null): boolean {
+  updateFrame(layer: Layer, element: MediaElement, gpuSurface: Surface | null): boolean {
     const [width, height] = mediaSize(element)
     const old = this.imageOf(layer)
     if (gpuSurface && old?.width() === width && old.height() === height) {

@@ -20,7 +20,7 @@ export class NestingDepth {
   #waiting: PostponedLayer[] = []
 
   /** Enters a layer before it is painted. Returns false if it is nested too deeply and has been postponed. */
-  enter(layer: Layer): boolean {
+  enterOrPostpone(layer: Layer): boolean {
     const way = this.#way
     if (way.length < MOST_LEVELS) return way.push(layer) > 0
     const matrix = way.reduce((space, up) => multiply(space, up.laid.transform), IDENTITY_MATRIX)

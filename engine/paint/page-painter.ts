@@ -313,7 +313,7 @@ export class PagePainter {
           this.drawnCount++
           return
         }
-        if (!descent.enter(layer)) return
+        if (!descent.enterOrPostpone(layer)) return
         into.save()
         into.concat(toNativeMatrix(layer.laid.transform))
         this.#layer(into, layer, at, scene, look)

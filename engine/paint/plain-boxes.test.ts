@@ -4,18 +4,18 @@ import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import {
   createTestDocument,
+  createTestEngine,
   createTestPaintSettings,
   type Drawn,
-  engineOf,
-  solid,
-  startLookInNode,
+  solidPaint,
+  startPaintingInNode,
 } from '../look/fixture.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 import { PlainBoxes } from './plain-boxes.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const SIDE = 64
@@ -27,7 +27,7 @@ const TIMES = 8
  * memory instead of painted.
  */
 function picture(layers: Drawn[], scale: number, times: number, inMemory = false): Float64Array {
-  const it = engineOf(kit, layers)
+  const it = createTestEngine(kit, layers)
   const width = SIDE * times
   const memory = kit.Malloc(Uint8Array, width * width * 4)
   const { AlphaType, ColorType, ColorSpace } = kit
@@ -57,7 +57,7 @@ function picture(layers: Drawn[], scale: number, times: number, inMemory = false
   return means
 }
 
-const [RED, BLUE, GREEN] = [solid(1, 0, 0), solid(0, 0, 1), solid(0, 0.6, 0, 0.5)]
+const [RED, BLUE, GREEN] = [solidPaint(1, 0, 0), solidPaint(0, 0, 1), solidPaint(0, 0.6, 0, 0.5)]
 const TURNED = { m00: 0.8, m01: -0.6, m02: 20, m10: 0.6, m11: 0.8, m12: 5 }
 const box = (x: number, y: number, w: number, h: number, fields: Drawn = {}): Drawn => ({
   type: 'ROUNDED_RECTANGLE',
@@ -93,7 +93,7 @@ test.each<[string, ...Drawn[]]>([
     frame(
       { stackMode: 'HORIZONTAL', stackReverseZIndex: true },
       box(5, 5, 20, 20),
-      box(15, 8, 20, 20, { fillPaints: [solid(0, 1, 1)] }),
+      box(15, 8, 20, 20, { fillPaints: [solidPaint(0, 1, 1)] }),
     ),
   ],
 ])('%s: written into memory as the painters paint it', (_, ...layers) => {
@@ -130,8 +130,8 @@ test.each(['FRAME', 'ROUNDED_RECTANGLE', 'ELLIPSE'] as const)(
   (type) => {
     const surface = kit.MakeSurface(100, 100)!
     const layer = () => {
-      const [node] = createTestDocument([{ type, fillPaints: [solid(1, 0, 0, 0.5)], opacity: 0.5 }]).pages[0]!
-        .nodes
+      const [node] = createTestDocument([{ type, fillPaints: [solidPaint(1, 0, 0, 0.5)], opacity: 0.5 }])
+        .pages[0]!.nodes
       node!.get('name')
       return node as DocNode
     }

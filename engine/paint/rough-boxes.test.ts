@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 
 test('until it is painted, a container is shown in its fill colour, never in its border colour', async () => {
-  const kit = await startLookInNode()
-  const box: Drawn = { type: 'FRAME', w: 10, h: 10, strokePaints: [solid(0.6, 0.3, 1)], strokeWeight: 1 }
-  const inside = [{ w: 4, h: 4, fillPaints: [solid(1, 0, 0)] }]
-  const it = engineOf(kit, [
+  const kit = await startPaintingInNode()
+  const box: Drawn = { type: 'FRAME', w: 10, h: 10, strokePaints: [solidPaint(0.6, 0.3, 1)], strokeWeight: 1 }
+  const inside = [{ w: 4, h: 4, fillPaints: [solidPaint(1, 0, 0)] }]
+  const it = createTestEngine(kit, [
     { ...box, fillPaints: [], children: inside },
-    { ...box, x: 10, fillPaints: [solid(0, 0, 0)], children: inside },
+    { ...box, x: 10, fillPaints: [solidPaint(0, 0, 0)], children: inside },
   ])
   const surface = kit.MakeSurface(20, 10)!
   const canvas = surface.getCanvas()

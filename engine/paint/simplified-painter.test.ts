@@ -1,12 +1,12 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const SIDE = 40
@@ -16,7 +16,7 @@ const NEARER = 10
 
 /** Returns the page in `SIDE` × `SIDE` pixels. Each is the average of `times` × `times` painted pixels. */
 function picture(layers: Drawn[], times: number, inMemory = false) {
-  const it = engineOf(kit, layers)
+  const it = createTestEngine(kit, layers)
   const width = SIDE * times
   const memory = kit.Malloc(Uint8Array, width * width * 4)
   const { AlphaType, ColorType, ColorSpace } = kit
@@ -54,7 +54,7 @@ function picture(layers: Drawn[], times: number, inMemory = false) {
   return { means, drawn: drawnCount }
 }
 
-const [RED, BLUE, BLACK] = [solid(1, 0, 0), solid(0, 0, 1), solid(0, 0, 0)]
+const [RED, BLUE, BLACK] = [solidPaint(1, 0, 0), solidPaint(0, 0, 1), solidPaint(0, 0, 0)]
 const GRADIENT: Paint = {
   type: 'GRADIENT_LINEAR',
   stops: [RED, BLUE].map(({ color }, position) => ({ color: color!, position })),
@@ -71,7 +71,7 @@ const frame = (fields: Drawn, ...children: Drawn[]): Drawn => ({
   y: 100,
   w: 400,
   h: 400,
-  fillPaints: [solid(0.9, 0.9, 0.6)],
+  fillPaints: [solidPaint(0.9, 0.9, 0.6)],
   children,
   ...fields,
 })
@@ -129,8 +129,8 @@ test.each<[string, Drawn, number?]>([
       { resizeToFit: true, fillPaints: [] },
       out({ w: 350, h: 350, fillPaints: [BLACK] }),
       ...[0, 30, 60, 90, 120].flatMap((x) => [
-        out({ x: 200 + x, w: 30, h: 30, fillPaints: [{ ...solid(0, 1, 0), blendMode: 'DARKEN' }] }),
-        out({ x: 200 + x, y: 230, w: 30, h: 30, fillPaints: [solid(0, 1, 0)], blendMode: 'MULTIPLY' }),
+        out({ x: 200 + x, w: 30, h: 30, fillPaints: [{ ...solidPaint(0, 1, 0), blendMode: 'DARKEN' }] }),
+        out({ x: 200 + x, y: 230, w: 30, h: 30, fillPaints: [solidPaint(0, 1, 0)], blendMode: 'MULTIPLY' }),
       ]),
     ),
   ],

@@ -9,7 +9,7 @@ import { childrenInPaintOrder, draggedAmong } from '../layout/paint-order.ts'
 import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import { MIN_VISIBLE_SIGMA } from '../look/effects.ts'
-import { Scratch } from '../look/kit.ts'
+import { TemporaryObjects } from '../look/kit.ts'
 import { cornerRadiiOf } from '../look/outline.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
@@ -134,7 +134,7 @@ export class SimplifiedPainter {
     const part = this.#visiblePartOnPage(box)
     if (!part) return
     const { canvas } = this
-    const [scratch, pen] = [new Scratch(), sharedPaint()]
+    const [scratch, pen] = [new TemporaryObjects(), sharedPaint()]
     const [x, y] = [this.#x + box.x, this.#y + box.y]
     canvas.save()
     try {

@@ -9,7 +9,7 @@ export interface Surfaces {
   /** Whether images have to be in memory instead of on the graphics card. */
   readonly raster: boolean
   /** Creates the surface for the visible canvas. Called again whenever the canvas changes its size. */
-  screen(width: number, height: number): Surface | null
+  createScreenSurface(width: number, height: number): Surface | null
   /**
    * Creates a separate surface, for example for a tile. `isTransparent` must be set if it will have transparent pixels.
    */
@@ -61,7 +61,7 @@ export class GpuSurfaces implements Surfaces {
     if (gl && gl.drawingBufferColorSpace !== space) gl.drawingBufferColorSpace = space
   }
 
-  screen(width: number, height: number) {
+  createScreenSurface(width: number, height: number) {
     const { kit } = this
     return (
       this.#context && kit.MakeOnScreenGLSurface(this.#context, width, height, colorSpaceFor(kit, this.p3))
@@ -140,7 +140,7 @@ export class MemorySurfaces implements Surfaces {
     this.#screen = element.getContext('2d', { alpha: false })!
   }
 
-  screen(width: number, height: number) {
+  createScreenSurface(width: number, height: number) {
     if (this.#screenSurface) this.#freePixels(this.#screenSurface)
     this.#screenSurface = this.createSurface(width, height)
     return this.#screenSurface

@@ -163,7 +163,7 @@ test('a background blur at the canvas’s edge includes layers beyond the edge o
   try {
     stage.pixelsAtRest()
     stage.call('setCamera', { x: 0, y: 0, zoom: 0.5 })
-    stage.paint()
+    stage.paintUntilDone()
     expect(last()).toBeLessThan(150)
   } finally {
     stage.end()

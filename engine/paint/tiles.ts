@@ -134,9 +134,9 @@ export class TileCache {
   }
 
   /** Marks areas of the page as changed. `boxes` null marks everything, `page` null all pages. */
-  markChanged(page: string | null, boxes: readonly Box[] | null) {
+  markChanged(pageId: string | null, boxes: readonly Box[] | null) {
     for (const level of this.#levels) {
-      if (page !== null && level.page !== page) continue
+      if (pageId !== null && level.page !== pageId) continue
       for (const tile of level.tiles.values()) {
         const box = paintedBoxOf(tile)
         let changed = boxes ? null : box
@@ -236,23 +236,23 @@ export class TileCache {
    * Paints the invisible rest of a view's tiles until the given time, and returns whether all is done. Called while the
    * page rests, so that scrolling finds the pixels ready.
    */
-  paintSurroundings(page: string, scale: number, view: Box, deadline: number, paint: PaintTile): boolean {
-    return this.#partlyPaintedTiles(page, scale, view).every((tile) =>
+  paintSurroundings(pageId: string, scale: number, view: Box, deadline: number, paint: PaintTile): boolean {
+    return this.#partlyPaintedTiles(pageId, scale, view).every((tile) =>
       this.#extendTile(tile, pageBoxOfTile(tile), paint, deadline),
     )
   }
 
   /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
-  hasUsableReplacement(page: string, part: Box, scale: number): boolean {
-    const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
+  hasUsableReplacement(pageId: string, part: Box, scale: number): boolean {
+    const others = this.#levels.filter((level) => level.page === pageId && level.scale !== scale)
     const level = bestReplacementLevel(others, part, scale)
     return !!level && level.scale * MOST_BLOWN_UP >= scale
   }
 
   /** Returns how many milliseconds it took to paint a part of a page at the last scale. */
-  paintTimeOf(page: string, part: Box): number {
+  paintTimeOf(pageId: string, part: Box): number {
     let cost = 0
-    const level = this.#levels.findLast((level) => level.page === page)
+    const level = this.#levels.findLast((level) => level.page === pageId)
     for (const tile of level?.tiles.values() ?? []) {
       const box = paintedBoxOf(tile)
       if (!boxesOverlap(box, part)) continue
@@ -266,8 +266,8 @@ export class TileCache {
    * Returns the share of a view whose tiles are out of date. Returns 0 as well if `fill` wouldn't repaint all of them
    * at once.
    */
-  outdatedShare(page: string, scale: number, view: Box, showChangesAtOnce: boolean): number {
-    const level = this.#levels.find((level) => level.page === page && level.scale === scale)
+  outdatedShare(pageId: string, scale: number, view: Box, showChangesAtOnce: boolean): number {
+    const level = this.#levels.find((level) => level.page === pageId && level.scale === scale)
     if (!level) return 0
     let area = 0
     for (const [column, row] of tilePositionsIn(view, level)) {

@@ -26,8 +26,8 @@ import {
 } from './navigation.ts'
 import { applyVariableModes } from './prepare-designs.ts'
 import type { PrototypeRun } from './run.ts'
-import { designStateOf, type OpenOverlay } from './run-state.ts'
-import { designContaining } from './screens.ts'
+import { type OpenOverlay, screenStateOf } from './run-state.ts'
+import { screenContaining } from './screens.ts'
 import { scrollIntoView } from './scroll-animations.ts'
 import { type TransitionStyle, transitionStyleOf } from './transition-types.ts'
 
@@ -121,7 +121,7 @@ function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAct
       return
     }
   }
-  const design = target.page && designContaining(target)
+  const design = target.page && screenContaining(target)
   if (!design) return
   switch (action.navigationType) {
     case 'OVERLAY':
@@ -149,7 +149,7 @@ function createPositionedOverlay(
   action: PrototypeAction,
 ): OpenOverlay {
   const { box, scale } = run.area
-  const shown = run.visibleDesignOf(source)
+  const shown = run.visibleScreenOf(source)
   const corner = shown?.node === source ? shown : run.canvasPositionOf(source)
   const { x = 0, y = 0 } = action.overlayRelativePosition ?? {}
   return {
@@ -166,7 +166,7 @@ function createPositionedOverlay(
  */
 function findNearestVisibleCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
-  if (run.visibleDesignOf(target)) return target
+  if (run.visibleScreenOf(target)) return target
   const find = (layer: Layer): Layer | null => {
     if (layer.node === target) return layer
     for (const child of layer.children) {
@@ -210,10 +210,10 @@ export function showVariant(
   transition: TransitionStyle | null,
   undo: UndoCallbacks = null,
 ) {
-  const design = run.visibleDesignOf(instance)?.id
+  const design = run.visibleScreenOf(instance)?.id
   const before = contentOf(instance)?.main.node
   if (!design || before === variant) return
-  const { states } = designStateOf(run.state, design)
+  const { states } = screenStateOf(run.state, design)
   const stateBefore = states[instance.id]
   const smart = transition?.type === 'SMART_ANIMATE'
   const seen = smart ? run.takeSceneSnapshot() : null
@@ -240,7 +240,7 @@ export function showVariant(
     if (!made || !now || contentOf(now)?.main.node !== variant) return
     const shown = smart ? run.takeSceneSnapshot() : null
     const last = transition && !smart ? run.snapshotOf(now) : null
-    run.runChanges.takeBack(made)
+    run.runChanges.revertChange(made)
     if (stateBefore === undefined) delete states[instance.id]
     else states[instance.id] = stateBefore
     run.onVariantShown(now)
@@ -303,7 +303,7 @@ export function setVariable(
     if (variables[variable.id] !== value) return
     if (before === undefined) delete variables[variable.id]
     else variables[variable.id] = before
-    if (made) run.runChanges.takeBack(made)
+    if (made) run.runChanges.revertChange(made)
     run.changed()
   })
 }
@@ -320,8 +320,8 @@ function setVariableMode(run: PrototypeRun, source: Layer, action: PrototypeActi
   run.prepareScene()
   // later actions read variables from the design that contains their layer, even if an earlier action has already left
   // it
-  const home = designContaining(source.node)
-  if (home && !run.visibleDesignOf(source)) applyVariableModes(run, run.designIdOf(home))
+  const home = screenContaining(source.node)
+  if (home && !run.visibleScreenOf(source)) applyVariableModes(run, run.screenIdOf(home))
   run.changed()
   undo?.push(() => {
     if (modes[collection] !== mode) return

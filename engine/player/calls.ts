@@ -45,14 +45,14 @@ function isValidOption(name: string, value: unknown): boolean {
  * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
  * an undo step is open.
  */
-function handleInput<T>(it: EngineInstance, handler: (run: PrototypeRun) => T): T | null {
-  const player = playerOf(it)
+function handleInput<T>(engine: EngineInstance, handler: (run: PrototypeRun) => T): T | null {
+  const player = playerOf(engine)
   const { run } = player
-  if (!run || it.steps.open) return null
-  it.updateDerivedState()
+  if (!run || engine.steps.open) return null
+  engine.updateDerivedState()
   run.tick(player.now())
   const answer = handler(run)
-  if (!run.isOver) run.timeouts.follow()
+  if (!run.isOver) run.timeouts.updateTimers()
   return answer
 }
 
@@ -60,11 +60,11 @@ export const presentCalls = {
   presentStart: (it, options) => playerOf(it).start(options ?? {}),
   presentStop: (it) => playerOf(it).stop(),
   presentState: (it, options) => takePlayerState(playerOf(it), !!options?.peek),
-  presentSetOptions(it, options) {
-    const player = playerOf(it)
+  presentSetOptions(engine, options) {
+    const player = playerOf(engine)
     const known = Object.entries(options).filter(([name, value]) => isValidOption(name, value))
     Object.assign(player.options, Object.fromEntries(known) as Partial<Options>)
-    if (known.length) player.run?.refitDesigns()
+    if (known.length) player.run?.refitScreens()
   },
   presentKey: (it, phase, code, modifiers) =>
     handleInput(it, (run) => {
@@ -76,8 +76,8 @@ export const presentCalls = {
   presentPointer(it, type, x, y) {
     handleInput(it, (run) => run.pointer.handlePointerEvent(type, { x, y }))
   },
-  presentCursor(it) {
-    const pointer = playerOf(it).run?.pointer
+  presentCursor(engine) {
+    const pointer = playerOf(engine).run?.pointer
     if (!pointer) return 'default'
     return (
       pointer.cursor ??
@@ -92,11 +92,11 @@ export const presentCalls = {
       return used
     }) ?? false,
   presentText: (it, text, from, to, composing) =>
-    handleInput(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
+    handleInput(it, (run) => run.fields.setTypedText(text, from, to, composing)) ?? '',
   presentSave(it) {
     const { run } = playerOf(it)
     return run && serializeRun(run)
   },
   presentRestore: (it, text) => handleInput(it, (run) => restoreRun(run, text)) ?? E_NOT_FOUND,
-  presentMedia: (it) => playerOf(it).run?.media.list ?? [],
+  presentMedia: (it) => playerOf(it).run?.media.presentedMedia ?? [],
 } satisfies CallTable

@@ -147,16 +147,16 @@ function highlightClickableAreas(canvas: Canvas, run: PrototypeRun, pixelRatio: 
       })
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
-  for (const { node } of run.visibleDesigns) visit(node)
+  for (const { node } of run.visibleScreens) visit(node)
 }
 
 function drawScrollbars(canvas: Canvas, run: PrototypeRun, pixelRatio: number, paint: Paint) {
-  for (const { node } of run.visibleDesigns)
+  for (const { node } of run.visibleScreens)
     for (const layer of new Set([node, ...interactiveLayersOf(node).scrollers])) {
       if (!layer.get('prototypeScrollbar')) continue
       const known = scrollStateOf(run, layer)
       if (!known) continue
-      const shown = run.visibleDesignOf(layer)!
+      const shown = run.visibleScreenOf(layer)!
       const view = layer === node ? shown.view : layer.laid.size
       const from = layer === node ? shown.outer : { x: 0, y: 0 }
       setPaintColor(paint, layer.get('prototypeScrollbarColor') ?? defaultScrollbarColor(layer))

@@ -18,7 +18,7 @@ import { fitIntoCurrentBox } from './layer-animations.ts'
 import { backgroundColorOf, colorBehindScreen } from './player-state.ts'
 import type { PrototypeRun } from './run.ts'
 import { isFixed, type ScrollOffsets } from './scroll-offsets.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** Pixels that are repainted around a changed area, because edges are smoothed. */
 const RIM = 2
@@ -52,15 +52,15 @@ export class ChangedAreas {
   }
 
   /**
-   * Returns the changed areas in device pixels, or null if everything has to be repainted. `designMatrixOf` returns the
+   * Returns the changed areas in device pixels, or null if everything has to be repainted. `canvasMatrixOf` returns the
    * matrix from a design to the canvas.
    */
-  take(designMatrixOf: (shown: VisibleDesign) => Matrix): readonly Box[] | null {
+  takeChangedAreas(canvasMatrixOf: (shown: VisibleScreen) => Matrix): readonly Box[] | null {
     const { run } = this
-    const { it, page, visibleDesigns, layerAnimations } = run
+    const { it, page, visibleScreens, layerAnimations } = run
     this.changed = pageSceneOf(it, page).repaintAreas.take()
     const { width, height, ratio } = it.viewport
-    const places = visibleDesigns.map(({ id, x, y, scale, outer, inner, scrolls }) => [
+    const places = visibleScreens.map(({ id, x, y, scale, outer, inner, scrolls }) => [
       id,
       x,
       y,
@@ -84,12 +84,12 @@ export class ChangedAreas {
     const last = this.#moved
     // opening or closing designs and videos can change any area, so all is repainted
     const isCalm =
-      !layerAnimations.areDesignsAnimated && !run.fields.selectionGeometry && !run.media.list.length
+      !layerAnimations.areScreensAnimated && !run.fields.selectionGeometry && !run.media.presentedMedia.length
     const moving: Box[] = []
     const damage: Box[] = []
-    for (const each of isCalm ? visibleDesigns : []) {
+    for (const each of isCalm ? visibleScreens : []) {
       const shifts = run.scrollOffsetsOf(each)
-      const matrix = designMatrixOf(each)
+      const matrix = canvasMatrixOf(each)
       moving.push(...this.#animatedAreasIn(each, shifts, matrix))
       const changed = this.changed && this.#documentChangesIn(each, shifts, matrix, this.changed)
       if (changed) damage.push(...changed)
@@ -106,7 +106,7 @@ export class ChangedAreas {
 
   /** Returns where changes of the document show in a design, or null if that can't be determined. */
   #documentChangesIn(
-    { node, content }: VisibleDesign,
+    { node, content }: VisibleScreen,
     shifts: ScrollOffsets,
     matrix: Matrix,
     boxes: readonly Box[],
@@ -132,7 +132,7 @@ export class ChangedAreas {
   }
 
   /** Returns the areas of a design's layers that are animated, or were until the last frame. */
-  #animatedAreasIn({ node }: VisibleDesign, shifts: ScrollOffsets, matrix: Matrix): Box[] {
+  #animatedAreasIn({ node }: VisibleScreen, shifts: ScrollOffsets, matrix: Matrix): Box[] {
     const { run } = this
     const { layerAnimations } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
@@ -150,7 +150,7 @@ export class ChangedAreas {
       if (known) return known
       const around = aroundOf(layer)
       if (!around) return null
-      const target = run.placed(layer, shifts)
+      const target = run.scrolledLayoutOf(layer, shifts)
       const own = multiply(
         around,
         layerAnimations.animatedStateOf(layer, target)?.laid.transform ?? target.transform,
@@ -167,7 +167,7 @@ export class ChangedAreas {
       const own = matrixOf(layer)
       const around = layer === node ? matrix : aroundOf(layer)
       if (!own || !around) continue
-      const target = run.placed(layer, shifts)
+      const target = run.scrolledLayoutOf(layer, shifts)
       const stand = layerAnimations.animatedStateOf(layer, target)
       const first = boxes.length
       if (stand || this.#movers.has(layer)) add(stand ?? layer, own)

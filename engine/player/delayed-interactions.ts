@@ -28,11 +28,11 @@ export class DelayedInteractions {
    * Starts timers for layers that have appeared, and cancels those of layers that have disappeared. Time starts only
    * after a transition has ended.
    */
-  follow() {
+  updateTimers() {
     const { run } = this
     const { clock } = run
     const live = new Set<string>()
-    for (const { node } of run.visibleDesigns)
+    for (const { node } of run.visibleScreens)
       for (const layer of interactiveLayersOf(node).timed) {
         const showing = this.#appearanceNumberOf(layer)
         for (const [i, interaction] of interactionsOf(layer, 'AFTER_TIMEOUT').entries()) {

@@ -64,7 +64,7 @@ export class DragScroll {
 
   /** Whether a drag scrolls something other than the screen itself, such as a list in it. */
   get scrollsInnerFrame(): boolean {
-    return this.#drag !== null && this.#drag.layer.node !== this.run.visibleDesigns[0]?.node
+    return this.#drag !== null && this.#drag.layer.node !== this.run.visibleScreens[0]?.node
   }
 
   /**

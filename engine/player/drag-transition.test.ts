@@ -1,11 +1,11 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const screen = (id: number, color: readonly [number, number, number], more: Drawn = {}): Drawn => ({
@@ -14,7 +14,7 @@ const screen = (id: number, color: readonly [number, number, number], more: Draw
   x: id * 300,
   w: 200,
   h: 200,
-  fillPaints: [solid(...color)],
+  fillPaints: [solidPaint(...color)],
   ...more,
 })
 

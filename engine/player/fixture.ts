@@ -2,7 +2,7 @@ import type { CanvasKit, Surface } from 'canvaskit-wasm'
 import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { type EngineCalls, PointerType } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
-import { type Drawn, engineOf } from '../look/fixture.ts'
+import { createTestEngine, type Drawn } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page-painter.ts'
 import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
@@ -34,11 +34,11 @@ export const createNavigationAction = (
 })
 
 /** Returns the engine's calls in the form in which web pages use them. */
-export const bindEngineCalls = (it: EngineInstance) =>
+export const bindEngineCalls = (engine: EngineInstance) =>
   Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [
       name,
-      (...args: never[]) => (call as (...args: unknown[]) => unknown)(it, ...args),
+      (...args: never[]) => (call as (...args: unknown[]) => unknown)(engine, ...args),
     ]),
   ) as unknown as EngineCalls
 
@@ -49,7 +49,7 @@ export function startTestPlayer(
   width = 200,
   height = 200,
 ) {
-  const it = layersOrEngine instanceof EngineInstance ? layersOrEngine : engineOf(kit, layersOrEngine)
+  const it = layersOrEngine instanceof EngineInstance ? layersOrEngine : createTestEngine(kit, layersOrEngine)
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
   const player = playerOf(it)
   let time = 1000
@@ -58,7 +58,7 @@ export function startTestPlayer(
   painter.raster = true
   // draw into memory, as on computers without a graphics card, where frames repaint only changed areas
   const surfaces = new MemorySurfaces(kit, { getContext: () => null } as never, false)
-  const surface = surfaces.screen(width, height)!
+  const surface = surfaces.createScreenSurface(width, height)!
   let stage: PrototypeStage | null = null
   const point = (type: number, x: number, y: number) => hooks.calls.presentPointer!(it, type as 0, x, y, 1, 0)
   const draw = () => {
@@ -68,7 +68,7 @@ export function startTestPlayer(
     if (stage?.run !== player.run) {
       stage?.end()
       const own = new PrototypeStage(player.run)
-      player.run.sceneTransition.picture = (of) => own.picture(of)
+      player.run.sceneTransition.picture = (of) => own.captureScene(of)
       stage = own
     }
     stage.draw({ canvas: surface.getCanvas(), surface, surfaces, painter })

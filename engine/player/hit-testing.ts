@@ -11,16 +11,16 @@ import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { isOpaqueColor } from '../look/paints.ts'
 import type { PrototypeRun } from './run.ts'
 import type { ScrollOffsets } from './scroll-offsets.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** What is under a point of the canvas and can receive the pointer. */
 export interface PointerTarget {
   /** The design at the point, or null if the point is outside of all designs. */
-  shown: VisibleDesign | null
+  shown: VisibleScreen | null
   /** The layers at the point, from front to back. Children come before their parents. */
   layers: readonly Layer[]
   /** An overlay that the point is outside of and that blocks the designs below it. */
-  outside: VisibleDesign | null
+  outside: VisibleScreen | null
 }
 
 export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
@@ -36,21 +36,21 @@ export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): b
 }
 
 /** Converts a point of the canvas to a design's coordinates, including its scroll position. */
-function toDesignPoint({ x, y, scale, outer }: VisibleDesign, at: Vector): Vector {
+function toDesignPoint({ x, y, scale, outer }: VisibleScreen, at: Vector): Vector {
   return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
 }
 
-function isPointInView({ x, y, scale, view }: VisibleDesign, at: Vector): boolean {
+function isPointInView({ x, y, scale, view }: VisibleScreen, at: Vector): boolean {
   const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
   return left >= 0 && top >= 0 && left < view.x && top < view.y
 }
 
 export function findPointerTarget(run: PrototypeRun, point: Vector): PointerTarget {
-  const { area, visibleDesigns } = run
+  const { area, visibleScreens } = run
   const { x, y, width, height } = area.box
   const isInside = point.x >= x && point.y >= y && point.x < x + width && point.y < y + height
   if (!isInside) return { shown: null, layers: [], outside: null }
-  for (const each of [...visibleDesigns].reverse()) {
+  for (const each of [...visibleScreens].reverse()) {
     const layers: Layer[] = []
     // designs that don't clip can have layers beyond their edges
     if (isPointInView(each, point) || !clipsChildren(each.node))
@@ -62,7 +62,7 @@ export function findPointerTarget(run: PrototypeRun, point: Vector): PointerTarg
 }
 
 /** Whether an overlay blocks clicks on designs below it: because it has a backdrop, or closes on a click outside. */
-const blocksDesignsBelow = ({ node }: VisibleDesign): boolean =>
+const blocksDesignsBelow = ({ node }: VisibleScreen): boolean =>
   node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOnOutsideClick(node)
 
 export const closesOnOutsideClick = (layer: Layer): boolean =>

@@ -24,9 +24,9 @@ export interface InteractiveLayers {
 
 const surveys = new WeakMap<DocNode, { rev: number; survey: InteractiveLayers }>()
 
-export function interactiveLayersOf(design: DocNode): InteractiveLayers {
-  const known = surveys.get(design)
-  if (known?.rev === design.rev) return known.survey
+export function interactiveLayersOf(screen: DocNode): InteractiveLayers {
+  const known = surveys.get(screen)
+  if (known?.rev === screen.rev) return known.survey
   const [scrollers, sticky, timed, keyed, media, fields, glasses]: Layer[][] = [[], [], [], [], [], [], []]
   const targets: GUID[] = []
   const visit = (layer: Layer) => {
@@ -46,9 +46,9 @@ export function interactiveLayersOf(design: DocNode): InteractiveLayers {
       }
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
-  visit(design)
+  visit(screen)
   const survey = { scrollers, sticky, timed, keyed, media, fields, glasses, targets } as InteractiveLayers
-  surveys.set(design, { rev: design.rev, survey })
+  surveys.set(screen, { rev: screen.rev, survey })
   return survey
 }
 

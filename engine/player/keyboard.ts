@@ -53,7 +53,7 @@ export class Keyboard {
     const repeated = this.#pressedKeys.has(keyCode)
     this.#pressedKeys.add(keyCode)
     const typing = run.fields.focusedField !== null
-    if (run.fields.key(keyCode)) return true
+    if (run.fields.handleKey(keyCode)) return true
     const own = this.#interactionForPressedKeys()
     if (own) {
       if (!repeated) for (const { actions } of own.interactions) performActions(run, own.layer, actions ?? [])
@@ -72,7 +72,7 @@ export class Keyboard {
 
   /** Returns the topmost layer with an interaction for exactly the pressed keys. */
   #interactionForPressedKeys() {
-    for (const { node } of [...this.run.visibleDesigns].reverse())
+    for (const { node } of [...this.run.visibleScreens].reverse())
       for (const layer of [...interactiveLayersOf(node).keyed].reverse()) {
         const interactions = liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => {
           const { keyCodes = [], triggerDevice = 'KEYBOARD' } = event?.keyTrigger ?? {}
@@ -106,7 +106,7 @@ export class Keyboard {
       case Z: {
         const order = run.scaleOrder
         run.player.options.scale = order[(order.indexOf(run.scale) + 1) % order.length]!
-        run.refitDesigns()
+        run.refitScreens()
         return true
       }
     }
@@ -120,7 +120,7 @@ export class Keyboard {
       return true
     }
     if (code === TAB) return run.fields.focusAdjacentField(modifiers & MOD_SHIFT ? -1 : 1)
-    const top = run.visibleDesigns.at(-1)
+    const top = run.visibleScreens.at(-1)
     if (!top) return false
     const page = top.view.y * 0.9
     const line = LINE / top.scale

@@ -18,7 +18,7 @@ import { type LayerSnapshot, matchSnapshots, resolvedFieldsOf, takeLayerSnapshot
 import type { PrototypeRun } from './run.ts'
 import type { OldScreen } from './scene-transition.ts'
 import { movesOldScreenOut, type TransitionStyle } from './transition-types.ts'
-import { backdropColorOf, type VisibleDesign } from './visible-designs.ts'
+import { backdropColorOf, type VisibleScreen } from './visible-designs.ts'
 
 /** Stands in for a layer while it is animated from one appearance to another. */
 export class AnimatedLayer implements Layer {
@@ -62,7 +62,7 @@ export class AnimatedLayer implements Layer {
   }
 
   /** Sets the state at the progress `progress`. `finalLayout` is the layer's final position after layout and scrolling. */
-  set(progress: number, finalLayout: LayoutResult) {
+  setProgress(progress: number, finalLayout: LayoutResult) {
     const { from, real } = this
     const fields = resolvedFieldsOf(real)
     this.rev++
@@ -107,7 +107,7 @@ interface LayerAnimation {
 /** The designs that were visible before a change, with copies of their layers as they looked. */
 export interface SceneSnapshot {
   readonly stills: ReadonlyMap<string, LayerSnapshot>
-  readonly shown: readonly VisibleDesign[]
+  readonly shown: readonly VisibleScreen[]
 }
 
 /**
@@ -129,7 +129,7 @@ interface FadingLayer {
 }
 
 /** The distance of a moving design from its final position, in CSS pixels, and its size relative to the final one. */
-export interface DesignOffset extends Vector {
+export interface AnimatedOffset extends Vector {
   scale: number
 }
 
@@ -138,13 +138,13 @@ export interface SharedLayers {
   readonly layers: ReadonlySet<Layer>
   /** For each of these layers, the layers that were above it on the old screen. */
   readonly over: ReadonlyMap<Layer, readonly LayerSnapshot[]>
-  readonly last: VisibleDesign
+  readonly last: VisibleScreen
 }
 
 interface Arrival {
-  from: DesignOffset
+  from: AnimatedOffset
   /** The design that the new one replaces, or null. */
-  old: VisibleDesign | null
+  old: VisibleScreen | null
   move: TransitionStyle
   started: number | null
 }
@@ -157,7 +157,7 @@ export class LayerAnimations {
   readonly #motions = new Map<Layer, LayerAnimation>()
   readonly #ghosts = new Map<Layer, FadingLayer[]>()
   /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
-  #leaving: { shown: VisibleDesign; above: string | undefined; ghost: FadingLayer }[] = []
+  #leaving: { shown: VisibleScreen; above: string | undefined; ghost: FadingLayer }[] = []
   /** Designs that move to their position, or whose backdrop fades in. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
@@ -187,11 +187,11 @@ export class LayerAnimations {
   }
 
   takeSceneSnapshot(): SceneSnapshot {
-    const { visibleDesigns } = this.run
-    const stills = visibleDesigns.map(
+    const { visibleScreens } = this.run
+    const stills = visibleScreens.map(
       (each) => [each.id, takeLayerSnapshot(each.node, this.run.scrollOffsetsOf(each), this)] as const,
     )
-    return { stills: new Map(stills), shown: visibleDesigns }
+    return { stills: new Map(stills), shown: visibleScreens }
   }
 
   /** Returns a layer's current appearance and position while it is animated, else null. */
@@ -202,15 +202,15 @@ export class LayerAnimations {
     const motion = this.#motions.get(layer)
     if (!motion) return null
     motion.at = this.#at(motion)
-    motion.blend.set(motion.at, target)
+    motion.blend.setProgress(motion.at, target)
     return { fields: motion.blend.whole, laid: motion.blend.laid }
   }
 
   animateSceneChange({ stills, shown: before }: SceneSnapshot, transition: TransitionStyle) {
     const { run } = this
     const left = new Map(before.map((shown) => [shown.id, shown]))
-    const now = run.visibleDesigns
-    const olds = new Map<VisibleDesign, VisibleDesign>()
+    const now = run.visibleScreens
+    const olds = new Map<VisibleScreen, VisibleScreen>()
     // match designs by id first, then the old screen with the new one and an old overlay with a new one
     for (const shown of now) {
       const same = left.get(shown.id)
@@ -242,7 +242,7 @@ export class LayerAnimations {
     run.it.redraw()
   }
 
-  #animateDesign(shown: VisibleDesign, old: VisibleDesign | null, move: TransitionStyle) {
+  #animateDesign(shown: VisibleScreen, old: VisibleScreen | null, move: TransitionStyle) {
     const from = old ? offsetBetween(old, shown) : NO_LAG
     const { x, y, scale } = from
     if (x || y || scale !== 1 || !deepEqual(old && backdropColorOf(old), backdropColorOf(shown)))
@@ -251,16 +251,16 @@ export class LayerAnimations {
 
   #fadeOutDesign(
     stills: SceneSnapshot['stills'],
-    shown: VisibleDesign,
+    shown: VisibleScreen,
     move: TransitionStyle,
     above?: string,
   ) {
     this.#leaving.push({ shown, above, ghost: createFadingLayer(stills.get(shown.id)!, 'over', move) })
   }
 
-  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleDesign, move: TransitionStyle) {
+  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleScreen, move: TransitionStyle) {
     const shifts = this.run.scrollOffsetsOf(shown)
-    const target = this.run.placed(layer, shifts)
+    const target = this.run.scrolledLayoutOf(layer, shifts)
     const fields = resolvedFieldsOf(layer)
     const isTop = layer === shown.node
     const same = (laid: LayoutResult) =>
@@ -307,7 +307,7 @@ export class LayerAnimations {
     move: TransitionStyle,
   ): (OldScreen & { apart: SharedLayers }) | null {
     this.run.invalidatePositions()
-    const [now, old] = [this.run.visibleDesigns[0], before[0]]
+    const [now, old] = [this.run.visibleScreens[0], before[0]]
     const still = old && stills.get(old.id)
     if (!now || !still) return null
     const fresh = now.node.children.filter((child) => child.get('visible'))
@@ -393,7 +393,7 @@ export class LayerAnimations {
   }
 
   /** Whether whole designs appear, disappear or move. */
-  get areDesignsAnimated(): boolean {
+  get areScreensAnimated(): boolean {
     return this.#leaving.length + this.#arrivals.size > 0
   }
 
@@ -414,7 +414,7 @@ export class LayerAnimations {
     if (!motion) return null
     const at = this.#at(motion)
     // several painters request this in each frame, so compute it only once
-    if (motion.at !== at) motion.blend.set((motion.at = at), finalLayout)
+    if (motion.at !== at) motion.blend.setProgress((motion.at = at), finalLayout)
     return motion.blend
   }
 
@@ -434,8 +434,8 @@ export class LayerAnimations {
    * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
    * is given.
    */
-  closingDesigns(frontOverlayId?: string): { shown: VisibleDesign; still: LayerSnapshot; share: number }[] {
-    const isHere = (id: string) => this.run.visibleDesigns.some((shown) => shown.id === id)
+  closingScreens(frontOverlayId?: string): { shown: VisibleScreen; still: LayerSnapshot; share: number }[] {
+    const isHere = (id: string) => this.run.visibleScreens.some((shown) => shown.id === id)
     return this.#leaving
       .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === frontOverlayId)
       .map(({ shown, ghost }) => ({
@@ -446,12 +446,12 @@ export class LayerAnimations {
   }
 
   /** Returns the progress of a design that is appearing, and the design that it replaces. */
-  openingStateOf(node: DocNode): { at: number; old: VisibleDesign | null } | null {
+  openingStateOf(node: DocNode): { at: number; old: VisibleScreen | null } | null {
     const arrival = this.#arrivals.get(node)
     return arrival ? { at: this.#at(arrival), old: arrival.old } : null
   }
 
-  currentOffsetOf(node: DocNode): DesignOffset | null {
+  currentOffsetOf(node: DocNode): AnimatedOffset | null {
     const arrival = this.#arrivals.get(node)
     if (!arrival) return null
     const { x, y, scale } = arrival.from
@@ -480,14 +480,14 @@ function hasEqualChildren(old: LayerSnapshot, layer: Layer): boolean {
   )
 }
 
-const NO_LAG: DesignOffset = { x: 0, y: 0, scale: 1 }
+const NO_LAG: AnimatedOffset = { x: 0, y: 0, scale: 1 }
 
-function offsetBetween(old: VisibleDesign, shown: VisibleDesign): DesignOffset {
+function offsetBetween(old: VisibleScreen, shown: VisibleScreen): AnimatedOffset {
   const [from, to] = [designOriginOf(old), designOriginOf(shown)]
   return { x: from.x - to.x, y: from.y - to.y, scale: old.scale / shown.scale }
 }
 
-const designOriginOf = ({ x, y, outer, scale }: VisibleDesign): Vector => ({
+const designOriginOf = ({ x, y, outer, scale }: VisibleScreen): Vector => ({
   x: x - outer.x * scale,
   y: y - outer.y * scale,
 })

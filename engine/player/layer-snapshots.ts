@@ -54,10 +54,10 @@ export class LayerSnapshot implements Layer {
     return new LayerSnapshot(this.source, this.parent, this.fields, this.laid, this.target)
   }
 
-  setOpacity(share: number) {
-    if (share === this.#share) return
-    this.#share = share
-    this.#whole = { ...this.fields, opacity: (this.fields.opacity ?? 1) * share }
+  setOpacity(opacityFactor: number) {
+    if (opacityFactor === this.#share) return
+    this.#share = opacityFactor
+    this.#whole = { ...this.fields, opacity: (this.fields.opacity ?? 1) * opacityFactor }
     this.rev++
   }
 }

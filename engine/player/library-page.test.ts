@@ -3,17 +3,17 @@ import { beforeAll, expect, test } from 'vitest'
 import { loadPageFrom } from '../calls/writes.ts'
 import { createTestCards, solidFill } from '../components/fixture.ts'
 import { EngineInstance } from '../instance.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
 import { bindEngineCalls, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 /** Creates a page with instances whose components are on another page. */
 function library() {
-  const editor = engineOf(kit, [])
+  const editor = createTestEngine(kit, [])
   const engine = bindEngineCalls(editor)
   const cards = createTestCards(engine)
   engine.runCommand('CREATE_PAGE')

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { type Drawn, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, startPaintingInNode } from '../look/fixture.ts'
 import {
   bindEngineCalls,
   createInteraction,
@@ -11,7 +11,7 @@ import {
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 test('a video opens a caption each time it reaches a set time, and goes to the next screen at its end', () => {

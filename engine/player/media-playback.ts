@@ -5,9 +5,9 @@ import { performActions } from './actions.ts'
 import { interactionsOf } from './hit-testing.ts'
 import { interactiveLayersOf, mediaFillOf } from './interactive-layers.ts'
 import type { PrototypeRun } from './run.ts'
-import { designStateOf, type MediaState } from './run-state.ts'
+import { type MediaState, screenStateOf } from './run-state.ts'
 import type { MediaReport, PresentMedia } from './types.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** The playback state of a video as last reported by the web page, with a pending jump. */
 interface PlaybackState {
@@ -36,10 +36,10 @@ export class MediaPlayback {
   constructor(readonly run: PrototypeRun) {}
 
   get #layers(): { layer: Layer; design: string }[] {
-    const { visibleDesigns, sceneTransition } = this.run
+    const { visibleScreens, sceneTransition } = this.run
     const leaving = sceneTransition.transition?.leaving
     // an overlay that is closing keeps playing until it is gone
-    return [...visibleDesigns, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
+    return [...visibleScreens, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
       interactiveLayersOf(node).media.map((layer) => ({ layer, design: id })),
     )
   }
@@ -48,11 +48,11 @@ export class MediaPlayback {
    * Returns the layers with videos or animated images. Even if two are equal in the document, they can show different
    * frames.
    */
-  mediaLayersOf({ node }: VisibleDesign): Iterable<Layer> {
+  mediaLayersOf({ node }: VisibleScreen): Iterable<Layer> {
     return interactiveLayersOf(node).media
   }
 
-  get list(): PresentMedia[] {
+  get presentedMedia(): PresentMedia[] {
     return this.#layers.flatMap(({ layer, design }) => {
       const paint = mediaFillOf(layer)!
       const gif = paint.type !== 'VIDEO'
@@ -69,7 +69,7 @@ export class MediaPlayback {
   }
 
   #stateOf(layer: Layer, design: string): MediaState {
-    const { media } = designStateOf(this.run.state, design)
+    const { media } = screenStateOf(this.run.state, design)
     const known = media[layer.id]
     if (known) return known
     const { autoplay = false, muted = false } = playbackOf(layer)
@@ -93,15 +93,15 @@ export class MediaPlayback {
   }
 
   /** Continues the videos of a restored run where they were. */
-  resumeVideos() {
+  restoreVideoTimes() {
     for (const { layer, design } of this.#layers) {
       const { time } = this.#stateOf(layer, design)
       if (time) this.#requestJump(layer, time)
     }
   }
 
-  resetVideosOf(designId: string) {
-    const { media } = designStateOf(this.run.state, designId)
+  resetVideosOf(screenId: string) {
+    const { media } = screenStateOf(this.run.state, screenId)
     for (const id of Object.keys(media)) {
       delete media[id]
       const layer = this.run.it.doc.layer(id)
@@ -169,8 +169,8 @@ export class MediaPlayback {
   // ---------------------------------------------------------------- reports of the web page
 
   /** Handles the page's report on a video. Returns false if the layer isn't shown or has no video. */
-  handleReport(id: string, report: MediaReport): boolean {
-    const found = this.#layers.find(({ layer }) => layer.id === id)
+  handleReport(layerId: string, report: MediaReport): boolean {
+    const found = this.#layers.find(({ layer }) => layer.id === layerId)
     if (!found) return false
     const { layer, design } = found
     const live = this.#playbackStateOf(layer)

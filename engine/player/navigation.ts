@@ -3,7 +3,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { closesOnOutsideClick } from './hit-testing.ts'
 import type { PrototypeRun } from './run.ts'
-import { copyScene, designStateOf, type OpenOverlay, type Scene } from './run-state.ts'
+import { copyScene, type OpenOverlay, type Scene, screenStateOf } from './run-state.ts'
 import { screensOf } from './screens.ts'
 import type { Transition, TransitionStyle } from './transition-types.ts'
 
@@ -34,8 +34,8 @@ function transitionToScene(
   // record the old scene before anything changes
   const smart = move?.type === 'SMART_ANIMATE'
   // the same design may be the screen and an overlay above it, so search only overlays
-  const at = leaving ? run.visibleDesigns.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
-  const [gone = null, above] = at < 0 ? [] : run.visibleDesigns.slice(at, at + 2)
+  const at = leaving ? run.visibleScreens.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
+  const [gone = null, above] = at < 0 ? [] : run.visibleScreens.slice(at, at + 2)
   // layers that move on their own are painted in front of everything, so this isn't possible while an overlay opens
   const matches = !!move?.matches && whole && !back && !scene.overlays.length
   const seen = smart || matches ? run.takeSceneSnapshot() : null
@@ -107,8 +107,8 @@ export function navigateToScreen(
   undo: UndoCallbacks = null,
 ) {
   const { state } = run
-  const from = designStateOf(state, state.screen)
-  const to = designStateOf(state, screenId)
+  const from = screenStateOf(state, state.screen)
+  const to = screenStateOf(state, screenId)
   if (options.resetScroll) to.scrolls = {}
   if (options.resetStates) run.resetVariantsAndTexts(screenId)
   if (options.resetMedia) run.media.resetVideosOf(screenId)
@@ -145,7 +145,7 @@ export function goBack(run: PrototypeRun, transition: TransitionStyle | null, un
 export function openOverlay(
   run: PrototypeRun,
   overlay: OpenOverlay,
-  move: TransitionStyle | null,
+  transitionStyle: TransitionStyle | null,
   undo: UndoCallbacks = null,
 ) {
   const { state } = run
@@ -153,7 +153,7 @@ export function openOverlay(
   const isOpen = others.length < state.overlays.length
   const overlays = limitOverlayStack(run, [...others, overlay])
   // an overlay that is already open comes to the front without a transition
-  const way = isOpen ? null : move
+  const way = isOpen ? null : transitionStyle
   const note = createUndoRecorder(run, undo, way, { coming: overlay.id })
   transitionToScene(run, {
     scene: { screen: state.screen, overlays },
@@ -161,7 +161,7 @@ export function openOverlay(
     move: way,
     coming: overlay.id,
   })
-  if (move) run.openingTransitions.set(overlay.id, move)
+  if (transitionStyle) run.openingTransitions.set(overlay.id, transitionStyle)
   note()
 }
 
@@ -182,20 +182,20 @@ export function swapOverlay(
   run: PrototypeRun,
   source: Layer,
   overlay: OpenOverlay,
-  move: TransitionStyle | null,
+  transitionStyle: TransitionStyle | null,
   undo: UndoCallbacks = null,
 ) {
   const { state } = run
   const old = overlayContaining(run, source)
-  if (!old || old.id === overlay.id) return openOverlay(run, overlay, move, undo)
+  if (!old || old.id === overlay.id) return openOverlay(run, overlay, transitionStyle, undo)
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
   const overlays = others.map((each) => (each === old ? overlay : each))
-  const note = createUndoRecorder(run, undo, move)
+  const note = createUndoRecorder(run, undo, transitionStyle)
   transitionToScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, copyScene(state)],
-    move,
+    move: transitionStyle,
     // an overlay that is already open comes to the front without a transition
     coming: isOpen ? undefined : overlay.id,
     leaving: old,
@@ -205,7 +205,7 @@ export function swapOverlay(
 
 /** Returns the overlay that contains a layer, else the topmost one. */
 function overlayContaining(run: PrototypeRun, source: Layer | null): OpenOverlay | null {
-  const around = source && run.visibleDesignOf(source)?.overlay
+  const around = source && run.visibleScreenOf(source)?.overlay
   return around ?? run.state.overlays.at(-1) ?? null
 }
 

@@ -18,7 +18,7 @@ import { type PagePainter, toNativeMatrix } from '../paint/page-painter.ts'
 import { AnimatedLayer, fitIntoCurrentBox } from './layer-animations.ts'
 import { LayerSnapshot } from './layer-snapshots.ts'
 import type { PrototypeRun } from './run.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer instanceof AnimatedLayer
@@ -30,20 +30,20 @@ const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer
 export function createPaintSettings(
   run: PrototypeRun,
   painter: PagePainter,
-  design: VisibleDesign,
-  designToCanvas: Matrix,
+  screen: VisibleScreen,
+  toCanvasMatrix: Matrix,
   paintArea: Box,
   excludedLayers: ReadonlySet<Layer> | null = null,
 ) {
   const { layerAnimations, it } = run
-  const shifts = run.scrollOffsetsOf(design)
+  const shifts = run.scrollOffsetsOf(screen)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
   // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
   for (const moving of [
     shifts.movedLayers(),
     layerAnimations.layersWithAnimations(),
-    run.media.mediaLayersOf(design),
+    run.media.mediaLayersOf(screen),
     excludedLayers ?? [],
   ])
     for (const layer of moving) {
@@ -52,7 +52,7 @@ export function createPaintSettings(
     }
   const descent = new NestingDepth()
   /** Matrix from the coordinates that are currently painted in to the canvas. */
-  let space = designToCanvas
+  let space = toCanvasMatrix
 
   /**
    * Paints a layer in its parent's coordinates, with the fading copies that belong to it. `target` is its position
@@ -74,7 +74,7 @@ export function createPaintSettings(
     const ink = paintedBoundsOf(layer)
     const isSeen = boxesOverlap(paintArea, transformedBounds(within, ink.x, ink.y, ink.width, ink.height))
     if (!isSeen && !inside.length) return
-    if (!descent.enter(layer)) return
+    if (!descent.enterOrPostpone(layer)) return
     const outside = space
     space = within
     into.save()
@@ -107,17 +107,17 @@ export function createPaintSettings(
   const look = {
     kit: it.kit,
     instance: it,
-    scale: Math.abs(designToCanvas.m00),
+    scale: Math.abs(toCanvasMatrix.m00),
     raster: painter.raster,
     view: DEFAULT_VIEW,
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
-    place: (layer: Layer) => run.placed(layer, shifts).transform,
-    standIn: (layer: Layer) => layerAnimations.animatedStateOf(layer, run.placed(layer, shifts)),
+    place: (layer: Layer) => run.scrolledLayoutOf(layer, shifts).transform,
+    standIn: (layer: Layer) => layerAnimations.animatedStateOf(layer, run.scrolledLayoutOf(layer, shifts)),
     isAway: (layer: Layer) => isAnimatedCopy(layer) || away.has(layer),
     child(into: Canvas, layer: Layer) {
       if (excludedLayers?.has(layer)) return
       if (layer instanceof LayerSnapshot) put(into, layer, layer.laid.transform)
-      else draw(into, layer, run.placed(layer, shifts))
+      else draw(into, layer, run.scrolledLayoutOf(layer, shifts))
     },
     draw,
   } satisfies PaintSettings & { draw: unknown }

@@ -6,7 +6,7 @@ import type { Player } from './player.ts'
 import type { PrototypeRun } from './run.ts'
 import { isFixed } from './scroll-offsets.ts'
 import type { PresentState } from './types.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
@@ -18,15 +18,15 @@ export const backgroundColorOf = (run: PrototypeRun): Color => run.page.rec.prot
  * colour.
  */
 export function colorBehindScreen(run: PrototypeRun): Color {
-  const [screen] = run.visibleDesigns
+  const [screen] = run.visibleScreens
   const own = run.area.covered && screen?.most.y ? solidFillOf(screen) : undefined
   return own ?? backgroundColorOf(run)
 }
 
-const solidFillOf = ({ node }: VisibleDesign): Color | undefined =>
+const solidFillOf = ({ node }: VisibleScreen): Color | undefined =>
   node.get('fillPaints').findLast((paint) => isOpaqueColor(paint) && paint.color)?.color
 
-const hasFixedLayers = ({ node }: VisibleDesign) =>
+const hasFixedLayers = ({ node }: VisibleScreen) =>
   interactiveLayersOf(node).sticky.length > 0 || node.children.some(isFixed)
 
 const toHexByte = (channel: number) =>
@@ -71,8 +71,8 @@ export function takePlayerState({ options, run }: Player, keepEvents: boolean): 
   const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }
   if (!run)
     return { ...structuredClone(RESTING), ...chosen, scale: options.scale ?? 'ACTUAL' } as PresentState
-  const { state, area, visibleDesigns, screens } = run
-  const [screen] = visibleDesigns
+  const { state, area, visibleScreens, screens } = run
+  const [screen] = visibleScreens
   const steps = orderedScreensOf(run)
   const stored = run.page.rec.prototypeDevice
   const isPreset = run.deviceScreenSize !== null && stored?.type === 'PRESET'
@@ -112,7 +112,7 @@ export function takePlayerState({ options, run }: Player, keepEvents: boolean): 
     viewScale: roundToHundredths(area.scale),
     content: screen ? [roundToHundredths(screen.content.x), roundToHundredths(screen.content.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
-    holds: visibleDesigns.length > 1 || (screen !== undefined && hasFixedLayers(screen)),
+    holds: visibleScreens.length > 1 || (screen !== undefined && hasFixedLayers(screen)),
     events,
     cursor: run.pointer.cursor,
     scrubbing,

@@ -4,10 +4,10 @@ import type { VisibleArea } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Vector } from '../layer.ts'
 import type { CanvasPainter } from '../paint/canvas.ts'
-import { prepareLinkedDesigns } from './prepare-designs.ts'
+import { prepareLinkedScreens } from './prepare-designs.ts'
 import { PrototypeRun } from './run.ts'
 import { restoreRun, serializeRun } from './save-restore.ts'
-import { designContaining, startingDesignOf } from './screens.ts'
+import { screenContaining, startingScreenOf } from './screens.ts'
 import { clampFromZero } from './scroll-offsets.ts'
 import { PrototypeStage } from './stage.ts'
 import type { MediaReport, PresentationScale, PresentOptions } from './types.ts'
@@ -65,10 +65,10 @@ export class Player implements PlayerView {
     // a link may name a screen without its page
     const home = page === undefined ? (asked?.page ?? it.shownPage) : it.doc.node(page)
     if (!home || home.page !== home) return E_NOT_FOUND
-    const chosen = asked?.page === home ? designContaining(asked) : null
+    const chosen = asked?.page === home ? screenContaining(asked) : null
     const kept = resume && this.#kept?.page === home.key ? this.#kept : null
     const goesOn = kept && (!chosen || chosen.key === kept.start || chosen.key === kept.screen)
-    const first = (goesOn && it.doc.node(kept.start)) || chosen || startingDesignOf(home)
+    const first = (goesOn && it.doc.node(kept.start)) || chosen || startingScreenOf(home)
     if (!first) return E_NOT_FOUND
     it.showPage(home)
     it.completeLayoutAround(first)
@@ -84,7 +84,7 @@ export class Player implements PlayerView {
     if (canvas) {
       const stage = new PrototypeStage(run)
       canvas.stage = stage
-      run.sceneTransition.picture = (of) => stage.picture(of)
+      run.sceneTransition.picture = (of) => stage.captureScene(of)
     }
     it.redraw()
     return OK
@@ -93,7 +93,7 @@ export class Player implements PlayerView {
   /** Starts the prototype again from its first screen, without any changes of the last run. */
   restart() {
     const { run } = this
-    if (!run || !startingDesignOf(run.page)) return
+    if (!run || !startingScreenOf(run.page)) return
     const { start } = run.state
     const events = run.events
     this.start({ page: run.page.key, node: start })
@@ -158,7 +158,7 @@ export class Player implements PlayerView {
   }
 
   prepareNext(until: number): boolean {
-    return this.run ? prepareLinkedDesigns(this.run, until) : false
+    return this.run ? prepareLinkedScreens(this.run, until) : false
   }
 
   pause() {

@@ -60,17 +60,17 @@ export class Pointer {
     this.drag = new DragScroll(run)
   }
 
-  handlePointerEvent(type: number, at: Vector) {
+  handlePointerEvent(type: number, point: Vector) {
     if (type === PointerType.LEAVE || type === PointerType.CANCEL) {
       this.#cancelPress()
       this.at = null
       this.#follow([], true)
       return
     }
-    this.at = at
-    if (type === PointerType.DOWN) this.#handleDown(at)
-    else if (type === PointerType.UP) this.#handleUp(at)
-    else this.#move(at)
+    this.at = point
+    if (type === PointerType.DOWN) this.#handleDown(point)
+    else if (type === PointerType.UP) this.#handleUp(point)
+    else this.#move(point)
   }
 
   /** The layers under the pointer by id, from front to back. */
@@ -123,9 +123,9 @@ export class Pointer {
     this.updateHoveredLayers()
   }
 
-  handleWheel(at: Vector, delta: Vector, deltaMode: number): boolean {
+  handleWheel(point: Vector, delta: Vector, deltaMode: number): boolean {
     const used =
-      this.drag.handleWheel(findPointerTarget(this.run, at).layers, delta, deltaMode) ||
+      this.drag.handleWheel(findPointerTarget(this.run, point).layers, delta, deltaMode) ||
       this.run.player.scrollDeviceView(delta)
     if (used) this.updateHoveredLayers()
     return used
@@ -230,7 +230,7 @@ export class Pointer {
     const { at, run } = this
     for (const { layer, region } of this.#hovers.values())
       if (at && region && boxContains(region, { ...at, width: 0, height: 0 })) all.push(layer)
-    const shown = layers[0] && run.visibleDesignOf(layers[0])
+    const shown = layers[0] && run.visibleScreenOf(layers[0])
     const opener = shown?.overlay?.source
     const held = opener && this.#hovers.has(opener) ? run.it.doc.layer(opener) : null
     for (let up: Layer | null = held; up && up.node.type !== 'CANVAS'; up = up.parent)

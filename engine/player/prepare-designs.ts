@@ -1,5 +1,5 @@
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { withChosenMode } from '../../src/shared/variables/records.ts'
+import { updatedModeChoices } from '../../src/shared/variables/records.ts'
 import { newInstanceFields } from '../components/commands/instances.ts'
 import { withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -9,7 +9,7 @@ import { assetRegistryOf } from '../variables/asset-registry.ts'
 import { responsiveSizeOf } from './canvas-area.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
 import type { PrototypeRun } from './run.ts'
-import { designContaining, PROTOTYPE_SESSION } from './screens.ts'
+import { PROTOTYPE_SESSION, screenContaining } from './screens.ts'
 
 /** Prepares designs before a prototype shows them. */
 
@@ -17,13 +17,13 @@ import { designContaining, PROTOTYPE_SESSION } from './screens.ts'
  * Prepares the designs that the next click may lead to, until the given time, so that the click doesn't have to wait.
  * Returns whether more is left to do.
  */
-export function prepareLinkedDesigns(run: PrototypeRun, deadline: number): boolean {
+export function prepareLinkedScreens(run: PrototypeRun, deadline: number): boolean {
   const { doc } = run.it
   if (!hooks.index(doc, deadline)) return true
-  for (const { node } of run.visibleDesigns)
+  for (const { node } of run.visibleScreens)
     for (const target of interactiveLayersOf(node).targets) {
       const next = doc.node(target)
-      const design = next?.page === run.page ? designContaining(next) : null
+      const design = next?.page === run.page ? screenContaining(next) : null
       if (!design || !doc.pendingTopLayers.has(design)) continue
       if (performance.now() >= deadline) return true
       run.it.completeLayoutAround(design)
@@ -32,14 +32,14 @@ export function prepareLinkedDesigns(run: PrototypeRun, deadline: number): boole
 }
 
 /** Prepares a design: lays it out, applies the chosen variable modes and fits its size to the available area. */
-export function prepareDesign(run: PrototypeRun, designId: string, isScreen: boolean) {
+export function prepareScreenOrOverlay(run: PrototypeRun, frameId: string, isScreen: boolean) {
   const { it } = run
-  const node = it.doc.node(designId)
+  const node = it.doc.node(frameId)
   if (!node) return
   it.completeLayoutAround(node)
   if (node.type === 'SYMBOL') createTemporaryInstance(run, node)
-  applyVariableModes(run, designId)
-  resizeDesignToFit(run, designId, isScreen)
+  applyVariableModes(run, frameId)
+  resizeScreenOrOverlayToFit(run, frameId, isScreen)
 }
 
 /**
@@ -65,17 +65,17 @@ function createTemporaryInstance(run: PrototypeRun, mainComponent: DocNode) {
 }
 
 /** Applies the chosen variable modes to a single design. Applying them to the page would lay out all of its designs. */
-export function applyVariableModes(run: PrototypeRun, designId: string) {
-  const node = run.shownNodeOf(designId)
+export function applyVariableModes(run: PrototypeRun, frameId: string) {
+  const node = run.shownNodeOf(frameId)
   const wanted = JSON.stringify(run.state.modes)
-  if (!node || (run.appliedModes.get(designId) ?? '{}') === wanted) return
-  run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === designId)
-  run.appliedModes.set(designId, wanted)
+  if (!node || (run.appliedModes.get(frameId) ?? '{}') === wanted) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === frameId)
+  run.appliedModes.set(frameId, wanted)
   const shelf = assetRegistryOf(run.it.doc)
   let choice = node.rec.variableModeBySetMap ?? {}
   for (const [collection, mode] of Object.entries(run.state.modes)) {
     const base = shelf.collectionWithParents(collection).at(-1)?.id
-    choice = withChosenMode(
+    choice = updatedModeChoices(
       { variableModeBySetMap: choice },
       collection,
       mode,
@@ -83,7 +83,7 @@ export function applyVariableModes(run: PrototypeRun, designId: string) {
     )
   }
   if (!Object.keys(run.state.modes).length) return
-  run.runChanges.write({ what: 'mode', design: designId }, (write) =>
+  run.runChanges.write({ what: 'mode', design: frameId }, (write) =>
     write.set(node, { variableModeBySetMap: choice }),
   )
 }
@@ -92,8 +92,8 @@ export function applyVariableModes(run: PrototypeRun, designId: string) {
  * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
  * user.
  */
-function resizeDesignToFit(run: PrototypeRun, designId: string, isScreen: boolean) {
-  const node = run.shownNodeOf(designId)
+function resizeScreenOrOverlayToFit(run: PrototypeRun, frameId: string, isScreen: boolean) {
+  const node = run.shownNodeOf(frameId)
   if (!node) return
   const { area } = run
   const room = { x: area.box.width / area.scale, y: area.box.height / area.scale }
@@ -101,9 +101,9 @@ function resizeDesignToFit(run: PrototypeRun, designId: string, isScreen: boolea
   const wanted = isScreen
     ? area.fit && `${area.fit.x} ${area.fit.y}`
     : fits !== 'NONE' && `${fits} ${room.x} ${room.y}`
-  if ((run.fittedSizes.get(designId) ?? '') === (wanted || '')) return
-  run.runChanges.revertChangesWhere(({ what, design }) => what === 'size' && design === designId)
-  run.fittedSizes.set(designId, wanted || '')
+  if ((run.fittedSizes.get(frameId) ?? '') === (wanted || '')) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'size' && design === frameId)
+  run.fittedSizes.set(frameId, wanted || '')
   if (!wanted) return
   const drawn = node.laid.size
   const hugs = new LayoutCell(node).hugsHeight
@@ -112,7 +112,7 @@ function resizeDesignToFit(run: PrototypeRun, designId: string, isScreen: boolea
     : { x: fits === 'HEIGHT' ? drawn.x : room.x, y: fits === 'WIDTH' ? drawn.y : room.y }
   const axes = { x: size.x !== drawn.x, y: size.y !== drawn.y }
   if (!axes.x && !axes.y) return
-  run.runChanges.write({ what: 'size', design: designId }, (write) =>
+  run.runChanges.write({ what: 'size', design: frameId }, (write) =>
     write.set(node, hooks.resizeFields(node, size, axes)),
   )
 }

@@ -13,12 +13,12 @@ import {
 import { createTestCards } from '../components/fixture.ts'
 import { random } from '../fixture.ts'
 import { EngineInstance } from '../instance.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
 import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const MOVES: TransitionType[] = [
@@ -34,7 +34,7 @@ const MOVES: TransitionType[] = [
  * languages.
  */
 function prototype(pick: <T>(list: readonly T[]) => T) {
-  const it = engineOf(kit, [])
+  const it = createTestEngine(kit, [])
   const engine = bindEngineCalls(it)
   const cards = createTestCards(engine)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Words' }).created as [string]
@@ -128,7 +128,7 @@ test.each([1, 2, 3, 4])(
     )
     const place = () => {
       // mostly choose a point on a layer that may have an interaction
-      const layers = play.run.visibleDesigns.flatMap(({ node }) => [
+      const layers = play.run.visibleScreens.flatMap(({ node }) => [
         node,
         ...node.children,
         ...node.children.flatMap((each) => each.children),

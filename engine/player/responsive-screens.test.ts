@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import {
   bindEngineCalls,
   createInteraction,
@@ -12,10 +12,15 @@ import {
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const [white, red, green, blue] = [
+  solidPaint(1, 1, 1),
+  solidPaint(1, 0, 0),
+  solidPaint(0, 1, 0),
+  solidPaint(0, 0, 1),
+]
 const frame = (id: number, more: Drawn): Drawn => ({
   type: 'FRAME',
   guid: guid(id),

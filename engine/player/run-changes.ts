@@ -55,26 +55,26 @@ export class RunChanges {
     return null
   }
 
-  takeBack(change: RunChange) {
+  revertChange(change: RunChange) {
     const at = this.#made.indexOf(change)
     if (at < 0) return
     this.#made.splice(at, 1)
-    this.it.steps.takeBack(change.edits, change.tag.what === 'size')
+    this.it.steps.revertPrototypeWrite(change.edits, change.tag.what === 'size')
   }
 
   /** Reverts all changes with a matching tag, newest first, because later changes may depend on earlier ones. */
   revertChangesWhere(belongs: (tag: ChangePurpose) => boolean) {
-    for (const made of this.#made.filter(({ tag }) => belongs(tag)).reverse()) this.takeBack(made)
+    for (const made of this.#made.filter(({ tag }) => belongs(tag)).reverse()) this.revertChange(made)
   }
 
   /** Calls `fn` while all changes of the run are reverted, for example to save the document without them. */
   withoutRunChanges<T>(fn: () => T): T {
     const { steps } = this.it
-    const forth = [...this.#made].reverse().map(({ edits }) => steps.takeBack(edits))
+    const forth = [...this.#made].reverse().map(({ edits }) => steps.revertPrototypeWrite(edits))
     try {
       return fn()
     } finally {
-      for (const edits of forth.reverse()) steps.takeBack(edits)
+      for (const edits of forth.reverse()) steps.revertPrototypeWrite(edits)
     }
   }
 }

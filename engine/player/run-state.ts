@@ -30,7 +30,7 @@ export interface MediaState {
 }
 
 /** What a design remembers during the run, by layer id. */
-export interface DesignState {
+export interface ScreenState {
   scrolls: Record<string, Pair>
   /** The variant that each changed instance shows. */
   states: Record<string, string>
@@ -45,7 +45,7 @@ export interface RunState extends Scene {
   /** Variable values that the run has set, by variable id. */
   variables: Record<string, unknown>
   modes: Record<string, string>
-  designs: Record<string, DesignState>
+  designs: Record<string, ScreenState>
 }
 
 export const createRunState = (startScreenId: string, screenId: string): RunState => ({
@@ -59,7 +59,7 @@ export const createRunState = (startScreenId: string, screenId: string): RunStat
   designs: {},
 })
 
-export const designStateOf = (state: RunState, id: string): DesignState =>
-  (state.designs[id] ??= { scrolls: {}, states: {}, texts: {}, media: {} })
+export const screenStateOf = (state: RunState, screenId: string): ScreenState =>
+  (state.designs[screenId] ??= { scrolls: {}, states: {}, texts: {}, media: {} })
 
 export const copyScene = ({ screen, overlays }: Scene): Scene => ({ screen, overlays: [...overlays] })

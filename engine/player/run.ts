@@ -24,10 +24,10 @@ import { type LayerSnapshot, takeLayerSnapshot } from './layer-snapshots.ts'
 import { MediaPlayback } from './media-playback.ts'
 import type { Player } from './player.ts'
 import { Pointer } from './pointer.ts'
-import { prepareDesign } from './prepare-designs.ts'
+import { prepareScreenOrOverlay } from './prepare-designs.ts'
 import { RunChanges } from './run-changes.ts'
 import { RunClock } from './run-clock.ts'
-import { createRunState, designStateOf, type OpenOverlay, type RunState } from './run-state.ts'
+import { createRunState, type OpenOverlay, type RunState, screenStateOf } from './run-state.ts'
 import { SceneTransition } from './scene-transition.ts'
 import { screensOf } from './screens.ts'
 import { ScrollAnimations } from './scroll-animations.ts'
@@ -35,7 +35,12 @@ import { ScrollOffsets } from './scroll-offsets.ts'
 import { TextFields } from './text-fields.ts'
 import type { TransitionStyle } from './transition-types.ts'
 import type { PresentEvent } from './types.ts'
-import { type Design, positionOverlays, positionScreen, type VisibleDesign } from './visible-designs.ts'
+import {
+  type PrototypeScreen,
+  positionOverlays,
+  positionScreen,
+  type VisibleScreen,
+} from './visible-designs.ts'
 
 /** Screens whose width is at least this multiple of their height count as wide. */
 const WIDE = 1.3
@@ -78,9 +83,9 @@ export class PrototypeRun {
   /** Time until which clickable areas are highlighted. */
   highlightUntil = 0
   #isUnfit = false
-  #shown: readonly VisibleDesign[] | null = null
+  #shown: readonly VisibleScreen[] | null = null
   #area: CanvasArea | null = null
-  readonly #shifts = new Map<VisibleDesign, ScrollOffsets>()
+  readonly #shifts = new Map<VisibleScreen, ScrollOffsets>()
   #screens: { rev: number; list: readonly DocNode[]; allWide: boolean } | null = null
 
   constructor(
@@ -102,12 +107,12 @@ export class PrototypeRun {
     this.invalidatePositions()
     this.#refitAfterResize()
     this.scrollAnimations.tick(clock.time)
-    this.sceneTransition.tick()
-    this.replaceDeletedDesigns()
-    this.timeouts.follow()
+    this.sceneTransition.endFinishedAnimations()
+    this.replaceDeletedScreens()
+    this.timeouts.updateTimers()
     if (clock.runDueTimers(MOST_AT_ONCE)) this.pointer.updateHoveredLayers()
     if (this.isOver) return
-    this.timeouts.follow()
+    this.timeouts.updateTimers()
     if (this.sceneTransition.isMoving || this.scrollAnimations.busy || clock.time < this.highlightUntil)
       this.it.redraw()
   }
@@ -126,7 +131,7 @@ export class PrototypeRun {
     if (canvas === this.#canvas) return
     const isFirst = !this.#canvas
     this.#canvas = canvas
-    if (!isFirst) this.refitDesigns()
+    if (!isFirst) this.refitScreens()
   }
 
   // ---------------------------------------------------------------- changes
@@ -144,14 +149,14 @@ export class PrototypeRun {
     this.invalidatePositions()
     // first apply changes that were postponed until the designs become visible
     this.it.updateDerivedState()
-    prepareDesign(this, state.screen, true)
-    for (const { id } of state.overlays) prepareDesign(this, id, false)
+    prepareScreenOrOverlay(this, state.screen, true)
+    for (const { id } of state.overlays) prepareScreenOrOverlay(this, id, false)
     this.it.updateDerivedState()
     this.invalidatePositions()
   }
 
   /** Fits the designs again after the canvas or the options have changed. */
-  refitDesigns() {
+  refitScreens() {
     this.prepareScene()
     this.changed()
   }
@@ -160,7 +165,7 @@ export class PrototypeRun {
    * Replaces deleted designs by the last ones in the history that still exist. If there are none, the canvas stays
    * empty until the deletion is undone or a new screen is drawn.
    */
-  replaceDeletedDesigns() {
+  replaceDeletedScreens() {
     const { state } = this
     const { nodesVersion } = this.it.doc
     if (nodesVersion !== this.#population) this.#resetDeletedVariants()
@@ -219,25 +224,25 @@ export class PrototypeRun {
   }
 
   /** Resets the variants and typed texts of a design. */
-  resetVariantsAndTexts(designId: string) {
-    const own = designStateOf(this.state, designId)
+  resetVariantsAndTexts(screenId: string) {
+    const own = screenStateOf(this.state, screenId)
     own.states = {}
     own.texts = {}
-    this.fields.forgetPasswordsOf(designId)
+    this.fields.forgetPasswordsOf(screenId)
     this.runChanges.revertChangesWhere(
-      ({ what, design }) => design === designId && (what === 'state' || what === 'text'),
+      ({ what, design }) => design === screenId && (what === 'state' || what === 'text'),
     )
   }
 
   /** Copies the scroll positions of frames to those with the same name in another design. */
-  copyScrollPositions(fromDesignId: string, toDesignId: string) {
-    const [old, next] = [this.shownNodeOf(fromDesignId), this.shownNodeOf(toDesignId)]
+  copyScrollPositions(fromScreenId: string, toScreenId: string) {
+    const [old, next] = [this.shownNodeOf(fromScreenId), this.shownNodeOf(toScreenId)]
     if (!old || !next) return
-    const { scrolls } = designStateOf(this.state, fromDesignId)
+    const { scrolls } = screenStateOf(this.state, fromScreenId)
     const names = new Map(
       interactiveLayersOf(old).scrollers.map((layer) => [layer.get('name'), scrolls[layer.id]]),
     )
-    const own = designStateOf(this.state, toDesignId).scrolls
+    const own = screenStateOf(this.state, toScreenId).scrolls
     for (const layer of interactiveLayersOf(next).scrollers) {
       const at = layer === next ? undefined : names.get(layer.get('name'))
       if (at) own[layer.id] = at
@@ -259,7 +264,7 @@ export class PrototypeRun {
 
   /** Returns a copy of a layer as it currently looks, or null if it isn't on show. */
   snapshotOf(layer: Layer): LayerSnapshot | null {
-    const shown = this.visibleDesignOf(layer)
+    const shown = this.visibleScreenOf(layer)
     return shown && takeLayerSnapshot(layer, this.scrollOffsetsOf(shown), this.layerAnimations)
   }
 
@@ -353,13 +358,13 @@ export class PrototypeRun {
   }
 
   /** Returns a design's id in the document. For a temporary instance, that is the id of its main component. */
-  designIdOf({ key }: DocNode): string {
+  screenIdOf({ key }: DocNode): string {
     return [...this.temporaryInstances].find(([, guest]) => guest === key)?.[0] ?? key
   }
 
-  #design(id: string, overlay: OpenOverlay | null): Design[] {
+  #design(id: string, overlay: OpenOverlay | null): PrototypeScreen[] {
     const node = this.shownNodeOf(id)
-    return node ? [{ id, node, overlay, scrolls: designStateOf(this.state, id).scrolls }] : []
+    return node ? [{ id, node, overlay, scrolls: screenStateOf(this.state, id).scrolls }] : []
   }
 
   get area(): CanvasArea {
@@ -380,7 +385,7 @@ export class PrototypeRun {
   }
 
   /** The screen and the overlays above it, from back to front. */
-  get visibleDesigns(): readonly VisibleDesign[] {
+  get visibleScreens(): readonly VisibleScreen[] {
     if (this.#shown) return this.#shown
     const { area, state } = this
     const { baseScroll, windowTop } = this.player.options
@@ -397,7 +402,7 @@ export class PrototypeRun {
    * Returns a layer's size and its transform in the parent, including scrolling. The design itself has no transform,
    * because it can be shown anywhere.
    */
-  placed(layer: Layer, scrollOffsets: ScrollOffsets): LayoutResult {
+  scrolledLayoutOf(layer: Layer, scrollOffsets: ScrollOffsets): LayoutResult {
     const transform =
       layer === scrollOffsets.shown.node
         ? IDENTITY_MATRIX
@@ -405,9 +410,9 @@ export class PrototypeRun {
     return { size: layer.laid.size, transform }
   }
 
-  scrollOffsetsOf(shown: VisibleDesign): ScrollOffsets {
-    let shifts = this.#shifts.get(shown)
-    if (!shifts) this.#shifts.set(shown, (shifts = new ScrollOffsets(shown)))
+  scrollOffsetsOf(screen: VisibleScreen): ScrollOffsets {
+    let shifts = this.#shifts.get(screen)
+    if (!shifts) this.#shifts.set(screen, (shifts = new ScrollOffsets(screen)))
     return shifts
   }
 
@@ -415,7 +420,7 @@ export class PrototypeRun {
    * Returns the matrix from a layer's own coordinates to CSS pixels of the canvas, or null if the layer isn't on show.
    */
   layerToCanvas(layer: Layer): Matrix | null {
-    const shown = this.visibleDesignOf(layer)
+    const shown = this.visibleScreenOf(layer)
     if (!shown) return null
     const { x, y, scale, outer } = shown
     const shifts = this.scrollOffsetsOf(shown)
@@ -436,8 +441,8 @@ export class PrototypeRun {
   }
 
   /** Returns the visible screen or overlay that contains a layer. */
-  visibleDesignOf(layer: Layer): VisibleDesign | null {
-    const tops = new Map(this.visibleDesigns.map((shown) => [shown.node as Layer, shown]))
+  visibleScreenOf(layer: Layer): VisibleScreen | null {
+    const tops = new Map(this.visibleScreens.map((shown) => [shown.node as Layer, shown]))
     for (let up: Layer | null = layer; up; up = up.parent) {
       const found = tops.get(up)
       if (found) return found

@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import {
   bindEngineCalls,
   createInteraction,
@@ -11,7 +11,7 @@ import {
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const pages = (): Drawn[] => [
@@ -20,7 +20,7 @@ const pages = (): Drawn[] => [
     guid: guid(1),
     w: 200,
     h: 600,
-    fillPaints: [solid(1, 1, 1)],
+    fillPaints: [solidPaint(1, 1, 1)],
     children: [
       {
         type: 'TEXT',

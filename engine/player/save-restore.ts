@@ -5,7 +5,7 @@ import { E_INVALID, OK, type Status } from '../engine.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
 import { isValueOf, setVariable, showVariant } from './actions.ts'
 import type { PrototypeRun } from './run.ts'
-import { designStateOf, type OpenOverlay, type Pair, type RunState, type Scene } from './run-state.ts'
+import { type OpenOverlay, type Pair, type RunState, type Scene, screenStateOf } from './run-state.ts'
 
 /** Returns the state of a run as text, from which another run can continue. Passwords aren't included. */
 export function serializeRun({ it, state }: PrototypeRun): string {
@@ -33,7 +33,7 @@ export function restoreRun(run: PrototypeRun, serializedState: string): Status {
   const lives = (id: unknown): id is string =>
     typeof id === 'string' && !!doc.node(id)?.page && doc.node(id)!.page === run.page
   for (const [id, design] of entriesOrEmpty(kept.designs))
-    if (lives(id)) restoreDesignState(run, id, (design ?? {}) as object)
+    if (lives(id)) restoreScreenState(run, id, (design ?? {}) as object)
   const scene = (from: unknown): Scene | null => {
     const { screen, overlays } = (from ?? {}) as Partial<Scene>
     if (!lives(screen)) return null
@@ -44,7 +44,7 @@ export function restoreRun(run: PrototypeRun, serializedState: string): Status {
   run.state.screen = now.screen
   run.state.overlays = now.overlays
   run.prepareScene()
-  run.media.resumeVideos()
+  run.media.restoreVideoTimes()
   run.changed()
   return OK
 }
@@ -64,9 +64,9 @@ const arrayOrEmpty = (from: unknown): unknown[] => (Array.isArray(from) ? from :
 const isPair = (value: unknown): value is Pair =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
 
-function parseOverlay(savedOverlay: unknown, designExists: (id: unknown) => boolean): OpenOverlay[] {
+function parseOverlay(savedOverlay: unknown, screenExists: (id: unknown) => boolean): OpenOverlay[] {
   const { id, source, x, y } = (savedOverlay ?? {}) as Partial<OpenOverlay>
-  if (!id || !designExists(id) || !isPair([x, y])) return []
+  if (!id || !screenExists(id) || !isPair([x, y])) return []
   return [{ id, source: typeof source === 'string' ? source : null, x: x!, y: y! }]
 }
 
@@ -74,13 +74,13 @@ function parseOverlay(savedOverlay: unknown, designExists: (id: unknown) => bool
  * Restores variants and typed texts of a design. Only layers on show can be changed, so the design is briefly made the
  * current screen.
  */
-function restoreDesignState(
+function restoreScreenState(
   run: PrototypeRun,
-  designId: string,
+  screenId: string,
   savedState: Partial<Record<'scrolls' | 'states' | 'texts' | 'media', unknown>>,
 ) {
   const { doc } = run.it
-  const own = designStateOf(run.state, designId)
+  const own = screenStateOf(run.state, screenId)
   for (const [layer, at] of entriesOrEmpty(savedState.scrolls)) if (isPair(at)) own.scrolls[layer] = at
   for (const [layer, media] of entriesOrEmpty(savedState.media)) {
     const { time, playing, muted } = (media ?? {}) as Record<string, unknown>
@@ -88,7 +88,7 @@ function restoreDesignState(
   }
   const [states, texts] = [entriesOrEmpty(savedState.states), entriesOrEmpty(savedState.texts)]
   if (!states.length && !texts.length) return
-  run.state.screen = designId
+  run.state.screen = screenId
   run.state.overlays = []
   run.prepareScene()
   for (const [layer, variant] of states) {
@@ -100,6 +100,6 @@ function restoreDesignState(
   }
   for (const [layer, text] of texts) {
     const field = doc.layer(layer)
-    if (field && run.fields.isField(field) && typeof text === 'string') run.fields.write(field, text)
+    if (field && run.fields.isField(field) && typeof text === 'string') run.fields.setFieldText(field, text)
   }
 }

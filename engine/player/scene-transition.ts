@@ -2,11 +2,11 @@ import type { Layer } from '../layer.ts'
 import type { LayerSnapshot } from './layer-snapshots.ts'
 import type { PrototypeRun } from './run.ts'
 import { type SceneImage, type Transition, transitionProgressAt } from './transition-types.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** An old screen without the layers that move on their own. */
 export interface OldScreen {
-  shown: VisibleDesign
+  shown: VisibleScreen
   still: LayerSnapshot
   without: ReadonlySet<Layer>
 }
@@ -60,7 +60,7 @@ export class SceneTransition {
     if (transition) this.run.it.redraw()
   }
 
-  tick() {
+  endFinishedAnimations() {
     const { transition, run } = this
     const { time } = run.clock
     run.layerAnimations.removeEndedAnimations(time)

@@ -41,19 +41,19 @@ export function screensOf(page: DocNode, currentScreen?: DocNode | null): DocNod
  * Returns the top-level design that contains a layer. In a component set that is the variant with the layer, or the
  * default variant. For a section, it is the section's first screen.
  */
-export function designContaining(node: DocNode): DocNode | null {
+export function screenContaining(node: DocNode): DocNode | null {
   const way = withAncestors(node).reverse()
   const top = way.find(({ type }) => type !== 'DOCUMENT' && type !== 'CANVAS' && type !== 'SECTION')
   if (!top) {
     const section = way.at(-1)!
-    return section.type === 'SECTION' ? startingDesignOf(section) : null
+    return section.type === 'SECTION' ? startingScreenOf(section) : null
   }
   if (!isComponentSet(top)) return top
   return closestComponent(node) ?? findComponentOrDefaultVariant(node.doc, top.key)
 }
 
 /** Returns the design where the prototype of a page or section starts: its first flow, else its first screen. */
-export function startingDesignOf(page: DocNode): DocNode | null {
+export function startingScreenOf(page: DocNode): DocNode | null {
   let first: DocNode | null = null
   let place = ''
   // if two flows have the same position, the first in layer order counts

@@ -1,7 +1,7 @@
 import { multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { PrototypeRun } from './run.ts'
-import { designStateOf, type Pair } from './run-state.ts'
+import { type Pair, screenStateOf } from './run-state.ts'
 import { clampFromZero, isFixed, maxScrollOf, pinnedHeaderHeight } from './scroll-offsets.ts'
 import type { TransitionStyle } from './transition-types.ts'
 
@@ -42,7 +42,7 @@ export class ScrollAnimations {
       const progress = Math.min(1, (time - glide.started) / glide.move.ms)
       const at = glide.move.ease(progress)
       const [[x, y], [right, bottom]] = [glide.from, glide.to]
-      designStateOf(this.run.state, glide.design).scrolls[glide.layer] = [
+      screenStateOf(this.run.state, glide.design).scrolls[glide.layer] = [
         x + (right - x) * at,
         y + (bottom - y) * at,
       ]
@@ -57,11 +57,11 @@ export function scrollStateOf(
   run: PrototypeRun,
   layer: Layer,
 ): { design: string; most: Vector; at: Vector } | null {
-  const shown = run.visibleDesignOf(layer)
+  const shown = run.visibleScreenOf(layer)
   if (!shown) return null
   const isTop = shown.node === layer
   const most = isTop ? shown.most : maxScrollOf(layer)
-  const [x, y] = designStateOf(run.state, shown.id).scrolls[isTop ? shown.id : layer.id] ?? [0, 0]
+  const [x, y] = screenStateOf(run.state, shown.id).scrolls[isTop ? shown.id : layer.id] ?? [0, 0]
   return { design: shown.id, most, at: { x: clampFromZero(x, most.x), y: clampFromZero(y, most.y) } }
 }
 
@@ -74,7 +74,7 @@ export function scrollLayerTo(
   const known = scrollStateOf(run, layer)
   if (!known) return
   const { design, most, at } = known
-  const shown = run.visibleDesignOf(layer)!
+  const shown = run.visibleScreenOf(layer)!
   const id = shown.node === layer ? design : layer.id
   const end: Pair = [clampFromZero(position.x, most.x), clampFromZero(position.y, most.y)]
   if (end[0] === at.x && end[1] === at.y) return
@@ -82,7 +82,7 @@ export function scrollLayerTo(
     run.scrollAnimations.start({ design, layer: id, from: [at.x, at.y], to: end, move: transition })
   else {
     run.scrollAnimations.stop(id)
-    designStateOf(run.state, design).scrolls[id] = end
+    screenStateOf(run.state, design).scrolls[id] = end
     run.changed()
   }
 }
@@ -97,7 +97,7 @@ export function scrollIntoView(
   offset: Vector,
   transition: TransitionStyle | null,
 ) {
-  const shown = run.visibleDesignOf(target)
+  const shown = run.visibleScreenOf(target)
   if (!shown) return
   const { x: width, y: height } = target.laid.size
   let matrix = target.laid.transform

@@ -10,7 +10,7 @@ import { TILE_SIZE } from '../paint/tile-grid.ts'
 import { TileCache } from '../paint/tiles.ts'
 import type { PrototypeRun } from './run.ts'
 import { isFixed } from './scroll-offsets.ts'
-import { toNativeRect, type VisibleDesign } from './visible-designs.ts'
+import { toNativeRect, type VisibleScreen } from './visible-designs.ts'
 
 /** Milliseconds per frame for painting parts that scrolling will uncover next. */
 const AHEAD_MS = 6
@@ -42,7 +42,7 @@ export class ScrollCache {
    * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
    * if the pixels of the design can't be cached, for example because it doesn't scroll.
    */
-  fixedLayersIfCacheable({ node, overlay, most }: VisibleDesign): readonly Layer[] | null {
+  fixedLayersIfCacheable({ node, overlay, most }: VisibleScreen): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
     const shown = childrenInPaintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
@@ -62,7 +62,7 @@ export class ScrollCache {
    */
   draw(
     canvas: Canvas,
-    { node }: VisibleDesign,
+    { node }: VisibleScreen,
     matrix: Matrix,
     part: Box,
     ground: Float32Array,
@@ -115,11 +115,11 @@ export class ScrollCache {
   }
 
   /** Marks areas of the page as changed. Null marks everything. */
-  invalidateAreas(visibleDesigns: readonly VisibleDesign[], pageAreas: readonly Box[] | null) {
+  invalidateAreas(visibleScreens: readonly VisibleScreen[], pageAreas: readonly Box[] | null) {
     const node = this.#node
     if (!node) return
     // drop the pixels of a design that is no longer shown, because its changes aren't tracked
-    if (!visibleDesigns.some((one) => one.node === node)) return this.#dropPixels()
+    if (!visibleScreens.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
     const own = pageAreas?.map(({ x, y, width, height }) => transformedBounds(inside, x, y, width, height))
     this.#tiles.markChanged(node.key, own ?? null)

@@ -1,15 +1,20 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
 import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const [white, red, green, blue] = [
+  solidPaint(1, 1, 1),
+  solidPaint(1, 0, 0),
+  solidPaint(0, 1, 0),
+  solidPaint(0, 0, 1),
+]
 const box = (y: number, fill = red, more: Drawn = {}): Drawn => ({
   x: 0,
   y,

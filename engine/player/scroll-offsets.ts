@@ -5,7 +5,7 @@ import { clipsChildren, visibleTransformInParent, withAncestors } from '../doc/l
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** Computes how far frames can be scrolled, and where their layers are while scrolled. */
 
@@ -52,7 +52,7 @@ export class ScrollOffsets {
   readonly #scrolled = new Map<Layer, Vector>()
   readonly #stuck = new Map<Layer, Vector>()
 
-  constructor(readonly shown: VisibleDesign) {
+  constructor(readonly shown: VisibleScreen) {
     const { node, inner, scrolls } = shown
     if (inner.x || inner.y) this.#scrolled.set(node, inner)
     const survey = interactiveLayersOf(node)
@@ -139,7 +139,7 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
  * Returns the offset of a fixed layer, which keeps its position in the visible part. A layer at the end of a long
  * design would never be visible there, so it keeps its distance to the end of the visible part instead.
  */
-function fixedOffsetOf({ node, outer, top, view }: VisibleDesign, layer: Layer): Vector {
+function fixedOffsetOf({ node, outer, top, view }: VisibleScreen, layer: Layer): Vector {
   const { size, transform } = layer.laid
   const box = transformedBounds(transform, 0, 0, size.x, size.y)
   const whole = node.laid.size
@@ -166,7 +166,7 @@ function fixedOffsetOf({ node, outer, top, view }: VisibleDesign, layer: Layer):
  * to `target`.
  */
 export function pinnedHeaderHeight(
-  design: DocNode,
+  screen: DocNode,
   scroller: Layer,
   viewSize: Vector,
   target: Layer,
@@ -175,13 +175,13 @@ export function pinnedHeaderHeight(
   const isApart = (bar: Layer) => !withAncestors(bar).includes(target) && !withAncestors(target).includes(bar)
   const isScrolledHere = (bar: Layer) => {
     let up = bar.parent
-    while (up && up !== scroller && up !== design && !maxScrollOf(up).x && !maxScrollOf(up).y) up = up.parent
+    while (up && up !== scroller && up !== screen && !maxScrollOf(up).x && !maxScrollOf(up).y) up = up.parent
     return up === scroller
   }
   const fixed = scroller.children
     .filter((bar) => isFixed(bar) && bar.get('visible') && isApart(bar))
     .map((bar) => transformedBounds(bar.laid.transform, 0, 0, bar.laid.size.x, bar.laid.size.y))
-  const sticky = interactiveLayersOf(design)
+  const sticky = interactiveLayersOf(screen)
     .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
     .map((bar) => {
       const { by, box } = stickyOffsetIn(scroller, bar, scrollPosition)

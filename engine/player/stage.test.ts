@@ -1,16 +1,16 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { solid, startLookInNode } from '../look/fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const red = solid(1, 0, 0)
-const blue = solid(0, 0, 1)
-const frame = { type: 'FRAME' as const, fillPaints: [solid(1, 1, 1)] }
+const red = solidPaint(1, 0, 0)
+const blue = solidPaint(0, 0, 1)
+const frame = { type: 'FRAME' as const, fillPaints: [solidPaint(1, 1, 1)] }
 
 test('a screen smaller than the canvas is centred on the page’s background colour', () => {
   const { player, frame: draw } = startTestPlayer(kit, [

@@ -16,7 +16,7 @@ import { drawPlayerControls } from './canvas-controls.ts'
 import { ChangedAreas } from './changed-areas.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
 import { interpolate } from './interpolate.ts'
-import type { DesignOffset, SharedLayers } from './layer-animations.ts'
+import type { AnimatedOffset, SharedLayers } from './layer-animations.ts'
 import type { LayerSnapshot } from './layer-snapshots.ts'
 import { createPaintSettings } from './paint-settings.ts'
 import { backgroundColorOf, colorBehindScreen } from './player-state.ts'
@@ -33,7 +33,7 @@ import {
   transitionProgressAt,
   transitionSideOf,
 } from './transition-types.ts'
-import { backdropColorOf, toNativeRect, type VisibleDesign } from './visible-designs.ts'
+import { backdropColorOf, toNativeRect, type VisibleScreen } from './visible-designs.ts'
 
 /**
  * The images that the designs need are determined by what was painted, so their position on the page doesn't matter.
@@ -128,21 +128,21 @@ export class PrototypeStage implements CanvasStage {
       return null
     }
     this.#kept ??= new ScrollCache(run, surfaces)
-    const damage = this.#damage.take((shown) => this.#placeOf(shown).matrix)
-    this.#kept.invalidateAreas(run.visibleDesigns, this.#damage.changed)
+    const damage = this.#damage.takeChangedAreas((shown) => this.#placeOf(shown).matrix)
+    this.#kept.invalidateAreas(run.visibleScreens, this.#damage.changed)
     if (run.sceneTransition.transition) this.#damage.repaintAll()
     return surfaces.pixels && !run.sceneTransition.transition ? damage : null
   }
 
   /** Returns an image of the current scene, or of an old screen, to be shown during a transition. */
-  picture(oldScreen?: OldScreen): SceneImage | null {
+  captureScene(oldScreen?: OldScreen): SceneImage | null {
     if (!oldScreen) return this.#snapshot()
     const { shown, still, without } = oldScreen
     return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
   /** Returns the edges of the screen if it is the only visible design and clips its contents, else null. */
-  #clippedScreenEdges([screen, ...others]: readonly VisibleDesign[]): Box | null {
+  #clippedScreenEdges([screen, ...others]: readonly VisibleScreen[]): Box | null {
     return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
 
@@ -155,7 +155,7 @@ export class PrototypeStage implements CanvasStage {
   }
 
   #snapshot(
-    shown: readonly VisibleDesign[] = this.run.visibleDesigns,
+    shown: readonly VisibleScreen[] = this.run.visibleScreens,
     draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null),
   ): Snapshot | null {
     const frame = this.#frame
@@ -191,12 +191,12 @@ export class PrototypeStage implements CanvasStage {
     ]
     if (placed.oldInFront) pieces.reverse()
     // layers above the first one that moves on its own are painted one by one, to keep the paint order
-    const [screen] = this.run.visibleDesigns
+    const [screen] = this.run.visibleScreens
     const children = screen ? childrenInPaintOrder(screen.node, screen.node.children) : []
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
-    const edges = this.#clippedScreenEdges(this.run.visibleDesigns)
+    const edges = this.#clippedScreenEdges(this.run.visibleScreens)
     const within = edges && deepEqual(edges, old.edges) ? edges : room
     const wayOf = ({ x, y }: ScreenPosition): Vector => ({
       x: Math.round(x * within.width),
@@ -238,10 +238,10 @@ export class PrototypeStage implements CanvasStage {
     fresh: Vector,
     old: Vector,
   ) {
-    const [screen] = this.run.visibleDesigns
+    const [screen] = this.run.visibleScreens
     if (!screen) return
     const { run } = this
-    const painted = (shown: VisibleDesign, lag: DesignOffset | null = null, edges: Box | null = null) => {
+    const painted = (shown: VisibleScreen, lag: AnimatedOffset | null = null, edges: Box | null = null) => {
       const { matrix, part } = this.#placeOf(shown, lag)
       const look = createPaintSettings(run, this.#frame!.painter, shown, matrix, room)
       return (layer: Layer, way?: Vector) => {
@@ -285,8 +285,8 @@ export class PrototypeStage implements CanvasStage {
     const { run } = this
     if (run.layerAnimations.busy) return null
     // videos continue to play during a transition
-    if (run.media.list.some(({ playing }) => playing)) return null
-    const stamp = run.visibleDesigns
+    if (run.media.presentedMedia.some(({ playing }) => playing)) return null
+    const stamp = run.visibleScreens
       .map(({ id, node, x, y, outer, inner }) =>
         [id, node.look, x, y, outer.x, outer.y, inner.x, inner.y].join(),
       )
@@ -314,7 +314,7 @@ export class PrototypeStage implements CanvasStage {
     const { run } = this
     const eased = transition ? transition.move.ease(transitionProgressAt(transition, run.clock.time)) : 1
     const leaving = transition?.leaving
-    for (const shown of run.visibleDesigns) {
+    for (const shown of run.visibleScreens) {
       if (!without) this.#drawFadingDesigns(canvas, room, shown.id)
       const id = shown.overlay?.id
       const comes = id !== undefined && transition?.coming === id
@@ -338,7 +338,7 @@ export class PrototypeStage implements CanvasStage {
 
   /** Draws closed designs that fade out at their old position. */
   #drawFadingDesigns(canvas: Canvas, room: Box, above?: string) {
-    for (const { shown, still, share } of this.run.layerAnimations.closingDesigns(above)) {
+    for (const { shown, still, share } of this.run.layerAnimations.closingScreens(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
       this.#drawDesign(canvas, shown, room, still)
     }
@@ -351,8 +351,8 @@ export class PrototypeStage implements CanvasStage {
   #drawReplacedOverlay(
     canvas: Canvas,
     room: Box,
-    old: VisibleDesign,
-    shown: VisibleDesign,
+    old: VisibleScreen,
+    shown: VisibleScreen,
     type: TransitionType,
     eased: number,
   ) {
@@ -370,7 +370,7 @@ export class PrototypeStage implements CanvasStage {
   #drawClosingOverlay(
     canvas: Canvas,
     room: Box,
-    shown: VisibleDesign,
+    shown: VisibleScreen,
     { move, back }: Transition,
     eased: number,
   ) {
@@ -388,7 +388,7 @@ export class PrototypeStage implements CanvasStage {
   #drawDesignAt(
     canvas: Canvas,
     room: Box,
-    shown: VisibleDesign,
+    shown: VisibleScreen,
     at: ScreenPosition,
     type: TransitionType | null,
     without: ReadonlySet<Layer> | null = null,
@@ -424,7 +424,7 @@ export class PrototypeStage implements CanvasStage {
   /**
    * Draws an overlay's backdrop. `share` is its progress from 0 to 1, starting from the backdrop of the `old` overlay.
    */
-  #drawBackdrop(canvas: Canvas, room: Box, shown: VisibleDesign, share: number, old?: VisibleDesign | null) {
+  #drawBackdrop(canvas: Canvas, room: Box, shown: VisibleScreen, share: number, old?: VisibleScreen | null) {
     const [from, to] = [old && backdropColorOf(old), backdropColorOf(shown)]
     const color = from ?? to
     if (!color) return
@@ -440,7 +440,7 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /** Draws a design from cached pixels. Returns false if that isn't possible and the design has to be painted. */
-  #drawFromCache(canvas: Canvas, room: Box, shown: VisibleDesign, kept: ScrollCache): boolean {
+  #drawFromCache(canvas: Canvas, room: Box, shown: VisibleScreen, kept: ScrollCache): boolean {
     const { run } = this
     const { node } = shown
     if (run.layerAnimations.busy || interactiveLayersOf(node).media.length) return false
@@ -471,7 +471,10 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /** Returns the matrix from a design to the canvas, aligned to whole pixels, and the design's visible area there. */
-  #placeOf({ x: left, y: top, outer, view, scale: units }: VisibleDesign, late: DesignOffset | null = null) {
+  #placeOf(
+    { x: left, y: top, outer, view, scale: units }: VisibleScreen,
+    late: AnimatedOffset | null = null,
+  ) {
     const { ratio } = this.run.it.viewport
     const scale = units * ratio
     const shown = scale * (late?.scale ?? 1)
@@ -490,7 +493,7 @@ export class PrototypeStage implements CanvasStage {
   /** Draws a design, or instead of it `still`, a copy of its earlier state. */
   #drawDesign(
     canvas: Canvas,
-    shown: VisibleDesign,
+    shown: VisibleScreen,
     room: Box,
     still: LayerSnapshot | null = null,
     without: ReadonlySet<Layer> | null = null,
@@ -526,17 +529,17 @@ const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 /** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
 function overlaySlideOffset(
-  { x, y, scale, view }: VisibleDesign,
+  { x, y, scale, view }: VisibleScreen,
   area: Box,
   [right, down]: readonly [number, number],
-  at: Vector,
+  slideProgress: Vector,
 ) {
   // with a negative progress, the overlay leaves at the opposite edge
-  const [across, along] = [at.x < 0 ? -1 : 1, at.y < 0 ? -1 : 1]
+  const [across, along] = [slideProgress.x < 0 ? -1 : 1, slideProgress.y < 0 ? -1 : 1]
   const [width, height] = [view.x * scale, view.y * scale]
   return {
-    x: right && Math.abs(at.x) * (across > 0 ? area.x + area.width - x : -(x + width - area.x)),
-    y: down && Math.abs(at.y) * (along > 0 ? area.y + area.height - y : -(y + height - area.y)),
+    x: right && Math.abs(slideProgress.x) * (across > 0 ? area.x + area.width - x : -(x + width - area.x)),
+    y: down && Math.abs(slideProgress.y) * (along > 0 ? area.y + area.height - y : -(y + height - area.y)),
   }
 }
 

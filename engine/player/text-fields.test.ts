@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { solid, startLookInNode } from '../look/fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import {
   bindEngineCalls,
   createInteraction,
@@ -12,7 +12,7 @@ import { navigateToScreen } from './navigation.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 function form() {
@@ -24,7 +24,7 @@ function form() {
     w: 150,
     h: 20,
     textData: { characters: 'Your words' },
-    fillPaints: [solid(0, 0, 0)],
+    fillPaints: [solidPaint(0, 0, 0)],
     prototypeTextInput,
   })
   const play = startTestPlayer(kit, [
@@ -33,7 +33,7 @@ function form() {
       guid: guid(1),
       w: 200,
       h: 200,
-      fillPaints: [solid(1, 1, 1)],
+      fillPaints: [solidPaint(1, 1, 1)],
       children: [
         field(10, 10, { type: 'TEXT', maxLength: 5 }),
         field(11, 50, { type: 'PASSWORD' }),

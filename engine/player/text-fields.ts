@@ -1,6 +1,6 @@
 import { isFrame } from '../../src/shared/document/layer-kinds.ts'
 import { maskPassword, splitGraphemes } from '../../src/shared/text-rules.ts'
-import { boundVariableIds, withVariableBinding } from '../../src/shared/variables/records.ts'
+import { boundVariableIds, updatedVariableBindings } from '../../src/shared/variables/records.ts'
 import { visibleKindOf } from '../doc/layer-tree.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { caretPositionAt, textRangeBoxes } from '../text/edit/caret-positions.ts'
@@ -11,7 +11,7 @@ import { setVariable } from './actions.ts'
 import { hasTrigger } from './hit-testing.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
 import type { PrototypeRun } from './run.ts'
-import { designStateOf } from './run-state.ts'
+import { screenStateOf } from './run-state.ts'
 import type { PresentField } from './types.ts'
 
 const [TAB, ENTER, ESCAPE] = [9, 13, 27]
@@ -46,7 +46,7 @@ export class TextFields {
 
   get #layer(): Layer | null {
     const layer = this.#entry && this.run.it.doc.layer(this.#entry.id)
-    return layer && this.isField(layer) && this.run.visibleDesignOf(layer) ? layer : null
+    return layer && this.isField(layer) && this.run.visibleScreenOf(layer) ? layer : null
   }
 
   #typeOf(layer: Layer) {
@@ -62,7 +62,7 @@ export class TextFields {
   handleClick(layers: readonly Layer[], _at: Vector): boolean {
     const field = this.#fieldAt(layers)
     if (field) this.#startTyping(field)
-    else this.end()
+    else this.endTyping()
     return field !== null
   }
 
@@ -70,7 +70,7 @@ export class TextFields {
     for (const layer of layers) {
       if (this.isField(layer)) return layer
       if (hasTrigger(layer, CLICK)) return null
-      const isDesign = this.run.visibleDesigns.some(({ node }) => node === layer)
+      const isDesign = this.run.visibleScreens.some(({ node }) => node === layer)
       if (isDesign || !isFrame(visibleKindOf(layer))) continue
       const [field, more] = this.#fieldsIn(layer)
       if (field && !more) return field
@@ -85,7 +85,7 @@ export class TextFields {
 
   #startTyping(layer: Layer) {
     if (this.#entry?.id === layer.id) return
-    this.end()
+    this.endTyping()
     const text = this.#typedTextOf(layer)
     const variable = textVariableOf(layer)
     this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false, variable }
@@ -93,7 +93,7 @@ export class TextFields {
     this.run.changed()
   }
 
-  end() {
+  endTyping() {
     const entry = this.#entry
     if (!entry) return
     this.#entry = null
@@ -103,15 +103,15 @@ export class TextFields {
 
   /** Ends typing if the field is no longer visible. */
   endTypingIfHidden() {
-    if (this.#entry && !this.#layer) this.end()
+    if (this.#entry && !this.#layer) this.endTyping()
   }
 
   /** Handles a key press while typing. Returns true if the prototype must ignore the key. */
-  key(keyCode: number): boolean {
+  handleKey(keyCode: number): boolean {
     const layer = this.#layer
     if (!layer) return false
     if (keyCode === TAB) return false
-    if (keyCode === ESCAPE || (keyCode === ENTER && this.#typeOf(layer) !== 'MULTI_LINE')) this.end()
+    if (keyCode === ESCAPE || (keyCode === ENTER && this.#typeOf(layer) !== 'MULTI_LINE')) this.endTyping()
     return keyCode !== ENTER
   }
 
@@ -119,13 +119,13 @@ export class TextFields {
    * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
    */
   focusAdjacentField(direction: 1 | -1): boolean {
-    const top = this.run.visibleDesigns.at(-1)
+    const top = this.run.visibleScreens.at(-1)
     const fields = top ? interactiveLayersOf(top.node).fields.filter((layer) => this.isField(layer)) : []
     const at = fields.findIndex(({ id }) => id === this.#entry?.id)
     const next = fields[at < 0 ? (direction > 0 ? 0 : fields.length - 1) : at + direction]
     const was = this.#entry !== null
     if (next) this.#startTyping(next)
-    else this.end()
+    else this.endTyping()
     return was || !!next
   }
 
@@ -133,12 +133,12 @@ export class TextFields {
 
   /** Returns the text typed into a field so far. The text in the design is only a placeholder. */
   #typedTextOf(layer: Layer): string {
-    const design = this.run.visibleDesignOf(layer)
-    const kept = design && designStateOf(this.run.state, design.id).texts[layer.id]
+    const design = this.run.visibleScreenOf(layer)
+    const kept = design && screenStateOf(this.run.state, design.id).texts[layer.id]
     return this.#passwords.get(layer.id)?.text ?? kept ?? ''
   }
 
-  type(text: string, selectionStart: number, selectionEnd: number, isComposing: boolean): string {
+  setTypedText(text: string, selectionStart: number, selectionEnd: number, isComposing: boolean): string {
     const layer = this.#layer
     const entry = this.#entry
     if (!layer || !entry) return ''
@@ -150,7 +150,7 @@ export class TextFields {
       to: Math.min(selectionEnd, end),
       composing: isComposing,
     })
-    if (taken !== this.#typedTextOf(layer)) this.write(layer, taken)
+    if (taken !== this.#typedTextOf(layer)) this.setFieldText(layer, taken)
     this.run.changed()
     return taken
   }
@@ -170,11 +170,11 @@ export class TextFields {
   }
 
   /** Shows the typed text in the field and sets the variable that it is bound to, so that conditions can read it. */
-  write(layer: Layer, text: string) {
+  setFieldText(layer: Layer, text: string) {
     const { run } = this
-    const design = run.visibleDesignOf(layer)
+    const design = run.visibleScreenOf(layer)
     if (!design) return
-    const { texts } = designStateOf(run.state, design.id)
+    const { texts } = screenStateOf(run.state, design.id)
     const isPassword = this.#typeOf(layer) === 'PASSWORD'
     if (isPassword) this.#passwords.set(layer.id, { text, design: design.id })
     else if (text) texts[layer.id] = text
@@ -202,7 +202,7 @@ export class TextFields {
   /** Shows a number as it was typed until typing ends. The variable's value would turn "1." into "1" at once. */
   #showNumberAsTyped(layer: Layer, design: string, characters: string) {
     const { run } = this
-    const parameterConsumptionMap = withVariableBinding(fieldsWithBindings(layer), 'TEXT_DATA', null)
+    const parameterConsumptionMap = updatedVariableBindings(fieldsWithBindings(layer), 'TEXT_DATA', null)
     run.runChanges.write({ what: 'text', design, key: typingKeyOf(layer.id) }, (write) => {
       write.setVisibleFields(layer, { parameterConsumptionMap })
       write.setVisibleFields(layer, completeTextFields(run.it.doc, layer, { textData: { characters } }))

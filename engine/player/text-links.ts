@@ -4,7 +4,7 @@ import { type PrototypeAction, parseGuid } from '../../src/shared/schema/index.t
 import type { Layer, Vector } from '../layer.ts'
 import { linkBoxesOf } from '../text/texts.ts'
 import type { PrototypeRun } from './run.ts'
-import { designContaining } from './screens.ts'
+import { screenContaining } from './screens.ts'
 
 /** Returns the action for a link in a text at the given point, or null if there is none. */
 export function linkActionAt(run: PrototypeRun, layer: Layer, canvasPoint: Vector): PrototypeAction | null {
@@ -19,9 +19,9 @@ export function linkActionAt(run: PrototypeRun, layer: Layer, canvasPoint: Vecto
   if (target?.kind === 'url')
     return { connectionType: 'URL', connectionURL: target.url, openUrlInNewTab: true }
   const node = target && !target.fileKey ? doc.node(parseGuid(target.nodeId)) : null
-  const design = node?.page === run.page ? designContaining(node) : null
+  const design = node?.page === run.page ? screenContaining(node) : null
   if (!node || !design) return null
-  const isHere = node !== design && run.visibleDesignOf(layer)?.id === design.key
+  const isHere = node !== design && run.visibleScreenOf(layer)?.id === design.key
   return {
     connectionType: 'INTERNAL_NODE',
     navigationType: isHere ? 'SCROLL_TO' : 'NAVIGATE',

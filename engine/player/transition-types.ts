@@ -6,7 +6,7 @@ import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
 import { valueContextAt } from '../components/visible-values.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { SharedLayers } from './layer-animations.ts'
-import type { VisibleDesign } from './visible-designs.ts'
+import type { VisibleScreen } from './visible-designs.ts'
 
 /** The type, duration and easing of a transition. */
 export interface TransitionStyle {
@@ -54,7 +54,7 @@ export interface Transition {
   readonly old: SceneImage | null
   readonly coming: string | null
   /** The overlay that is closing, at its old position. */
-  readonly leaving: VisibleDesign | null
+  readonly leaving: VisibleScreen | null
   /** The id of the overlay that was in front of the closing one. */
   readonly above?: string
   /** Layers that move on their own in front of both screens, and are therefore in neither image. */

@@ -1,15 +1,15 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 0, 1)]
+const [white, red, blue] = [solidPaint(1, 1, 1), solidPaint(1, 0, 0), solidPaint(0, 0, 1)]
 const linear = (transitionType: PrototypeAction['transitionType']): PrototypeAction => ({
   transitionType,
   transitionDuration: 0.32,
@@ -607,7 +607,7 @@ test('a layer that exists on both screens moves on its own during a push transit
     y: 0,
     w: 20,
     h: 20,
-    fillPaints: [solid(0, 1, 0)],
+    fillPaints: [solidPaint(0, 1, 0)],
   })
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = startTestPlayer(kit, [
@@ -633,7 +633,7 @@ test('a layer that exists on both screens moves on its own during a push transit
 })
 
 test('layers in front of one that moves on its own stay in front during the transition', () => {
-  const green = solid(0, 1, 0)
+  const green = solidPaint(0, 1, 0)
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = startTestPlayer(kit, [
     screen(
@@ -647,7 +647,7 @@ test('layers in front of one that moves on its own stay in front during the tran
     ),
     screen(2, blue, [
       { name: 'Hero', x: 0, y: 20, w: 200, h: 40, fillPaints: [green] },
-      { name: 'Title', x: 0, y: 30, w: 100, h: 10, fillPaints: [solid(0, 0, 0)] },
+      { name: 'Title', x: 0, y: 30, w: 100, h: 10, fillPaints: [solidPaint(0, 0, 0)] },
     ]),
   ])
   play.player.start({})
@@ -685,7 +685,7 @@ test.each<[string, Drawn, ...Drawn[]]>([
       y: 62,
       w: 200,
       h: 30,
-      fillPaints: [solid(1, 1, 1, 0.1)],
+      fillPaints: [solidPaint(1, 1, 1, 0.1)],
       effects: [{ type: 'BACKGROUND_BLUR', radius: 30 }],
     },
   ],

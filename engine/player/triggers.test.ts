@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage, type Hyperlink, type PrototypeAction } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import {
   bindEngineCalls,
@@ -13,10 +13,10 @@ import {
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const white = solid(1, 1, 1)
+const white = solidPaint(1, 1, 1)
 const screen = (id: number, children: Drawn[] = [], more: Drawn = {}): Drawn => ({
   type: 'FRAME',
   guid: guid(id),
@@ -33,7 +33,7 @@ const button = (...prototypeInteractions: Drawn['prototypeInteractions'] & {}): 
   y: 20,
   w: 60,
   h: 40,
-  fillPaints: [solid(1, 0, 0)],
+  fillPaints: [solidPaint(1, 0, 0)],
   prototypeInteractions,
 })
 
@@ -218,14 +218,14 @@ test('links in texts open a screen, scroll to a layer of the same screen, or ope
     y,
     w: 200,
     h: 20,
-    fillPaints: [solid(0, 0, 0)],
+    fillPaints: [solidPaint(0, 0, 0)],
     textData: {
       characters: 'Read more about it',
       characterStyleIDs: Array.from('Read more', () => 1),
       styleOverrideTable: [{ styleID: 1, hyperlink }],
     },
   })
-  const far: Drawn = { guid: guid(20), y: 600, w: 200, h: 20, fillPaints: [solid(1, 0, 0)] }
+  const far: Drawn = { guid: guid(20), y: 600, w: 200, h: 20, fillPaints: [solidPaint(1, 0, 0)] }
   const links = [
     words(0, { guid: guid(2) }),
     words(50, { guid: guid(20) }),
@@ -255,7 +255,7 @@ describe('overlays', () => {
       w: 80,
       h: 60,
       overlayPositionType: 'BOTTOM_RIGHT',
-      fillPaints: [solid(0, 0, 1)],
+      fillPaints: [solidPaint(0, 0, 1)],
       ...more,
     })
 

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import type { Expression, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
-import { solid, startLookInNode } from '../look/fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import {
   bindEngineCalls,
   createInteraction,
@@ -13,7 +13,7 @@ import {
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const number = (floatValue: number): VariableData => ({
@@ -36,14 +36,14 @@ const apply = (
  */
 function shop() {
   const text = { type: 'TEXT' as const, textAutoResize: 'WIDTH_AND_HEIGHT' as const, h: 20 }
-  const button = { w: 40, h: 40, fillPaints: [solid(1, 0, 0)] }
+  const button = { w: 40, h: 40, fillPaints: [solidPaint(1, 0, 0)] }
   const play = startTestPlayer(kit, [
     {
       type: 'FRAME',
       guid: guid(1),
       w: 200,
       h: 200,
-      fillPaints: [solid(1, 1, 1)],
+      fillPaints: [solidPaint(1, 1, 1)],
       children: [
         { ...text, guid: guid(10), textData: { characters: '0' } },
         { ...text, guid: guid(11), y: 30, textData: { characters: 'Hello' } },

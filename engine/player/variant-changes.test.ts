@@ -4,19 +4,19 @@ import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../.
 import { type CardsScene, createTestCards } from '../components/fixture.ts'
 import type { EngineCalls } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
 import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 let it: EngineInstance
 let engine: EngineCalls
 let cards: CardsScene
 beforeEach(() => {
-  it = engineOf(kit, [])
+  it = createTestEngine(kit, [])
   engine = bindEngineCalls(it)
   cards = createTestCards(engine)
 })
@@ -40,7 +40,7 @@ describe('states of components', () => {
     const play = startTestPlayer(kit, it, 300, 200)
     // the screen is a frame with two equal cards
     play.player.start({ node: cards.cards[0] })
-    const [card] = play.run.visibleDesigns
+    const [card] = play.run.visibleScreens
     const button = card!.node.children.find(({ node }) => node.type === 'INSTANCE')!
     const { x, y } = play.run.canvasPositionOf(button)
     return { play, before, button: button.id, at: [x + 5, y + 5] as const }
@@ -89,7 +89,7 @@ describe('states of components', () => {
     play.player.start({ node: cards.variants['Small Green'] })
     expect(play.state.screen).toBe(cards.variants['Small Green'])
     play.click(150, 100)
-    const [shown] = play.run.visibleDesigns
+    const [shown] = play.run.visibleScreens
     expect(tone(shown!.node.id)).toBe('Red')
     expect(it.doc.node(cards.variants['Small Green'])!.rec).toBe(before[cards.variants['Small Green']])
     play.player.stop()
@@ -117,9 +117,9 @@ describe('states of components', () => {
     const play = startTestPlayer(kit, it, 400, 200)
     play.player.start({ node: screen })
     play.wait(5000)
-    const tones = play.run.visibleDesigns[0]!.node.children.map(({ id }) => tone(id))
+    const tones = play.run.visibleScreens[0]!.node.children.map(({ id }) => tone(id))
     expect(tones).toEqual(['Red', 'Red'])
-    const takeBack = vi.spyOn(it.steps, 'takeBack')
+    const takeBack = vi.spyOn(it.steps, 'revertPrototypeWrite')
     play.player.stop()
     expect(takeBack.mock.calls.length).toBeLessThanOrEqual(2)
     // the run may leave out an empty list of overrides

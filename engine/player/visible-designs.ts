@@ -6,7 +6,7 @@ import type { OpenOverlay, Pair } from './run-state.ts'
 import { clampFromZero, maxScrollOf } from './scroll-offsets.ts'
 
 /** A design that is currently visible: the screen, or an overlay above it. */
-export interface VisibleDesign {
+export interface VisibleScreen {
   /** The design's id in the document and in the run's state. */
   readonly id: string
   /** The node that is painted. For a main component, that is a temporary instance. */
@@ -32,7 +32,7 @@ export interface VisibleDesign {
   readonly scrolls: Readonly<Record<string, Pair>>
 }
 
-export interface Design {
+export interface PrototypeScreen {
   id: string
   node: DocNode
   overlay: OpenOverlay | null
@@ -44,38 +44,38 @@ export interface Design {
  * scroll position, and the visible window starts `windowTop` below the canvas's edge.
  */
 export function positionScreen(
-  design: Design,
+  screen: PrototypeScreen,
   area: CanvasArea,
   pageScroll: Vector | null,
   windowTop: number,
-): VisibleDesign {
+): VisibleScreen {
   const { box, scale } = area
   const room = { x: box.width / scale, y: box.height / scale }
-  const { x: width, y: height } = design.node.laid.size
+  const { x: width, y: height } = screen.node.laid.size
   const x = box.x + Math.max(0, Math.round((box.width - width * scale) / 2))
   const y = box.y + (pageScroll ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
-  return toVisibleDesign(design, { x, y }, room, area, pageScroll, pageScroll ? windowTop : 0)
+  return toVisibleScreen(screen, { x, y }, room, area, pageScroll, pageScroll ? windowTop : 0)
 }
 
-function toVisibleDesign(
-  design: Design,
-  at: Vector,
+function toVisibleScreen(
+  prototypeScreen: PrototypeScreen,
+  canvasPosition: Vector,
   availableSize: Vector,
   area: CanvasArea,
   pageScroll: Vector | null = null,
   windowTop = 0,
-): VisibleDesign {
-  const { node, scrolls } = design
+): VisibleScreen {
+  const { node, scrolls } = prototypeScreen
   const { x: width, y: height } = node.laid.size
   const view = {
     x: Math.min(width, availableSize.x),
     y: pageScroll ? availableSize.y : Math.min(height, availableSize.y),
   }
   const inside = maxScrollOf(node)
-  const under = design.overlay ? 0 : area.covered
+  const under = prototypeScreen.overlay ? 0 : area.covered
   const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
   if (most.y > 0 || height > availableSize.y - under) most.y += under
-  const [sx, sy] = scrolls[design.id] ?? [0, 0]
+  const [sx, sy] = scrolls[prototypeScreen.id] ?? [0, 0]
   // the web page's scroll position is used as it is, even beyond the ends, so that the screen bounces with the page
   const to = pageScroll ?? { x: clampFromZero(sx, most.x), y: clampFromZero(sy, most.y) }
   const inner = {
@@ -84,7 +84,17 @@ function toVisibleDesign(
   }
   const outer = { x: to.x - inner.x, y: to.y - inner.y }
   const content = { x: width + inside.x, y: height + inside.y }
-  return { ...design, ...at, scale: area.scale, view, most, outer, inner, top: windowTop, content }
+  return {
+    ...prototypeScreen,
+    ...canvasPosition,
+    scale: area.scale,
+    view,
+    most,
+    outer,
+    inner,
+    top: windowTop,
+    content,
+  }
 }
 
 /**
@@ -92,15 +102,15 @@ function toVisibleDesign(
  * are set to do so.
  */
 export function positionOverlays(
-  designs: readonly Design[],
+  overlays: readonly PrototypeScreen[],
   area: CanvasArea,
   windowTop: number,
-): VisibleDesign[] {
+): VisibleScreen[] {
   const { box, scale } = area
   // the canvas extends beyond the visible window by the same distance above and below
   const room = { x: box.width / scale, y: box.height / scale - 2 * windowTop }
   const taken = new Map<string, number>()
-  return designs.map((design) => {
+  return overlays.map((design) => {
     const { node, overlay } = design
     const { x: width, y: height } = node.laid.size
     const size = { x: Math.min(width, room.x), y: Math.min(height, room.y) }
@@ -113,7 +123,7 @@ export function positionOverlays(
       taken.set(place.type, before + size.y + (stack.gap ?? 0))
     }
     const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + windowTop) * scale }
-    return toVisibleDesign(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
+    return toVisibleScreen(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
   })
 }
 
@@ -124,7 +134,7 @@ const overlayPositionOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPositio
 })
 
 /** Returns the colour with which an overlay covers everything below it, or null if it has no backdrop. */
-export function backdropColorOf({ node, overlay }: VisibleDesign): Color | null {
+export function backdropColorOf({ node, overlay }: VisibleScreen): Color | null {
   const ground = overlay && node.get('overlayBackgroundAppearance')
   return (ground?.backgroundType === 'SOLID_COLOR' && ground.backgroundColor) || null
 }

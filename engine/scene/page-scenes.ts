@@ -18,7 +18,7 @@ export function sortByPaintOrder(engine: EngineInstance, nodes: readonly DocNode
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
   if (arePaintedInListOrder(nodes)) {
-    engine.open(page)
+    engine.preparePageLayout(page)
     engine.updateDerivedState()
     return [...nodes].sort(compareSiblings)
   }
@@ -48,15 +48,15 @@ class PageScenes implements PaintOrders {
 
   sceneOf(page: DocNode): PageScene {
     const { it } = this
-    it.open(page)
+    it.preparePageLayout(page)
     it.updateDerivedState()
     let scene = this.#pages.get(page)
     if (!scene) this.#pages.set(page, (scene = new PageScene(page, it.view)))
-    this.follow()
+    this.applyPendingChanges()
     return scene.upToDate
   }
 
-  follow() {
+  applyPendingChanges() {
     const { boxes, colors, listed, pages } = this.it.doc.stalePaintOrder
     if (!boxes.size && !colors.size && !pages.size) return
     const changed = boxes.take().nodes

@@ -56,7 +56,7 @@ export function storeLayoutResults(doc: Doc, changeLog: IndexedChangeLog) {
       resized ? storableSize(size) : null,
       shoved ? ensureSinglePrecision(place) : null,
     )
-    if (place !== transform) doc.place(node, { transform })
+    if (place !== transform) doc.applyLayoutResult(node, { transform })
   }
   // storing the results has marked the nodes as changed, but their layout is up to date
   doc.pendingForLayout.clear()
@@ -71,7 +71,7 @@ export function movesNoLayerOnPage(doc: Doc, changeLog: IndexedChangeLog): boole
   const stays = (node: DocNode) => {
     const { before = {} } = changeLog.get(node) ?? {}
     const { transform = IDENTITY_MATRIX } = 'transform' in before ? before : node.rec
-    return !hasOtherTransform(doc.seen(transform, node, true), node.transform)
+    return !hasOtherTransform(doc.toVisibleTransform(transform, node, true), node.transform)
   }
   if (groups.size === 0 || ![...groups.keys()].every(stays)) return false
   for (const [node, { created, removed, before }] of changeLog) {

@@ -232,11 +232,11 @@ export function groupMovedOutOf({ doc, rec }: DocNode, oldValues: Partial<NodeCh
 
 /**
  * Describes the group that layers have left in a step. All these layers share one object, as there may be thousands.
- * `step` can be any object that identifies the step.
+ * `cacheKey` can be any object that identifies the step.
  */
-export function describeFormerParent(parent: DocNode, step: object): FormerParent {
-  const known = formerParentsByStep.get(step) ?? new Map<DocNode, FormerParent>()
-  formerParentsByStep.set(step, known)
+export function describeFormerParent(parent: DocNode, cacheKey: object): FormerParent {
+  const known = formerParentsByStep.get(cacheKey) ?? new Map<DocNode, FormerParent>()
+  formerParentsByStep.set(cacheKey, known)
   let left = known.get(parent)
   if (!left) {
     const beside = isGroup(parent.rec) ? parent.nodes.slice(0, MAX_SIBLINGS_STORED) : []

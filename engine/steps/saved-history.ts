@@ -127,18 +127,22 @@ const encodedMessages = new WeakMap<CompactEdits, EncodedMessages>()
  * Returns the edits of an undo, given those of the undone step. If the step only created or removed layers, both
  * contain the same records in opposite roles. Their encoded messages are then exchanged instead of being encoded again.
  */
-export function reuseEncodedMessages(undoneEdits: CompactEdits, undoEdits: CompactEdits): CompactEdits {
-  if (undoneEdits.rows.length || undoEdits.rows.length || undoneEdits.whole.size !== undoEdits.whole.size)
-    return undoEdits
+export function reuseEncodedMessages(originalEdits: CompactEdits, reverseEdits: CompactEdits): CompactEdits {
+  if (
+    originalEdits.rows.length ||
+    reverseEdits.rows.length ||
+    originalEdits.whole.size !== reverseEdits.whole.size
+  )
+    return reverseEdits
   const whole: Edits = new Map()
-  for (const [key, { created, removed }] of undoneEdits.whole) {
-    const back = undoEdits.whole.get(key)
+  for (const [key, { created, removed }] of originalEdits.whole) {
+    const back = reverseEdits.whole.get(key)
     const isTurned = back && (created || removed) && back.removed === created && back.created === removed
-    if (!isTurned) return undoEdits
+    if (!isTurned) return reverseEdits
     whole.set(key, back)
   }
   const turned = new CompactEdits(whole)
-  const [, back, forth] = encodedSteps.get(undoneEdits) ?? []
+  const [, back, forth] = encodedSteps.get(originalEdits) ?? []
   if (back && forth) encodedMessages.set(turned, [forth, back])
   return turned
 }

@@ -321,7 +321,7 @@ export class Steps {
 
   /**
    * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `takeBack` can revert, or null if another
+   * notifying anyone or adding an undo step. Returns the edits, which `revertPrototypeWrite` can revert, or null if another
    * write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be
    * stored. Other results of layout needn't be, as they are computed again.
    */
@@ -340,9 +340,9 @@ export class Steps {
 
   /**
    * Reverts a write of `runPrototypeWrite`, except for values that were changed since. Returns the edits of this
-   * reversal. Passing them to `takeBack` repeats the write.
+   * reversal. Passing them to `revertPrototypeWrite` repeats the write.
    */
-  takeBack(edits: Edits, resizesContainers = false): Edits {
+  revertPrototypeWrite(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host
     const trace = new IndexedChangeLog()
     doc.setChangeLog(trace)
@@ -670,7 +670,7 @@ export class Steps {
    * Runs before another user's change is applied. Keeps the records of layers that the change deletes, if undo may need
    * them.
    */
-  meet(message: Message) {
+  prepareForRemoteMessage(message: Message) {
     this.#layersDeletedWithParent.saveLayersBeforeDeletion(
       this.host.doc,
       message,
@@ -793,22 +793,22 @@ const MAX_PLAIN_CHANGE_NODES = 50_000
 
 function createMessage(
   doc: Doc,
-  trace: IndexedChangeLog,
+  changeLog: IndexedChangeLog,
   edits: CompactEdits,
 ): Pick<CommittedStep, 'message' | 'refs'> {
-  const ackID = reparentsInPlace(trace) ? MOVES_NOTHING_ON_PAGE : 0
-  const laid = describeLayoutChanges(trace)
-  if (!edits.plain || trace.size > MAX_PLAIN_CHANGE_NODES) {
-    const { message, refs } = createChangeMessage(doc, trace)
+  const ackID = reparentsInPlace(changeLog) ? MOVES_NOTHING_ON_PAGE : 0
+  const laid = describeLayoutChanges(changeLog)
+  if (!edits.plain || changeLog.size > MAX_PLAIN_CHANGE_NODES) {
+    const { message, refs } = createChangeMessage(doc, changeLog)
     const itemChanges = [...(message.itemChanges ?? []), ...laid]
     return { message: { ...message, ackID, ...(itemChanges.length > 0 && { itemChanges }) }, refs }
   }
-  const refs = new Array<string>(trace.size)
+  const refs = new Array<string>(changeLog.size)
   let at = 0
-  trace.forEach((_, { key }) => {
+  changeLog.forEach((_, { key }) => {
     refs[at++] = key
   })
-  return { message: new PlainChange(doc.sessionID, edits, trace.size, ackID, laid), refs }
+  return { message: new PlainChange(doc.sessionID, edits, changeLog.size, ackID, laid), refs }
 }
 
 /**
@@ -852,9 +852,12 @@ function isNoDesignEdit({ before, laid }: NodeChangeLog): boolean {
  * Returns the designs (top-level frames, components and others) that contain the changed layers. Only those for which
  * `isIncluded` is true are included.
  */
-function findChangedDesigns(trace: IndexedChangeLog, isIncluded: (design: DocNode) => boolean): Set<DocNode> {
+function findChangedDesigns(
+  changeLog: IndexedChangeLog,
+  isIncluded: (design: DocNode) => boolean,
+): Set<DocNode> {
   const designs = new Set<DocNode>()
-  trace.forEach((notes, node) => {
+  changeLog.forEach((notes, node) => {
     if (!notes.created && !notes.removed && isNoDesignEdit(notes)) return
     addContainingDesigns(
       designs,
@@ -888,9 +891,9 @@ const MANY_CHANGED_LAYERS = 500
 const MAX_EDIT_TIME_LAG_SECONDS = 10
 
 /** Stores the current time as that of the last edit, in all designs that a step has changed. */
-function updateEditTimes(doc: Doc, trace: IndexedChangeLog) {
+function updateEditTimes(doc: Doc, changeLog: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
-  const lag = trace.size > MANY_CHANGED_LAYERS ? MAX_EDIT_TIME_LAG_SECONDS : 1
+  const lag = changeLog.size > MANY_CHANGED_LAYERS ? MAX_EDIT_TIME_LAG_SECONDS : 1
   const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
     const edited = editInfo?.lastEditedAt ?? 0
     // a design counts as changed since its status was set only if its last edit is later, so the time must be updated
@@ -898,22 +901,22 @@ function updateEditTimes(doc: Doc, trace: IndexedChangeLog) {
     const age = now - edited
     return age < 0 || age >= (sectionStatusInfo ? 1 : lag)
   }
-  for (const design of findChangedDesigns(trace, isOld)) setEditTime(doc, design, now)
+  for (const design of findChangedDesigns(changeLog, isOld)) setEditTime(doc, design, now)
 }
 
 /**
  * Updates the time of the last edit after undo. Undo has restored an old time. If a design's status was set after that,
  * the design would count as unchanged since, although undo has just changed it.
  */
-function updateEditTimesAfterUndo(doc: Doc, trace: IndexedChangeLog) {
+function updateEditTimesAfterUndo(doc: Doc, changeLog: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
   const stamped: DocNode[] = []
-  trace.forEach(({ before, removed }, node) => {
+  changeLog.forEach(({ before, removed }, node) => {
     if (before.editInfo && !removed) stamped.push(node)
   })
   for (const design of stamped) {
     const { sectionStatusInfo: status, editInfo } = design.rec
-    const before = trace.get(design)!.before.editInfo!
+    const before = changeLog.get(design)!.before.editInfo!
     if (!status || deepEqual(before, editInfo)) continue
     if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) setEditTime(doc, design, now)
   }

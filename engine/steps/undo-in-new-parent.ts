@@ -49,7 +49,7 @@ export function findPositionsToRestore(
   const places = new Map<DocNode, ComputePageTransform>()
   for (const [key, edit] of edits) {
     const node = doc.node(key)
-    const place = node && !isPlanned(node) && pagePositionBeforeStep(node, edit, edits)
+    const place = node && !isPlanned(node) && createOldPositionGetter(node, edit, edits)
     if (place) places.set(node, place)
     const { shift, still = {}, corner, after = {} } = edit
     if (!shift) continue
@@ -82,7 +82,7 @@ const isPositionedByAutoLayout = ({ parent, rec }: DocNode) =>
  * Returns where a layer was on the page before a step. Null if another user has moved it since; being put into another
  * parent at the same position on the page doesn't count as a move.
  */
-export function pagePositionBeforeStep(
+export function createOldPositionGetter(
   node: DocNode,
   edit: NodeEdit,
   edits: Edits,

@@ -56,10 +56,10 @@ import {
 } from './node-edits.ts'
 import { tryCreatePositionKeys } from './position-keys.ts'
 import {
+  createOldPositionGetter,
   findPositionsToRestore,
   hasOtherParentSince,
   moveToPagePositions,
-  pagePositionBeforeStep,
 } from './undo-in-new-parent.ts'
 
 /** The fields that undo is about to write, by node. */
@@ -563,14 +563,15 @@ const maxSize = (a: Vector, b: Vector): Vector => ({ x: Math.max(a.x, b.x), y: M
  */
 function itemsToRestore(
   field: string,
-  now: unknown,
-  after: unknown,
-  before: unknown,
+  currentValue: unknown,
+  valueAfterStep: unknown,
+  valueBeforeStep: unknown,
   isRedo = false,
 ): string[] {
-  const theirs = new Set(changedItemKeys(field, after, now))
-  for (const { key = '' } of findMergeableTexts(field, before, after, now, isRedo)) theirs.delete(key)
-  return changedItemKeys(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
+  const theirs = new Set(changedItemKeys(field, valueAfterStep, currentValue))
+  for (const { key = '' } of findMergeableTexts(field, valueBeforeStep, valueAfterStep, currentValue, isRedo))
+    theirs.delete(key)
+  return changedItemKeys(field, valueBeforeStep, valueAfterStep)?.filter((key) => !theirs.has(key)) ?? []
 }
 
 /**
@@ -817,7 +818,7 @@ export function findOverwrittenLayers(doc: Doc, edits: Edits): { refs: string[];
         changed = true
         standing ||=
           isPartlyRestorable(node, edit, field) ||
-          (field === 'transform' && !!pagePositionBeforeStep(node, edit, edits))
+          (field === 'transform' && !!createOldPositionGetter(node, edit, edits))
       }
       if (field === 'parentIndex' && isStillInStepParent(node, edit)) standing = true
     }

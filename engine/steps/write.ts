@@ -53,7 +53,7 @@ export class Write {
     const { transform: place } = fields
     const transform = place && this.doc.toRecordedTransform(place, node)
     this.#assignChecked(node, transform === place ? fields : { ...fields, transform })
-    if (transform !== place) this.doc.place(node, { transform: place })
+    if (transform !== place) this.doc.applyLayoutResult(node, { transform: place })
   }
 
   /**
@@ -108,7 +108,7 @@ export class Write {
       guid: fields.guid ?? this.doc.newGuid(),
       parentIndex: { guid: parent.guid, position: position! },
     })
-    if (transform !== place) this.doc.place(node, { transform: place })
+    if (transform !== place) this.doc.applyLayoutResult(node, { transform: place })
     return node
   }
 
@@ -180,7 +180,7 @@ export class Write {
       const fields: Partial<NodeChange> = { parentIndex }
       let own: Matrix | undefined
       if (node.parent !== parent && node.rec.type !== 'CANVAS') {
-        if (keepLocal) own = node.rec.transform && this.doc.seen(node.rec.transform, node)
+        if (keepLocal) own = node.rec.transform && this.doc.toVisibleTransform(node.rec.transform, node)
         else {
           const place = this.doc.pageMatrix(node)
           const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
@@ -189,7 +189,7 @@ export class Write {
         if (own) fields.transform = this.doc.toRecordedTransform(own, node, parent)
       }
       this.doc.setFields(node, toValidFields(fields as Record<string, unknown>) as Partial<NodeChange>)
-      if (fields.transform !== own) this.doc.place(node, { transform: own })
+      if (fields.transform !== own) this.doc.applyLayoutResult(node, { transform: own })
     }
     this.doc.batchIfManyMoves(moving.size, () => moving.forEach(put))
   }
@@ -261,7 +261,9 @@ export class Write {
         const fit = groupOffsets.get(source)
         if (fit) groupOffsets.set(copy, fit)
         if (fit || groupOffsets.has(source.parent!))
-          this.set(copy, { transform: this.doc.seen(source.rec.transform ?? IDENTITY_MATRIX, source) })
+          this.set(copy, {
+            transform: this.doc.toVisibleTransform(source.rec.transform ?? IDENTITY_MATRIX, source),
+          })
       }
     hooks.settleCopies(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
     return nodes.map((node) => made.get(node)!)

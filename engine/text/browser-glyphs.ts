@@ -214,7 +214,7 @@ function traceOutline(alphaValues: Uint8Array, width: number): PathData {
     simplifyOutline(loop).forEach(([x, y], i) => {
       const [left, top] = [x / EM - SPACE_BESIDE, y / EM - SPACE_ABOVE]
       if (i) pen.lineTo(left, top)
-      else pen.move(left, top)
+      else pen.moveTo(left, top)
     })
     pen.close()
   }

@@ -60,7 +60,7 @@ function parseFontFile(file: DataView, index: number): FontFileInfo | null {
   const hhea = tables?.get('hhea')
   if (!head || !hhea || !tables?.get('cmap')) return null
   const upem = head.getUint16(18) || 1000
-  const names = readNames(tables.get('name'))
+  const names = createNameLookup(tables.get('name'))
   const { axes, named } = readVariations(tables.get('fvar'), names)
   return {
     family: names(16) ?? names(1) ?? '',
@@ -122,7 +122,7 @@ function readMetrics(upem: number, hhea: DataView, os2?: DataView, post?: DataVi
   }
 }
 
-function readNames(table?: DataView): (id: number) => string | undefined {
+function createNameLookup(table?: DataView): (id: number) => string | undefined {
   const names = new Map<number, { rank: number; text: string }>()
   if (table) {
     const count = table.getUint16(2)

@@ -150,7 +150,10 @@ export class Fonts {
     const sized = variations?.length || ownOpticalSize ? null : (binding.sized ??= new Map())
     let instance = sized?.get(size)
     if (!instance) {
-      instance = this.instance(face, resolveAxisValues(face, values, size, variations, ownOpticalSize))
+      instance = this.getOrCreateInstance(
+        face,
+        resolveAxisValues(face, values, size, variations, ownOpticalSize),
+      )
       sized?.set(size, instance)
     }
     return {
@@ -198,7 +201,10 @@ export class Fonts {
     // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
     // on them
     for (const face of this.builtIn) {
-      const instance = this.instance(face, resolveAxisValues(face, axisValuesOfStyle(face, style), size))
+      const instance = this.getOrCreateInstance(
+        face,
+        resolveAxisValues(face, axisValuesOfStyle(face, style), size),
+      )
       if (!this.hasGlyphsFor(instance, cluster)) continue
       // The built-in font has some emoji, but only in black
       if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular')
@@ -225,7 +231,7 @@ export class Fonts {
   ): FaceInstance | null {
     const bound = this.bindings.get(fontKey(family, style)) ?? this.bindings.get(fontKey(family, 'Regular'))
     if (!bound) return null
-    const instance = this.instance(bound.face, resolveAxisValues(bound.face, bound.values, size))
+    const instance = this.getOrCreateInstance(bound.face, resolveAxisValues(bound.face, bound.values, size))
     return this.hasGlyphsFor(instance, cluster) ? instance : null
   }
 
@@ -235,7 +241,7 @@ export class Fonts {
    */
   private findInstalledFontWith(cluster: string, size: number): FaceInstance | null {
     for (const { face, values } of this.foundForCharacters.values()) {
-      const instance = this.instance(face, resolveAxisValues(face, values, size))
+      const instance = this.getOrCreateInstance(face, resolveAxisValues(face, values, size))
       if (this.hasGlyphsFor(instance, cluster)) return instance
     }
     const codePoint = cluster.codePointAt(0) as number
@@ -250,7 +256,7 @@ export class Fonts {
     return null
   }
 
-  instance(face: Face, axisCoordinates: readonly number[]): LiveInstance {
+  getOrCreateInstance(face: Face, axisCoordinates: readonly number[]): LiveInstance {
     const key = `${face.id}:${axisCoordinates.join(',')}`
     let instance = this.instances.get(key)
     if (!instance) {

@@ -389,7 +389,7 @@ export class HarfBuzz {
     const add = (floats: number, f: (...args: number[]) => void) => this.addCallback(floats, f)
     lib.hb_draw_funcs_set_move_to_func(
       funcs,
-      add(2, (x, y) => this.pen.move(x * s, -y * s)),
+      add(2, (x, y) => this.pen.moveTo(x * s, -y * s)),
       0,
       0,
     )

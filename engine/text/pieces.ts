@@ -189,7 +189,7 @@ export function shapeStyledText(
 
 function createTabPiece(
   cache: ShapeCache,
-  at: number,
+  index: number,
   style: RunStyle,
   instance: FaceInstance,
   level: number,
@@ -204,8 +204,8 @@ function createTabPiece(
     width: space.width * 4,
   }
   return {
-    from: at,
-    to: at + 1,
+    from: index,
+    to: index + 1,
     style,
     instance,
     primary: instance,
@@ -262,13 +262,13 @@ const withGreekCapitals = (paragraph: string) =>
   })
 
 /**
- * Returns functions that change the case of characters after `at` by the rules of the paragraph's language. In Turkish,
+ * Returns functions that change the case of characters after `index` by the rules of the paragraph's language. In Turkish,
  * "i" becomes "İ" and "I" becomes "ı"; a Greek sigma at the end of a word becomes "ς".
  */
-function caseRulesAt(text: string, at: number, isTurkish = false) {
-  const paragraph = paragraphTextAt(text, at)
+function caseRulesAt(text: string, index: number, isTurkish = false) {
+  const paragraph = paragraphTextAt(text, index)
   const turkish = isTurkish || TURKISH.test(paragraph)
-  const ahead = at - text.lastIndexOf('\n', at) - 1
+  const ahead = index - text.lastIndexOf('\n', index) - 1
   const capitals = withGreekCapitals(paragraph)
   const capital = (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase())
   return {
@@ -278,7 +278,7 @@ function caseRulesAt(text: string, at: number, isTurkish = false) {
     lower(letter: string, i: number) {
       if (letter === 'İ') return 'i'
       if (turkish && letter === 'I') return 'ı'
-      const place = at + i
+      const place = index + i
       return letter === 'Σ' && !startsWord(text, place) && endsWord(text, place) ? 'ς' : letter.toLowerCase()
     },
   }

@@ -16,7 +16,7 @@ export const isShownUntruncated = (text: Layer) => untruncated.has(untruncatedKe
 
 /**
  * Shows the whole text of a truncated layer while it is being edited. Call `showText` again after each change, and
- * `end` when editing ends.
+ * `restoreTruncation` when editing ends.
  */
 export class UntruncatedText {
   #key: object | null = null
@@ -31,7 +31,7 @@ export class UntruncatedText {
     this.#redraw(layer)
   }
 
-  end(layer: Layer) {
+  restoreTruncation(layer: Layer) {
     if (this.#key) untruncated.delete(this.#key)
     this.#key = null
     this.#redraw(layer)

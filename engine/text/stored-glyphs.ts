@@ -34,7 +34,7 @@ class StoredGlyphs {
     return [...this.#byStamp.values()].flat()
   }
 
-  search(nodeKind: 'texts' | 'instances') {
+  indexStoredGlyphs(nodeKind: 'texts' | 'instances') {
     if (this.#searched.has(nodeKind)) return
     this.#searched.add(nodeKind)
     for (const node of this.doc.all()) {
@@ -94,8 +94,8 @@ export function findStoredGlyphs(layer: Layer, textHash: string, boxSize: Vector
   // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) shelf.put(best)
   if (fit === BoxFit.SAME_BOX) return best
-  if (layer.holder || !best) shelf.search('instances')
-  if (!best && !(layer.holder && shelf.get(textHash).length)) shelf.search('texts')
+  if (layer.holder || !best) shelf.indexStoredGlyphs('instances')
+  if (!best && !(layer.holder && shelf.get(textHash).length)) shelf.indexStoredGlyphs('texts')
   for (const letters of shelf.get(textHash)) {
     const next = boxFitOf(letters, boxSize)
     if (next > fit) [best, fit] = [letters, next]

@@ -6,7 +6,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import {
-  fitStyleLists,
+  fitStyleListsToText,
   removeStyleFields,
   replaceChangedCharacters,
   styleTextRange,
@@ -219,7 +219,7 @@ export function completeTextFields(
     !data.lines
   )
     data = result.textData = replaceChangedCharacters(old, data.characters)
-  else if (data) data = result.textData = fitStyleLists(data)
+  else if (data) data = result.textData = fitStyleListsToText(data)
   const styled = Object.keys(fields).filter((field) => isRunField.has(field))
   if (styled.length && !data) {
     const target = styleTargetOf(doc)

@@ -91,7 +91,7 @@ export class TextBlock {
       const broken = breakParagraph(paragraph, spec, width)
       for (let i = 0; i < broken.length; i++) {
         const line = broken[i]
-        const { above, below } = lineExtent(paragraph, line)
+        const { above, below } = extentOfWrappedLine(paragraph, line)
         if (
           lines.length >= maxLines ||
           (limit !== null && lines.length && top + above + below > limit + 0.01)
@@ -140,7 +140,7 @@ function* piecesOnLine(paragraph: Paragraph, line: WrappedLine): Iterable<LineFo
   if (none) yield paragraph.first
 }
 
-function lineExtent(paragraph: Paragraph, line: WrappedLine): LineExtent {
+function extentOfWrappedLine(paragraph: Paragraph, line: WrappedLine): LineExtent {
   const { pieces, first } = paragraph
   if (pieces.length < 2) return lineExtentOf(first)
   let above = -Infinity

@@ -109,10 +109,10 @@ export const textCalls = {
     }
   },
 
-  textLayout(it, ref): TextLayoutInfo | null {
-    const layer = textLayerOf(it, ref)
+  textLayout(engine, layerId): TextLayoutInfo | null {
+    const layer = textLayerOf(engine, layerId)
     if (!layer || !isTextStarted()) return null
-    it.updateDerivedState()
+    engine.updateDerivedState()
     const layout = textLayoutOf(layer)
     const entries = layer.get('textData')?.styleOverrideTable
     return {
@@ -135,15 +135,15 @@ export const textCalls = {
     }
   },
 
-  textRangeStyle(it, ref, { from, to }) {
-    const layer = textLayerOf(it, ref)
+  textRangeStyle(engine, layerId, { from, to }) {
+    const layer = textLayerOf(engine, layerId)
     if (!layer) return null
     const data = layer.get('textData')
     const end = Math.min(Math.max(to, from + 1), (data?.characters ?? '').length)
     const ids = new Set<number>()
     for (let i = Math.max(0, from); i < end; i++) ids.add(data?.characterStyleIDs?.[i] ?? 0)
     if (!ids.size) ids.add(0)
-    const edit = currentTextEdit(it)
+    const edit = currentTextEdit(engine)
     // A caret without selected text shows the style that newly typed text would have
     const isCaret = edit?.layer.id === layer.id && from === to && edit.from === from && edit.to === to
     const entries = isCaret
@@ -160,14 +160,14 @@ export const textCalls = {
   },
 
   textSelection: (it) => currentTextEdit(it)?.selected ?? '',
-  copiedWords(it) {
-    const edit = currentTextEdit(it)
+  copiedWords(engine) {
+    const edit = currentTextEdit(engine)
     if (!edit?.selected) return null
     const textData = copyTextRange(edit.data, edit.from, edit.to)
     return { ref: edit.layer.id, textData: toEngineValue(MODEL, 'TextData', false, textData) as object }
   },
-  pasteWords(it, { ref, textData }) {
-    const edit = currentTextEdit(it)
+  pasteWords(engine, { ref, textData }) {
+    const edit = currentTextEdit(engine)
     if (!edit) return E_NOT_FOUND
     try {
       const words = toValidFields({ textData }).textData as TextData
@@ -190,10 +190,10 @@ export const textCalls = {
   setStyleRange(it, range) {
     styleTargetOf(it.doc).once = range
   },
-  setTextDirection(it, ref, direction) {
-    const layer = textLayerOf(it, ref)
+  setTextDirection(engine, layerId, direction) {
+    const layer = textLayerOf(engine, layerId)
     if (!layer) return E_NOT_FOUND
-    if (it.readOnly) return E_READONLY
+    if (engine.readOnly) return E_READONLY
     if (direction !== 'LTR' && direction !== 'RTL') return E_INVALID
     const data = layer.get('textData') ?? {}
     const count = (data.characters ?? '').split('\n').length
@@ -208,7 +208,7 @@ export const textCalls = {
     // Right-to-left text without a chosen direction may still have the default alignment to the left
     const leftBehind = before === 'RTL' && align === 'LEFT' && data.lines?.[0]?.directionalityIntent !== 'RTL'
     const turns = leftBehind ? direction === 'RTL' : before !== direction
-    it.write('Text direction', (write) =>
+    engine.write('Text direction', (write) =>
       write.setVisibleFields(layer, {
         textData: { ...data, lines },
         ...(turns && { textAlignHorizontal: mirrored[align] }),

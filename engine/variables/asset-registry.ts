@@ -68,7 +68,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   /** Continues reading references until the time limit. Returns whether all have been read. */
-  search(deadline = Number.POSITIVE_INFINITY): boolean {
+  readPendingReferences(deadline = Number.POSITIVE_INFINITY): boolean {
     for (let count = 1; this.#unsearched; count++) {
       const next = this.#unsearched.next()
       if (next.done) this.#unsearched = null
@@ -80,7 +80,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   nodesUsing(assetId: string): readonly DocNode[] {
-    this.search()
+    this.readPendingReferences()
     return this.#users.nodesUsing(assetId)
   }
 
@@ -176,7 +176,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
    * Updates the registry after a node was changed, created or removed. `changedFields` are the changed fields, or null if it
    * was created or removed.
    */
-  follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {
+  handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (isRemoved) {
       this.#unregister(node)
       this.#users.setReferences(node, [])
@@ -193,7 +193,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
     const { type } = node.rec
     if (type === 'VARIABLE') {
       this.#variables.delete(node.key)
-      this.order.follow(node, changedFields, isRemoved)
+      this.order.handleNodeChange(node, changedFields, isRemoved)
     }
     if (type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') this.#collections.clear()
   }

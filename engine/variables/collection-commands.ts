@@ -26,7 +26,7 @@ import {
 } from './asset-lists.ts'
 import { assetRegistryOf, type Collection } from './asset-registry.ts'
 import { collectionsExtending, sameId, updateInheritedModes } from './extended-collections.ts'
-import { deleteVariablesKeepingUsed } from './unused-variables.ts'
+import { deleteOrSoftDeleteVariables } from './unused-variables.ts'
 
 const COLLECTION = { collection: text('its id') }
 const MODE = { ...COLLECTION, mode: text('its id') }
@@ -51,46 +51,48 @@ function isInheritedMode(collection: Collection, mode: string): boolean {
   return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
 }
 
-function requireMode(it: EngineInstance, collection: Collection, modeId: string) {
+function requireMode(engine: EngineInstance, collection: Collection, modeId: string) {
   const found = collection.modes.find(({ id }) => id === modeId)
-  if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
+  if (!found) engine.refuse({ code: 'not-found', name: 'The mode' })
   return found
 }
 
 /** Sets a collection's modes and updates all collections that extend it. */
-function setAndPropagateModes(it: EngineInstance, collectionNode: DocNode, modes: VariableSetMode[]) {
-  it.steps.write!.set(collectionNode, { variableSetModes: modes })
-  it.updateDerivedState()
-  for (const extension of collectionsExtending(it.doc, collectionNode))
-    updateInheritedModes(it, extension, collectionNode)
+function setAndPropagateModes(engine: EngineInstance, collectionNode: DocNode, modes: VariableSetMode[]) {
+  engine.steps.write!.set(collectionNode, { variableSetModes: modes })
+  engine.updateDerivedState()
+  for (const extension of collectionsExtending(engine.doc, collectionNode))
+    updateInheritedModes(engine, extension, collectionNode)
 }
 
 /** Adds a mode that copies the values of the mode `sourceModeId`, or of the first mode. */
 function addMode(
-  it: EngineInstance,
+  engine: EngineInstance,
   collectionId: string,
   name: string | undefined,
   sourceModeId?: string,
 ): string[] {
-  const { node, collection } = requireEditableCollection(it, collectionId)
-  if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
-  if (collection.modes.length >= VARIABLE_LIMITS.modes) it.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
-  const source = sourceModeId === undefined ? collection.modes[0] : requireMode(it, collection, sourceModeId)
+  const { node, collection } = requireEditableCollection(engine, collectionId)
+  if (collection.parent) engine.refuse({ code: 'inherited', name: collection.name })
+  if (collection.modes.length >= VARIABLE_LIMITS.modes)
+    engine.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
+  const source =
+    sourceModeId === undefined ? collection.modes[0] : requireMode(engine, collection, sourceModeId)
   const modes = sortModes(node.rec.variableSetModes)
   const at =
     sourceModeId === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, sourceModeId)) + 1
-  const guid = it.doc.newGuid()
+  const guid = engine.doc.newGuid()
   const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
-  const shelf = assetRegistryOf(it.doc)
+  const shelf = assetRegistryOf(engine.doc)
   for (const each of variablesOf(shelf, node.key, true)) {
     const variable = shelf.variable(each.key)!
     const value = valueInMode(variable, source?.id ?? '', collection)
-    it.steps.write!.set(each, {
+    engine.steps.write!.set(each, {
       variableDataValues: withValueInMode(each.rec.variableDataValues, variable.type, textOf(guid), value),
     })
   }
   setAndPropagateModes(
-    it,
+    engine,
     node,
     withSortPositions([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]),
   )
@@ -101,10 +103,10 @@ function addMode(
 const withSortPositions = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
   modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
 
-function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NAME>): string[] {
-  const own = collectionsOf(it.doc)
-  const id = it.doc.newGuid()
-  const node = it.steps.write!.create(ensureInternalPage(it), {
+function createCollection(engine: EngineInstance, { name }: ArgumentValues<typeof NAME>): string[] {
+  const own = collectionsOf(engine.doc)
+  const id = engine.doc.newGuid()
+  const node = engine.steps.write!.create(ensureInternalPage(engine), {
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
@@ -112,7 +114,7 @@ function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NA
         'Collection',
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: allocateSortPositions(it, own, own.length)[0]!,
+    sortPosition: allocateSortPositions(engine, own, own.length)[0]!,
     variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
     editInfo: newAssetTime(),
     visible: false,
@@ -120,43 +122,43 @@ function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NA
   return [node.key, textOf(id)]
 }
 
-function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
-  const { node } = requireEditableCollection(it, id)
-  const shelf = assetRegistryOf(it.doc)
-  const left = deleteVariablesKeepingUsed(it, variablesOf(shelf, node.key, true))
-  deleteCollectionAndExtensions(it, node, left.length > 0)
+function deleteCollection(engine: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
+  const { node } = requireEditableCollection(engine, id)
+  const shelf = assetRegistryOf(engine.doc)
+  const left = deleteOrSoftDeleteVariables(engine, variablesOf(shelf, node.key, true))
+  deleteCollectionAndExtensions(engine, node, left.length > 0)
 }
 
 /**
  * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
  * layers use, is only marked as deleted and keeps providing its values.
  */
-function deleteCollectionAndExtensions(it: EngineInstance, node: DocNode, hasUsedVariables: boolean) {
-  for (const extension of collectionsExtending(it.doc, node))
-    deleteCollectionAndExtensions(it, extension, hasUsedVariables)
-  const shelf = assetRegistryOf(it.doc)
+function deleteCollectionAndExtensions(engine: EngineInstance, node: DocNode, hasUsedVariables: boolean) {
+  for (const extension of collectionsExtending(engine.doc, node))
+    deleteCollectionAndExtensions(engine, extension, hasUsedVariables)
+  const shelf = assetRegistryOf(engine.doc)
   const isChosen = shelf.nodesUsing(node.key).some(({ type }) => type !== 'VARIABLE_SET')
   if (hasUsedVariables || (shelf.collection(node.key)?.parent && isChosen))
-    it.steps.write!.set(node, { isSoftDeleted: true })
-  else it.steps.write!.remove(node)
+    engine.steps.write!.set(node, { isSoftDeleted: true })
+  else engine.steps.write!.remove(node)
 }
 
 function duplicateCollection(
-  it: EngineInstance,
+  engine: EngineInstance,
   { collection: id }: ArgumentValues<typeof COLLECTION>,
 ): string[] {
-  const { node, collection } = requireEditableCollection(it, id)
-  const write = it.steps.write!
-  const shelf = assetRegistryOf(it.doc)
-  const own = collectionsOf(it.doc)
-  const modes = new Map(collection.modes.map((mode) => [mode.id, it.doc.newGuid()]))
-  const copy = write.create(ensureInternalPage(it), {
+  const { node, collection } = requireEditableCollection(engine, id)
+  const write = engine.steps.write!
+  const shelf = assetRegistryOf(engine.doc)
+  const own = collectionsOf(engine.doc)
+  const modes = new Map(collection.modes.map((mode) => [mode.id, engine.doc.newGuid()]))
+  const copy = write.create(ensureInternalPage(engine), {
     ...fieldsForAssetCopy(node.rec),
     name: nextFreeName(
       withoutTrailingNumber(collection.name),
       own.map(({ rec }) => rec.name ?? ''),
     ),
-    sortPosition: allocateSortPositions(it, own, own.indexOf(node) + 1)[0]!,
+    sortPosition: allocateSortPositions(engine, own, own.indexOf(node) + 1)[0]!,
     variableSetModes: node.rec.variableSetModes?.map((mode) => ({
       ...mode,
       id: modes.get(idText(mode.id)!),
@@ -175,9 +177,9 @@ function duplicateCollection(
     }),
   })
   const variables = variablesOf(shelf, node.key)
-  const copies = new Map(variables.map((variable) => [variable.key, it.doc.newGuid()]))
+  const copies = new Map(variables.map((variable) => [variable.key, engine.doc.newGuid()]))
   for (const variable of variables)
-    write.create(ensureInternalPage(it), {
+    write.create(ensureInternalPage(engine), {
       ...fieldsForAssetCopy(variable.rec),
       guid: copies.get(variable.key),
       variableSetID: { guid: copy.guid },
@@ -201,25 +203,25 @@ export function fieldsForAssetCopy(rec: Readonly<NodeChange>): Partial<NodeChang
 const EXTEND = { ...COLLECTION, ...NAME }
 
 function extendCollection(
-  it: EngineInstance,
+  engine: EngineInstance,
   { collection: id, name }: ArgumentValues<typeof EXTEND>,
 ): string[] {
-  const node = it.doc.node(id)
-  const collection = node && assetRegistryOf(it.doc).collection(node.key)
-  if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
-  if (assetRegistryOf(it.doc).collectionWithParents(node.key).length >= MAX_EXTENSIONS)
-    it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
-  const own = collectionsOf(it.doc)
+  const node = engine.doc.node(id)
+  const collection = node && assetRegistryOf(engine.doc).collection(node.key)
+  if (!node || !collection) engine.refuse({ code: 'not-found', name: 'The collection' })
+  if (assetRegistryOf(engine.doc).collectionWithParents(node.key).length >= MAX_EXTENSIONS)
+    engine.refuse({ code: 'limit', n: MAX_EXTENSIONS })
+  const own = collectionsOf(engine.doc)
   const modes = sortModes(node.rec.variableSetModes).map(
     ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
-      id: it.doc.newGuid(),
+      id: engine.doc.newGuid(),
       name: label,
       sortPosition,
       parentVariableSetId: { guid: node.guid },
       parentModeId,
     }),
   )
-  const extension = it.steps.write!.create(ensureInternalPage(it), {
+  const extension = engine.steps.write!.create(ensureInternalPage(engine), {
     type: 'VARIABLE_SET',
     name:
       name?.trim() ||
@@ -227,7 +229,7 @@ function extendCollection(
         withoutTrailingNumber(collection.name),
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: allocateSortPositions(it, own, own.indexOf(node) + 1 || own.length)[0]!,
+    sortPosition: allocateSortPositions(engine, own, own.indexOf(node) + 1 || own.length)[0]!,
     variableSetModes: modes,
     visible: false,
   })
@@ -236,14 +238,17 @@ function extendCollection(
 
 const RENAME_MODE = { ...MODE, name: text() }
 
-function renameMode(it: EngineInstance, { collection: id, mode, name }: ArgumentValues<typeof RENAME_MODE>) {
-  const { node, collection } = requireEditableCollection(it, id)
-  requireMode(it, collection, mode)
-  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+function renameMode(
+  engine: EngineInstance,
+  { collection: id, mode, name }: ArgumentValues<typeof RENAME_MODE>,
+) {
+  const { node, collection } = requireEditableCollection(engine, id)
+  requireMode(engine, collection, mode)
+  if (isInheritedMode(collection, mode)) engine.refuse({ code: 'inherited', name: 'The mode' })
   const label = name.trim().slice(0, VARIABLE_LIMITS.modeName)
-  if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+  if (!label) engine.refuse({ code: 'name-invalid', name: 'An empty text' })
   setAndPropagateModes(
-    it,
+    engine,
     node,
     (node.rec.variableSetModes ?? []).map((each) =>
       sameId(each.id, mode) ? { ...each, name: label } : each,
@@ -251,19 +256,19 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Argument
   )
 }
 
-function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues<typeof MODE>) {
-  const { node, collection } = requireEditableCollection(it, id)
-  requireMode(it, collection, mode)
-  if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
-  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+function deleteMode(engine: EngineInstance, { collection: id, mode }: ArgumentValues<typeof MODE>) {
+  const { node, collection } = requireEditableCollection(engine, id)
+  requireMode(engine, collection, mode)
+  if (collection.modes.length < 2) engine.refuse({ code: 'last-mode' })
+  if (isInheritedMode(collection, mode)) engine.refuse({ code: 'inherited', name: 'The mode' })
   const without = (values: NodeChange['variableDataValues']) => ({
     entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
   })
-  for (const each of [...variablesOf(assetRegistryOf(it.doc), node.key, true), ...node.nodes])
+  for (const each of [...variablesOf(assetRegistryOf(engine.doc), node.key, true), ...node.nodes])
     if (each.rec.variableDataValues?.entries?.some(({ modeID }) => sameId(modeID, mode)))
-      it.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
+      engine.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
   setAndPropagateModes(
-    it,
+    engine,
     node,
     (node.rec.variableSetModes ?? []).filter((each) => !sameId(each.id, mode)),
   )
@@ -271,18 +276,18 @@ function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues
 
 const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
 
-function moveMode(it: EngineInstance, { collection: id, mode, index }: ArgumentValues<typeof MOVE_MODE>) {
-  const { node, collection } = requireEditableCollection(it, id)
-  requireMode(it, collection, mode)
-  if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+function moveMode(engine: EngineInstance, { collection: id, mode, index }: ArgumentValues<typeof MOVE_MODE>) {
+  const { node, collection } = requireEditableCollection(engine, id)
+  requireMode(engine, collection, mode)
+  if (isInheritedMode(collection, mode)) engine.refuse({ code: 'inherited', name: 'The mode' })
   const modes = sortModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
   const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
   if (from === to) return
-  setUndoLabel(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
+  setUndoLabel(engine, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
   const [moved] = modes.splice(from, 1)
   modes.splice(to, 0, moved!)
-  setAndPropagateModes(it, node, withSortPositions(modes))
+  setAndPropagateModes(engine, node, withSortPositions(modes))
 }
 
 export const collectionCommands: Record<string, Command> = {

@@ -24,13 +24,13 @@ export function collectionsExtending(doc: Doc, { key }: DocNode): DocNode[] {
  * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. Modes
  * that were deleted in the parent stay with the values set for them.
  */
-export function updateInheritedModes(it: EngineInstance, extension: DocNode, parent: DocNode) {
+export function updateInheritedModes(engine: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []
   const followed = sortModes(parent.rec.variableSetModes).map((mode): VariableSetMode => {
     const known = own.find((each) => sameId(each.parentModeId, mode.id))
     return {
       ...(known ?? {
-        id: it.doc.newGuid(),
+        id: engine.doc.newGuid(),
         parentVariableSetId: { guid: parent.guid },
         parentModeId: mode.id,
       }),
@@ -42,7 +42,8 @@ export function updateInheritedModes(it: EngineInstance, extension: DocNode, par
   const orphans = own
     .filter((mode) => !followed.some((each) => sameId(each.id, mode.id)))
     .map((mode, i) => ({ ...mode, sortPosition: `${last}~${String.fromCharCode(33 + i)}` }))
-  it.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
-  it.updateDerivedState()
-  for (const next of collectionsExtending(it.doc, extension)) updateInheritedModes(it, next, extension)
+  engine.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
+  engine.updateDerivedState()
+  for (const next of collectionsExtending(engine.doc, extension))
+    updateInheritedModes(engine, next, extension)
 }

@@ -1,5 +1,5 @@
 import type { Paint, VariableModeBySetMap } from '../../src/shared/schema/index.ts'
-import { chosenModes, withChosenMode } from '../../src/shared/variables/records.ts'
+import { chosenModes, updatedModeChoices } from '../../src/shared/variables/records.ts'
 import {
   type Literal,
   MAX_ALIAS_DEPTH,
@@ -73,7 +73,7 @@ export class ModeScope {
     this.#refresh()
     if (modeId !== undefined) {
       const id = collectionId ?? this.shelf.variable(variableId)?.collection ?? ''
-      return new ModeScope(this.shelf, this, withChosenMode({}, id, modeId)).value(variableId)
+      return new ModeScope(this.shelf, this, updatedModeChoices({}, id, modeId)).value(variableId)
     }
     let value = this.#values.get(variableId)
     if (value === undefined) this.#values.set(variableId, (value = this.#resolve(variableId)))

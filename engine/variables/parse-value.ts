@@ -13,7 +13,7 @@ import { assetRegistryOf, type Variable } from './asset-registry.ts'
  * Refuses the command if the value doesn't match the variable's type.
  */
 export function parseVariableValue(
-  it: EngineInstance,
+  engine: EngineInstance,
   type: VarType,
   value: unknown,
   assignedVariable?: Variable,
@@ -21,15 +21,15 @@ export function parseVariableValue(
   const alias = aliasIdIn(value)
   if (alias === null) {
     const literal = parseLiteral(type, value)
-    if (literal === null) it.refuse({ code: 'wrong-type', name: 'The value' })
+    if (literal === null) engine.refuse({ code: 'wrong-type', name: 'The value' })
     return { kind: 'literal', value: literal }
   }
-  const shelf = assetRegistryOf(it.doc)
+  const shelf = assetRegistryOf(engine.doc)
   const target = shelf.variable(alias)
-  if (!target) it.refuse({ code: 'not-found', name: 'The variable' })
-  if (target.type !== type) it.refuse({ code: 'wrong-type', name: target.name })
+  if (!target) engine.refuse({ code: 'not-found', name: 'The variable' })
+  if (target.type !== type) engine.refuse({ code: 'wrong-type', name: target.name })
   if (assignedVariable && wouldCreateAliasCycle(assignedVariable.id, alias, shelf))
-    it.refuse({ code: 'circular', name: assignedVariable.name })
+    engine.refuse({ code: 'circular', name: assignedVariable.name })
   return { kind: 'alias', id: alias }
 }
 

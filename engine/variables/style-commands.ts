@@ -62,20 +62,20 @@ const GROUP = { type: KIND, group: text('its path') }
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 
-export function localStylesOfKind(it: EngineInstance, kind: StyleKind): DocNode[] {
-  return (internalPageOf(it.doc)?.nodes ?? [])
+export function localStylesOfKind(engine: EngineInstance, kind: StyleKind): DocNode[] {
+  return (internalPageOf(engine.doc)?.nodes ?? [])
     .filter((node) => node.rec.styleType === kind && isNotDeleted(node) && !node.rec.sourceLibraryKey)
     .sort(bySortPosition)
 }
 
-function requireStyle(it: EngineInstance, id: string): DocNode {
-  const style = assetRegistryOf(it.doc).style(id)
-  if (!style || !isNotDeleted(style)) it.refuse({ code: 'not-found', name: 'The style' })
+function requireStyle(engine: EngineInstance, id: string): DocNode {
+  const style = assetRegistryOf(engine.doc).style(id)
+  if (!style || !isNotDeleted(style)) engine.refuse({ code: 'not-found', name: 'The style' })
   return style
 }
 
-function requireEditableStyle(it: EngineInstance, id: string): DocNode {
-  const style = requireStyle(it, id)
+function requireEditableStyle(engine: EngineInstance, id: string): DocNode {
+  const style = requireStyle(engine, id)
   if (style.rec.sourceLibraryKey) throw new FailedWithStatus(E_READONLY)
   return style
 }
@@ -97,32 +97,32 @@ const CREATE = {
   apply: optional(flag('to that layer')),
 }
 
-function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): string[] {
+function createStyle(engine: EngineInstance, args: ArgumentValues<typeof CREATE>): string[] {
   const kind = args.type
   const singular = STYLE_KIND_SINGULAR[kind]
-  setUndoLabel(it, `Create ${singular.toLowerCase()}`)
-  const source = args.from ? it.doc.layer(args.from) : null
-  if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
+  setUndoLabel(engine, `Create ${singular.toLowerCase()}`)
+  const source = args.from ? engine.doc.layer(args.from) : null
+  if (args.from && !source) engine.refuse({ code: 'not-found', name: 'The layer' })
   const slot = styleSlotFor(kind, args.target)
   const ofWords = source && (slot === 'text' || slot === 'fill')
   const look = source && { ...visibleRecordOf(source), ...(ofWords && styleOfSelectedText(source)) }
   const content = createStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
-  const siblings = localStylesOfKind(it, kind)
+  const siblings = localStylesOfKind(engine, kind)
   const clean = cleanVariableName(args.name ?? '')
-  const style = it.steps.write!.create(ensureInternalPage(it), {
+  const style = engine.steps.write!.create(ensureInternalPage(engine), {
     editInfo: newAssetTime(),
     type: STYLE_NODE_TYPE[kind],
     name: clean || nextFreeName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
     styleType: kind,
-    sortPosition: allocateSortPositions(it, siblings, siblings.length)[0]!,
+    sortPosition: allocateSortPositions(engine, siblings, siblings.length)[0]!,
     size: { x: 100, y: 100 },
     visible: false,
     ...content,
   })
   if (args.apply && source) {
-    it.updateDerivedState()
+    engine.updateDerivedState()
     if (ofWords) targetWholeTextAtCaret(source)
-    applyStyleTo(it, source, style, slot)
+    applyStyleTo(engine, source, style, slot)
   }
   return [style.key]
 }
@@ -131,8 +131,8 @@ function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): s
  * Applies a style to a layer, or to the selected characters of a text. Also copies the style's current values to the
  * layer.
  */
-function applyStyleTo(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
-  it.steps.write!.setVisibleFields(layer, {
+function applyStyleTo(engine: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) {
+  engine.steps.write!.setVisibleFields(layer, {
     ...layerFieldsFromStyle(visibleRecordOf(style), slot),
     [STYLE_SLOT[slot].field]: { guid: style.guid },
   })
@@ -140,61 +140,65 @@ function applyStyleTo(it: EngineInstance, layer: Layer, style: DocNode, slot: St
 
 const APPLY = { refs: layerRefs, style: text('its id'), target: optional(text('FILL or STROKE')) }
 
-function applyStyle(it: EngineInstance, args: ArgumentValues<typeof APPLY>, refs: readonly string[]) {
-  const style = requireStyle(it, args.style)
+function applyStyle(engine: EngineInstance, args: ArgumentValues<typeof APPLY>, layerIds: readonly string[]) {
+  const style = requireStyle(engine, args.style)
   const slot = styleSlotFor(style.rec.styleType!, args.target)
   if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(args.target.toUpperCase()))
-    it.refuse({ code: 'wrong-type', name: nameOf(style) })
-  const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
-  if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const i of indexesInWriteOrder(it, layers)) applyStyleTo(it, layers[i]!, style, slot)
+    engine.refuse({ code: 'wrong-type', name: nameOf(style) })
+  const layers = engine.layers(layerIds).filter((layer) => slot !== 'text' || isText(layer.get('type')))
+  if (!layers.length) engine.refuse({ code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' })
+  for (const i of indexesInWriteOrder(engine, layers)) applyStyleTo(engine, layers[i]!, style, slot)
 }
 
 const DETACH = { refs: layerRefs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
 
-function detachStyle(it: EngineInstance, { target }: ArgumentValues<typeof DETACH>, refs: readonly string[]) {
+function detachStyle(
+  engine: EngineInstance,
+  { target }: ArgumentValues<typeof DETACH>,
+  layerIds: readonly string[],
+) {
   const slot = target.toLowerCase() as StyleSlot
-  if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: target })
+  if (!STYLE_SLOT[slot]) engine.refuse({ code: 'no-such-field', name: target })
   const hasStyle = (rec: Readonly<NodeChange>): boolean =>
     !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
-  const layers = it.layers(refs).filter((layer) => hasStyle(visibleRecordOf(layer)))
-  if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
-  for (const i of indexesInWriteOrder(it, layers)) {
+  const layers = engine.layers(layerIds).filter((layer) => hasStyle(visibleRecordOf(layer)))
+  if (!layers.length) engine.refuse({ code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' })
+  for (const i of indexesInWriteOrder(engine, layers)) {
     const layer = layers[i]!
     // If the selected characters have no style of their own, the style of the whole text is detached
     if (slot === 'text' || slot === 'fill')
       targetWholeTextUnlessStyled(layer, STYLE_SLOT[slot].field as 'styleIdForText')
-    it.steps.write!.setVisibleFields(layer, { [STYLE_SLOT[slot].field]: {} })
+    engine.steps.write!.setVisibleFields(layer, { [STYLE_SLOT[slot].field]: {} })
   }
 }
 
 const STYLE = { style: text('its id') }
 
-function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
-  const style = requireEditableStyle(it, args.style)
-  const write = it.steps.write!
+function deleteStyle(engine: EngineInstance, args: ArgumentValues<typeof STYLE>) {
+  const style = requireEditableStyle(engine, args.style)
+  const write = engine.steps.write!
   const { key } = style
-  for (const user of [...assetRegistryOf(it.doc).nodesUsing(key)]) {
+  for (const user of [...assetRegistryOf(engine.doc).nodesUsing(key)]) {
     if (isLibraryCopy(user)) continue
     const isInstance = user.type === 'INSTANCE' && !!contentOf(user)
-    if (!isInstance) detachStyleFrom(it, user, key)
+    if (!isInstance) detachStyleFrom(engine, user, key)
     for (const entry of user.rec.symbolData?.symbolOverrides ?? []) {
       const layer = entry.guidPath?.guids?.length ? findLayerByPath(user, entry.guidPath.guids) : user
-      if (layer) detachStyleFrom(it, layer, key, entry)
+      if (layer) detachStyleFrom(engine, layer, key, entry)
     }
     // An instance's copy of its component's style isn't an override and can be removed without replacement
     for (const slot of isInstance ? STYLE_SLOTS : [])
       if (styleIdOf(user.rec, slot) === key) write.set(user, { [STYLE_SLOT[slot].field]: undefined })
   }
-  it.updateDerivedState()
+  engine.updateDerivedState()
   // Nodes that still use the style are in deleted layers or library copies, so it is only marked as deleted
-  if (assetRegistryOf(it.doc).nodesUsing(key).length) write.set(style, { isSoftDeleted: true })
+  if (assetRegistryOf(engine.doc).nodesUsing(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }
 
 /** Detaches a style from a layer without changing the layer's appearance. */
 function detachStyleFrom(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   styleId: string,
   storedOverride?: Readonly<NodeChange>,
@@ -207,7 +211,7 @@ function detachStyleFrom(
     !storedOverride || storedOverride.textData ? textDataWithoutStyle(shown.textData, styleId) : null
   if (textData) fields.textData = textData
   for (const _ in fields) {
-    it.steps.write!.setVisibleFields(layer, fields)
+    engine.steps.write!.setVisibleFields(layer, fields)
     return
   }
 }
@@ -226,36 +230,36 @@ function textDataWithoutStyle(data: TextData | undefined, styleId: string): Text
   }
 }
 
-function requireEditableStyles(it: EngineInstance, ids: readonly string[]): DocNode[] {
-  const styles = ids.map((id) => requireEditableStyle(it, id))
-  if (!styles.length) it.refuse({ code: 'not-found', name: 'The style' })
+function requireEditableStyles(engine: EngineInstance, ids: readonly string[]): DocNode[] {
+  const styles = ids.map((id) => requireEditableStyle(engine, id))
+  if (!styles.length) engine.refuse({ code: 'not-found', name: 'The style' })
   return styles
 }
 
 const MOVE = { ...STYLES, index: number('among the others'), group: optional(text('its path')) }
 
-function moveStyles(it: EngineInstance, { styles, index, group }: ArgumentValues<typeof MOVE>) {
-  const moving = requireEditableStyles(it, styles)
-  const others = localStylesOfKind(it, moving[0]!.rec.styleType as StyleKind).filter(
+function moveStyles(engine: EngineInstance, { styles, index, group }: ArgumentValues<typeof MOVE>) {
+  const moving = requireEditableStyles(engine, styles)
+  const others = localStylesOfKind(engine, moving[0]!.rec.styleType as StyleKind).filter(
     (each) => !moving.includes(each),
   )
-  const keys = allocateSortPositions(it, others, index, moving.length)
+  const keys = allocateSortPositions(engine, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
     const name =
       group !== undefined ? cleanVariableName(joinGroupName(group, splitName(nameOf(node)).leaf)) : null
-    it.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
+    engine.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
   }
 }
 
-function requireValidGroupName(it: EngineInstance, name: string): string {
+function requireValidGroupName(engine: EngineInstance, name: string): string {
   const clean = cleanVariableName(name)
-  if (!clean) it.refuse({ code: 'name-invalid', name })
+  if (!clean) engine.refuse({ code: 'name-invalid', name })
   return clean
 }
 
-function requireStylesInGroup(it: EngineInstance, { type, group }: ArgumentValues<typeof GROUP>) {
-  const inside = localStylesOfKind(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
-  if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
+function requireStylesInGroup(engine: EngineInstance, { type, group }: ArgumentValues<typeof GROUP>) {
+  const inside = localStylesOfKind(engine, type).filter((node) => nameOf(node).startsWith(`${group}/`))
+  if (!inside.length) engine.refuse({ code: 'not-found', name: 'The group' })
   return { inside, path: group }
 }
 

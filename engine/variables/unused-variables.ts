@@ -37,10 +37,13 @@ export function variablesUsedElsewhere(doc: Doc, variables: readonly DocNode[]):
  * Deletes unused variables. Those still in use are only marked as deleted and keep providing their values. Returns the
  * variables still in use.
  */
-export function deleteVariablesKeepingUsed(it: EngineInstance, variables: readonly DocNode[]): DocNode[] {
-  const write = it.steps.write!
-  const shelf = assetRegistryOf(it.doc)
-  const used = variablesUsedElsewhere(it.doc, variables)
+export function deleteOrSoftDeleteVariables(
+  engine: EngineInstance,
+  variables: readonly DocNode[],
+): DocNode[] {
+  const write = engine.steps.write!
+  const shelf = assetRegistryOf(engine.doc)
+  const used = variablesUsedElsewhere(engine.doc, variables)
   for (const variable of variables) {
     if (used.has(variable)) {
       write.set(variable, { isSoftDeleted: true })

@@ -10,9 +10,9 @@ import {
   fieldsForBoundValue,
 } from '../../src/shared/variables/fields.ts'
 import {
+  updatedModeChoices,
+  updatedVariableBindings,
   variableIdOfBinding,
-  withChosenMode,
-  withVariableBinding,
 } from '../../src/shared/variables/records.ts'
 import { createAliasData } from '../../src/shared/variables/values.ts'
 import { defineCommand } from '../commands/command.ts'
@@ -45,20 +45,20 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  * Returns false if the layer doesn't have the target.
  */
 function setVariableBinding(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   target: BindingTarget,
   variable: Variable | null,
 ): boolean {
-  const write = it.steps.write!
+  const write = engine.steps.write!
   switch (target.kind) {
     case 'field':
-      return setFieldBinding(it, layer, target.field, variable)
+      return setFieldBinding(engine, layer, target.field, variable)
     case 'property': {
       const property = findInstanceProperty(layer, target.name)
       if (!property) return false
       if (variable && !canBindVariableType(property.def, variable.type))
-        it.refuse({ code: 'wrong-type', name: variable.name })
+        engine.refuse({ code: 'wrong-type', name: variable.name })
       const value = variable && variableModesOf(layer).value(variable.id)
       const varValue = variable ? { varValue: createAliasData(variable.type, variable.id) } : {}
       setPropertyValue(write, layer, property.id, {
@@ -69,7 +69,7 @@ function setVariableBinding(
     }
     case 'paint':
     case 'stop':
-      return setPaintBinding(it, layer, target, variable)
+      return setPaintBinding(engine, layer, target, variable)
     case 'item': {
       const list = [...((visibleRecordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
       const item = list[target.index]
@@ -85,7 +85,7 @@ function setVariableBinding(
             : { [member]: value }
       list[target.index] = { ...item, ...plain, [`${member}Var`]: bound }
       const reference = STYLE_SLOT[target.list === 'effects' ? 'effect' : 'grid'].field
-      writeUnlessInherited(it, layer, {
+      writeUnlessInherited(engine, layer, {
         [target.list]: list,
         ...(visibleRecordOf(layer)[reference] && { [reference]: {} }),
       })
@@ -98,11 +98,11 @@ function setVariableBinding(
  * Writes fields to a layer. Inside an instance, writes them only if they differ from what the main component gives,
  * because they would otherwise count as overrides.
  */
-function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
+function writeUnlessInherited(engine: EngineInstance, layer: Layer, fields: Fields) {
   const shown = visibleRecordOf(layer) as Record<string, unknown>
   const given = toValidFields(fields as Record<string, unknown>)
   if (!layer.holder || Object.keys(given).some((field) => !deepEqual(shown[field], given[field])))
-    writeFieldsDirectly(it.steps.write!, layer, fields)
+    writeFieldsDirectly(engine.steps.write!, layer, fields)
 }
 
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
@@ -120,7 +120,7 @@ const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
   )?.variableData
 
 function setFieldBinding(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   field: string,
   variable: Variable | null,
@@ -130,7 +130,7 @@ function setFieldBinding(
   const binding = bindingOf(shown, field)
   if (!variable && !binding) return true
   if (variable && layer.holder && variableIdOfBinding(binding) === variable.id) return true
-  const map = withVariableBinding(
+  const map = updatedVariableBindings(
     storedFieldsOf(layer),
     field,
     variable && { id: variable.id, type: variable.type },
@@ -163,16 +163,16 @@ function setFieldBinding(
       (plain as Record<string, unknown>)[name] = shown[name]
   const words = plain.textData ?? shown.textData
   if (words && (field === 'FONT_FAMILY' || field === 'FONT_STYLE')) {
-    const bound = { parameterConsumptionMap: withVariableBinding(shown, field, variable) }
-    const textData = withUpdatedFontBindings(it.doc, words, shown, { ...shown, ...plain, ...bound })
+    const bound = { parameterConsumptionMap: updatedVariableBindings(shown, field, variable) }
+    const textData = withUpdatedFontBindings(engine.doc, words, shown, { ...shown, ...plain, ...bound })
     if (textData !== shown.textData) plain = { ...plain, textData }
   }
-  writeFieldsDirectly(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
+  writeFieldsDirectly(engine.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
   return true
 }
 
 function setPaintBinding(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   target: Extract<BindingTarget, { kind: 'paint' | 'stop' }>,
   variable: Variable | null,
@@ -207,9 +207,9 @@ function setPaintBinding(
     if (!variable && !paint.colorVar) paint = withAlphaAsOpacity(paint)
   }
   paints[index] = paint
-  if (words) return it.steps.write!.setVisibleFields(layer, { fillPaints: paints }) === OK
+  if (words) return engine.steps.write!.setVisibleFields(layer, { fillPaints: paints }) === OK
   const reference = STYLE_SLOT[target.list === 'fillPaints' ? 'fill' : 'stroke'].field
-  writeUnlessInherited(it, layer, {
+  writeUnlessInherited(engine, layer, {
     [target.list]: paints,
     ...(shown[reference]?.guid && { [reference]: {} }),
   })
@@ -236,23 +236,24 @@ const TARGET = {
 
 /** Runs the commands that bind a variable to layers. Removes the binding if `variableId` is null. */
 function setBindingOnLayers(
-  it: EngineInstance,
+  engine: EngineInstance,
   targetPath: string,
   refs: readonly string[],
   variableId: string | null,
 ) {
   const target = parseBindingTarget(targetPath)
-  if (!target) it.refuse({ code: 'no-such-field', name: targetPath })
-  const variable = variableId === null ? null : assetRegistryOf(it.doc).variable(variableId)
-  if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
+  if (!target) engine.refuse({ code: 'no-such-field', name: targetPath })
+  const variable = variableId === null ? null : assetRegistryOf(engine.doc).variable(variableId)
+  if (variable === undefined) engine.refuse({ code: 'not-found', name: 'The variable' })
   if (variable && 'types' in target && !target.types.includes(variable.type))
-    it.refuse({ code: 'wrong-type', name: variable.name })
-  const layers = it.layers(refs)
-  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+    engine.refuse({ code: 'wrong-type', name: variable.name })
+  const layers = engine.layers(refs)
+  if (!layers.length)
+    engine.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   let some = false
-  for (const i of indexesInWriteOrder(it, layers))
-    some = setVariableBinding(it, layers[i]!, target, variable) || some
-  if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
+  for (const i of indexesInWriteOrder(engine, layers))
+    some = setVariableBinding(engine, layers[i]!, target, variable) || some
+  if (!some) engine.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 
 const SET_MODE = {
@@ -262,19 +263,23 @@ const SET_MODE = {
   mode: text('its id; "" clears the choice'),
 }
 
-function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MODE>, refs: readonly string[]) {
-  const lineage = assetRegistryOf(it.doc).collectionWithParents(args.collection)
-  if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
+function setVariableMode(
+  engine: EngineInstance,
+  args: ArgumentValues<typeof SET_MODE>,
+  refs: readonly string[],
+) {
+  const lineage = assetRegistryOf(engine.doc).collectionWithParents(args.collection)
+  if (!lineage.length) engine.refuse({ code: 'not-found', name: 'The collection' })
   const mode = args.mode || null
   if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
-    it.refuse({ code: 'not-found', name: 'The mode' })
-  const page = args.page === undefined ? null : it.doc.node(args.page)
-  const layers: Layer[] = page ? [page] : it.layers(refs)
-  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+    engine.refuse({ code: 'not-found', name: 'The mode' })
+  const page = args.page === undefined ? null : engine.doc.node(args.page)
+  const layers: Layer[] = page ? [page] : engine.layers(refs)
+  if (!layers.length) engine.refuse({ code: 'nothing-selected' })
   const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
   for (const layer of layers) {
-    const map = withChosenMode(storedFieldsOf(layer), lineage[0]!.id, mode, base)
-    writeFieldsDirectly(it.steps.write!, layer, {
+    const map = updatedModeChoices(storedFieldsOf(layer), lineage[0]!.id, mode, base)
+    writeFieldsDirectly(engine.steps.write!, layer, {
       variableModeBySetMap: map.entries.length ? map : undefined,
     })
   }

@@ -19,8 +19,8 @@ import { variablesUsedElsewhere } from './unused-variables.ts'
 const valueForCallers = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
 
-function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionInfo {
-  const shelf = assetRegistryOf(it.doc)
+function collectionInfo(engine: EngineInstance, node: DocNode): VariableCollectionInfo {
+  const shelf = assetRegistryOf(engine.doc)
   const collection = shelf.collection(node.key)!
   const lineage = shelf.collectionWithParents(node.key)
   const { rec } = node
@@ -52,15 +52,15 @@ function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionIn
 }
 
 function variableInfo(
-  it: EngineInstance,
+  engine: EngineInstance,
   node: DocNode,
   variable: Variable,
   extendedCollection?: Collection,
 ): VariableInfo {
-  const shelf = assetRegistryOf(it.doc)
+  const shelf = assetRegistryOf(engine.doc)
   const collection = extendedCollection ?? shelf.collection(variable.collection)
   const { rec } = node
-  const resolved = modeScopeOf(null, it.doc)
+  const resolved = modeScopeOf(null, engine.doc)
   const modes = collection?.modes ?? []
   const overrides = extendedCollection?.overrides.get(variable.id)
   return {
@@ -100,43 +100,43 @@ function effectiveModeOf({ id, defaultMode }: Collection, choice: ModeChoice | n
 }
 
 export const variableCalls = {
-  variableCollections(it, { includeRemote = false } = {}) {
-    it.updateDerivedState()
-    return collectionsOf(it.doc, includeRemote).map((node) => collectionInfo(it, node))
+  variableCollections(engine, { includeRemote = false } = {}) {
+    engine.updateDerivedState()
+    return collectionsOf(engine.doc, includeRemote).map((node) => collectionInfo(engine, node))
   },
 
-  variables(it, collection, { includeRemote = false } = {}) {
-    it.updateDerivedState()
-    const shelf = assetRegistryOf(it.doc)
-    const asked = collection ? [it.doc.node(collection)] : collectionsOf(it.doc, includeRemote)
+  variables(engine, collectionId, { includeRemote = false } = {}) {
+    engine.updateDerivedState()
+    const shelf = assetRegistryOf(engine.doc)
+    const asked = collectionId ? [engine.doc.node(collectionId)] : collectionsOf(engine.doc, includeRemote)
     return asked.flatMap((node) => {
       const own = node && shelf.collection(node.key)
-      if (!node || !own || (node.rec.isSoftDeleted && !collection)) return []
-      if (own.parent && !collection) return []
+      if (!node || !own || (node.rec.isSoftDeleted && !collectionId)) return []
+      if (own.parent && !collectionId) return []
       const base = shelf.collectionWithParents(node.key).at(-1)!
       return variablesOf(shelf, base.id).map((each) =>
-        variableInfo(it, each, shelf.variable(each.key)!, own.parent ? own : undefined),
+        variableInfo(engine, each, shelf.variable(each.key)!, own.parent ? own : undefined),
       )
     })
   },
 
-  variable(it, id) {
-    it.updateDerivedState()
-    const node = it.doc.node(id)
-    const variable = node && assetRegistryOf(it.doc).variable(node.key)
+  variable(engine, id) {
+    engine.updateDerivedState()
+    const node = engine.doc.node(id)
+    const variable = node && assetRegistryOf(engine.doc).variable(node.key)
     if (!node || !variable) return null
-    const info = variableInfo(it, node, variable)
-    return node.rec.isSoftDeleted && !variablesUsedElsewhere(it.doc, [node]).size ? null : info
+    const info = variableInfo(engine, node, variable)
+    return node.rec.isSoftDeleted && !variablesUsedElsewhere(engine.doc, [node]).size ? null : info
   },
 
-  variableModes(it, ref) {
-    it.updateDerivedState()
-    const layer = it.doc.layer(ref)
+  variableModes(engine, ref) {
+    engine.updateDerivedState()
+    const layer = engine.doc.layer(ref)
     if (!layer) return []
     const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
     const own = chosenModes(visibleRecordOf(layer))
-    const shelf = assetRegistryOf(it.doc)
-    return collectionsOf(it.doc, true).map((node) => {
+    const shelf = assetRegistryOf(engine.doc)
+    return collectionsOf(engine.doc, true).map((node) => {
       const collection = shelf.collection(node.key)!
       const chosen = own.get(node.key)
       return {
@@ -147,9 +147,9 @@ export const variableCalls = {
     })
   },
 
-  boundVariables(it, ref) {
-    it.updateDerivedState()
-    const layer = it.doc.layer(ref)
+  boundVariables(engine, ref) {
+    engine.updateDerivedState()
+    const layer = engine.doc.layer(ref)
     if (!layer) return []
     const rec = visibleRecordOf(layer)
     const scope = variableModesOf(layer)
@@ -176,15 +176,15 @@ export const variableCalls = {
     return found
   },
 
-  resolveVariable(it, variable, ref) {
-    it.updateDerivedState()
-    const layer = ref === undefined ? null : it.doc.layer(ref)
-    return (layer ? variableModesOf(layer) : modeScopeOf(null, it.doc)).value(variable)
+  resolveVariable(engine, variableId, ref) {
+    engine.updateDerivedState()
+    const layer = ref === undefined ? null : engine.doc.layer(ref)
+    return (layer ? variableModesOf(layer) : modeScopeOf(null, engine.doc)).value(variableId)
   },
 
-  styles(it, kind, { includeRemote = false } = {}) {
-    it.updateDerivedState()
-    return (internalPageOf(it.doc)?.nodes ?? [])
+  styles(engine, kind, { includeRemote = false } = {}) {
+    engine.updateDerivedState()
+    return (internalPageOf(engine.doc)?.nodes ?? [])
       .filter(
         (node) =>
           isStyleNode(node.rec) &&

@@ -43,34 +43,34 @@ import {
 import { assetRegistryOf, type Variable } from './asset-registry.ts'
 import { fieldsForAssetCopy } from './collection-commands.ts'
 import { parseVariableValue } from './parse-value.ts'
-import { deleteVariablesKeepingUsed } from './unused-variables.ts'
+import { deleteOrSoftDeleteVariables } from './unused-variables.ts'
 
 const COLLECTION = { collection: text('its id') }
 const VARIABLE = { variable: text('its id') }
 const VARIABLES = { variables: list(text(), 'their ids') }
 const GROUP = { ...COLLECTION, group: text('its path') }
 
-function requireEditableVariable(it: EngineInstance, id: string): { node: DocNode; variable: Variable } {
-  const node = requireEditable(it, id, 'VARIABLE', 'The variable')
-  return { node, variable: assetRegistryOf(it.doc).variable(node.key)! }
+function requireEditableVariable(engine: EngineInstance, id: string): { node: DocNode; variable: Variable } {
+  const node = requireEditable(engine, id, 'VARIABLE', 'The variable')
+  return { node, variable: assetRegistryOf(engine.doc).variable(node.key)! }
 }
 
-function requireEditableVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
+function requireEditableVariables(engine: EngineInstance, ids: readonly string[]): DocNode[] {
   const nodes = ids.flatMap((id) => {
-    const node = it.doc.node(id)
-    return node?.rec.type === 'VARIABLE' ? [requireEditable(it, id, 'VARIABLE', 'The variable')] : []
+    const node = engine.doc.node(id)
+    return node?.rec.type === 'VARIABLE' ? [requireEditable(engine, id, 'VARIABLE', 'The variable')] : []
   })
-  if (!nodes.length) it.refuse({ code: 'not-found', name: 'The variable' })
+  if (!nodes.length) engine.refuse({ code: 'not-found', name: 'The variable' })
   return nodes
 }
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
-const setUndoLabelByCount = (it: EngineInstance, count: number, one: string, more: string) =>
-  setUndoLabel(it, count > 1 ? more : one)
+const setUndoLabelByCount = (engine: EngineInstance, count: number, one: string, more: string) =>
+  setUndoLabel(engine, count > 1 ? more : one)
 
-function requireValidName(it: EngineInstance, name: string): string {
+function requireValidName(engine: EngineInstance, name: string): string {
   const clean = cleanVariableName(name)
-  if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name })
+  if (!clean || /[.{}]/.test(clean)) engine.refuse({ code: 'name-invalid', name })
   return clean
 }
 
@@ -78,22 +78,22 @@ function requireValidName(it: EngineInstance, name: string): string {
  * Returns a variable's name without superfluous spaces. Refuses the command if the name is invalid or already used in
  * the collection.
  */
-function requireUniqueName(it: EngineInstance, name: string, siblings: readonly DocNode[]): string {
-  const clean = requireValidName(it, name)
-  if (siblings.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
+function requireUniqueName(engine: EngineInstance, name: string, siblings: readonly DocNode[]): string {
+  const clean = requireValidName(engine, name)
+  if (siblings.some((node) => nameOf(node) === clean)) engine.refuse({ code: 'name-taken', name: clean })
   return clean
 }
 
 /** Like `requireUniqueName`, but for several new variables, whose names must also differ from each other. */
 function requireUniqueNames(
-  it: EngineInstance,
+  engine: EngineInstance,
   names: readonly string[],
   siblings: readonly DocNode[],
 ): string[] {
   const taken = new Set(siblings.map(nameOf))
   return names.map((name) => {
-    const clean = requireValidName(it, name)
-    if (taken.has(clean)) it.refuse({ code: 'name-taken', name: clean })
+    const clean = requireValidName(engine, name)
+    if (taken.has(clean)) engine.refuse({ code: 'name-taken', name: clean })
     taken.add(clean)
     return clean
   })
@@ -108,29 +108,29 @@ const CREATE = {
 }
 
 function createVariables(
-  it: EngineInstance,
+  engine: EngineInstance,
   { collection: id, type, name, names, value }: ArgumentValues<typeof CREATE>,
 ): string[] {
-  const { node, collection } = requireEditableCollection(it, id)
-  if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
-  const siblings = variablesOf(assetRegistryOf(it.doc), node.key)
+  const { node, collection } = requireEditableCollection(engine, id)
+  if (collection.parent) engine.refuse({ code: 'inherited', name: collection.name })
+  const siblings = variablesOf(assetRegistryOf(engine.doc), node.key)
   if (siblings.length + (names?.length ?? 1) > VARIABLE_LIMITS.variables)
-    it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
+    engine.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   const labels = names
-    ? requireUniqueNames(it, names, siblings)
+    ? requireUniqueNames(engine, names, siblings)
     : [
         name
-          ? requireUniqueName(it, name, siblings)
+          ? requireUniqueName(engine, name, siblings)
           : nextFreeName(VAR_TYPE_LABEL[type], siblings.map(nameOf)),
       ]
   const first: VariableValue =
     value === undefined
       ? { kind: 'literal', value: defaultLiteral(type) }
-      : parseVariableValue(it, type, value)
-  const positions = allocateSortPositions(it, siblings, siblings.length, labels.length)
-  const home = ensureInternalPage(it)
+      : parseVariableValue(engine, type, value)
+  const positions = allocateSortPositions(engine, siblings, siblings.length, labels.length)
+  const home = ensureInternalPage(engine)
   return labels.map((label, index) => {
-    const variable = it.steps.write!.create(home, {
+    const variable = engine.steps.write!.create(home, {
       type: 'VARIABLE',
       name: label,
       variableSetID: { guid: node.guid },
@@ -151,31 +151,31 @@ function createVariables(
 const SET_VALUE = { ...VARIABLE, mode: text('its id'), value: anything('a literal or {alias}') }
 
 function setVariableValue(
-  it: EngineInstance,
+  engine: EngineInstance,
   { variable: id, mode, value }: ArgumentValues<typeof SET_VALUE>,
 ) {
-  const shelf = assetRegistryOf(it.doc)
-  const node = it.doc.node(id)
+  const shelf = assetRegistryOf(engine.doc)
+  const node = engine.doc.node(id)
   const variable = node && shelf.variable(node.key)
-  if (!node || !variable) it.refuse({ code: 'not-found', name: 'The variable' })
-  const given = parseVariableValue(it, variable.type, value, variable)
-  const write = it.steps.write!
+  if (!node || !variable) engine.refuse({ code: 'not-found', name: 'The variable' })
+  const given = parseVariableValue(engine, variable.type, value, variable)
+  const write = engine.steps.write!
   if (shelf.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
-    requireEditable(it, id, 'VARIABLE', 'The variable')
+    requireEditable(engine, id, 'VARIABLE', 'The variable')
     write.set(node, {
       variableDataValues: withValueInMode(node.rec.variableDataValues, variable.type, mode, given),
     })
     return
   }
   // The mode belongs to an extended collection, which stores the value as an override
-  const extension = internalPageOf(it.doc)?.nodes.find(
+  const extension = internalPageOf(engine.doc)?.nodes.find(
     (each) =>
       each.type === 'VARIABLE_SET' &&
       shelf.collection(each.key)?.modes.some((one) => one.id === mode) &&
       shelf.collectionWithParents(each.key).some((one) => one.id === variable.collection),
   )
-  if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
-  requireEditable(it, extension.key, 'VARIABLE_SET', 'The collection')
+  if (!extension) engine.refuse({ code: 'not-found', name: 'The mode' })
+  requireEditable(engine, extension.key, 'VARIABLE_SET', 'The collection')
   const known = overrideIn(extension, node)
   const variableDataValues = withValueInMode(known?.rec.variableDataValues, variable.type, mode, given)
   if (known) write.set(known, { variableDataValues })
@@ -198,31 +198,34 @@ const overrideIn = (extension: DocNode, { key }: DocNode) =>
 const RESET = { ...COLLECTION, ...VARIABLES, mode: optional(text('its id; else in all')) }
 
 function resetOverrides(
-  it: EngineInstance,
+  engine: EngineInstance,
   { collection: id, variables: chosen, mode }: ArgumentValues<typeof RESET>,
 ) {
-  const { node } = requireEditableCollection(it, id)
-  setUndoLabelByCount(it, chosen.length, 'Reset change', 'Reset changes')
+  const { node } = requireEditableCollection(engine, id)
+  setUndoLabelByCount(engine, chosen.length, 'Reset change', 'Reset changes')
   for (const each of chosen) {
-    const variable = it.doc.node(each)
+    const variable = engine.doc.node(each)
     const override = variable && overrideIn(node, variable)
     if (!override) continue
     const entries = (override.rec.variableDataValues?.entries ?? []).filter(({ modeID }) => {
       return mode !== undefined && `${modeID?.sessionID}:${modeID?.localID}` !== mode
     })
-    if (entries.length) it.steps.write!.set(override, { variableDataValues: { entries } })
-    else it.steps.write!.remove(override)
+    if (entries.length) engine.steps.write!.set(override, { variableDataValues: { entries } })
+    else engine.steps.write!.remove(override)
   }
 }
 
-function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<typeof VARIABLES>): string[] {
-  const sources = requireEditableVariables(it, variables)
-  setUndoLabelByCount(it, sources.length, 'Duplicate variable', 'Duplicate variables')
-  const shelf = assetRegistryOf(it.doc)
+function duplicateVariables(
+  engine: EngineInstance,
+  { variables }: ArgumentValues<typeof VARIABLES>,
+): string[] {
+  const sources = requireEditableVariables(engine, variables)
+  setUndoLabelByCount(engine, sources.length, 'Duplicate variable', 'Duplicate variables')
+  const shelf = assetRegistryOf(engine.doc)
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > VARIABLE_LIMITS.variables)
-    it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
-  it.updateDerivedState()
+    engine.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
+  engine.updateDerivedState()
   const collections = new Map<string, { siblings: DocNode[]; names: Set<string> }>()
   return sources.map((source) => {
     const { collection } = shelf.variable(source.key)!
@@ -235,10 +238,10 @@ function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<ty
     const { group, leaf } = splitName(nameOf(source))
     const name = nextFreeName(joinGroupName(group, withoutTrailingNumber(leaf)), names)
     const at = siblings.indexOf(source) + 1
-    const copy = it.steps.write!.create(ensureInternalPage(it), {
+    const copy = engine.steps.write!.create(ensureInternalPage(engine), {
       ...fieldsForAssetCopy(source.rec),
       name,
-      sortPosition: allocateSortPositions(it, siblings, at)[0]!,
+      sortPosition: allocateSortPositions(engine, siblings, at)[0]!,
     })
     siblings.splice(at, 0, copy)
     names.add(name)
@@ -248,70 +251,76 @@ function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<ty
 
 const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(text('its path')) }
 
-function moveVariables(it: EngineInstance, { variables, index, group }: ArgumentValues<typeof MOVE>) {
-  const moving = requireEditableVariables(it, variables)
-  setUndoLabelByCount(it, moving.length, 'Move variable', 'Move variables')
-  const shelf = assetRegistryOf(it.doc)
+function moveVariables(engine: EngineInstance, { variables, index, group }: ArgumentValues<typeof MOVE>) {
+  const moving = requireEditableVariables(engine, variables)
+  setUndoLabelByCount(engine, moving.length, 'Move variable', 'Move variables')
+  const shelf = assetRegistryOf(engine.doc)
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
-  if (group !== undefined) moveIntoGroup(it, moving, group)
-  const keys = allocateSortPositions(it, others, index, moving.length)
-  for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
+  if (group !== undefined) moveIntoGroup(engine, moving, group)
+  const keys = allocateSortPositions(engine, others, index, moving.length)
+  for (const [i, node] of moving.entries()) engine.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
 /** Moves variables into a group. Refuses the command if that would give two variables the same name. */
-function moveIntoGroup(it: EngineInstance, variables: readonly DocNode[], groupPath: string) {
-  const shelf = assetRegistryOf(it.doc)
+function moveIntoGroup(engine: EngineInstance, variables: readonly DocNode[], groupPath: string) {
+  const shelf = assetRegistryOf(engine.doc)
   const all = variablesOf(shelf, shelf.variable(variables[0]!.key)!.collection)
   const taken = new Set(all.filter((node) => !variables.includes(node)).map(nameOf))
   const names = variables.map((node) => {
     const name = cleanVariableName(joinGroupName(groupPath, splitName(nameOf(node)).leaf))
-    if (taken.has(name) && name !== nameOf(node)) it.refuse({ code: 'name-taken', name })
+    if (taken.has(name) && name !== nameOf(node)) engine.refuse({ code: 'name-taken', name })
     taken.add(name)
     return name
   })
-  for (const [i, node] of variables.entries()) it.steps.write!.set(node, { name: names[i]! })
+  for (const [i, node] of variables.entries()) engine.steps.write!.set(node, { name: names[i]! })
 }
 
 const MAKE_GROUP = { ...VARIABLES, name: text() }
 
-function groupVariables(it: EngineInstance, { variables, name }: ArgumentValues<typeof MAKE_GROUP>) {
-  const chosen = requireEditableVariables(it, variables)
-  moveIntoGroup(it, chosen, joinGroupName(splitName(nameOf(chosen[0]!)).group, requireValidName(it, name)))
+function groupVariables(engine: EngineInstance, { variables, name }: ArgumentValues<typeof MAKE_GROUP>) {
+  const chosen = requireEditableVariables(engine, variables)
+  moveIntoGroup(
+    engine,
+    chosen,
+    joinGroupName(splitName(nameOf(chosen[0]!)).group, requireValidName(engine, name)),
+  )
 }
 
 /** Returns the variables of a group and its subgroups. */
 function requireVariablesInGroup(
-  it: EngineInstance,
+  engine: EngineInstance,
   { collection: id, group: path }: ArgumentValues<typeof GROUP>,
 ) {
-  const { node } = requireEditableCollection(it, id)
-  const all = variablesOf(assetRegistryOf(it.doc), node.key)
+  const { node } = requireEditableCollection(engine, id)
+  const all = variablesOf(assetRegistryOf(engine.doc), node.key)
   const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
-  if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
+  if (!inside.length) engine.refuse({ code: 'not-found', name: 'The group' })
   return { inside, others: all.filter((each) => !inside.includes(each)), path }
 }
 
 const RENAME_GROUP = { ...GROUP, name: text() }
 
-function renameVariableGroup(it: EngineInstance, args: ArgumentValues<typeof RENAME_GROUP>) {
-  const { inside, others, path } = requireVariablesInGroup(it, args)
-  const clean = requireValidName(it, args.name)
+function renameVariableGroup(engine: EngineInstance, args: ArgumentValues<typeof RENAME_GROUP>) {
+  const { inside, others, path } = requireVariablesInGroup(engine, args)
+  const clean = requireValidName(engine, args.name)
   const to = joinGroupName(splitName(path).group, clean)
   if (to !== path && others.some((each) => nameOf(each) === to || nameOf(each).startsWith(`${to}/`)))
-    it.refuse({ code: 'name-taken', name: clean })
+    engine.refuse({ code: 'name-taken', name: clean })
   for (const node of inside)
-    it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
+    engine.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
 }
 
-function duplicateVariableGroup(it: EngineInstance, args: ArgumentValues<typeof GROUP>): string[] {
-  const { inside, others, path } = requireVariablesInGroup(it, args)
+function duplicateVariableGroup(engine: EngineInstance, args: ArgumentValues<typeof GROUP>): string[] {
+  const { inside, others, path } = requireVariablesInGroup(engine, args)
   const groups = [...inside, ...others].map((each) => splitName(nameOf(each)).group)
   const to = nextFreeName(withoutTrailingNumber(path), groups)
-  const created = duplicateVariables(it, { variables: inside.map(({ key }) => key) })
+  const created = duplicateVariables(engine, { variables: inside.map(({ key }) => key) })
   for (const [i, id] of created.entries())
-    it.steps.write!.set(it.doc.node(id)!, { name: nameAfterGroupRename(nameOf(inside[i]!), path, to)! })
-  setUndoLabel(it, 'Duplicate group')
+    engine.steps.write!.set(engine.doc.node(id)!, {
+      name: nameAfterGroupRename(nameOf(inside[i]!), path, to)!,
+    })
+  setUndoLabel(engine, 'Duplicate group')
   return created
 }
 
@@ -367,14 +376,14 @@ export const variableCommands: Record<string, Command> = {
   DELETE_VARIABLES: defineCommand('Delete variable', VARIABLES, (it, { variables }) => {
     const nodes = requireEditableVariables(it, variables)
     setUndoLabelByCount(it, nodes.length, 'Delete variable', 'Delete variables')
-    deleteVariablesKeepingUsed(it, nodes)
+    deleteOrSoftDeleteVariables(it, nodes)
   }),
   DUPLICATE_VARIABLES: defineCommand('Duplicate variable', VARIABLES, duplicateVariables),
   MOVE_VARIABLES: defineCommand('Move variable', MOVE, moveVariables),
   GROUP_VARIABLES: defineCommand('New group with selection', MAKE_GROUP, groupVariables),
   RENAME_VARIABLE_GROUP: defineCommand('Rename', RENAME_GROUP, renameVariableGroup),
   DELETE_VARIABLE_GROUP: defineCommand('Delete', GROUP, (it, args) => {
-    deleteVariablesKeepingUsed(it, requireVariablesInGroup(it, args).inside)
+    deleteOrSoftDeleteVariables(it, requireVariablesInGroup(it, args).inside)
   }),
   DUPLICATE_VARIABLE_GROUP: defineCommand('Duplicate group', GROUP, duplicateVariableGroup),
   UNGROUP_VARIABLES: defineCommand('Ungroup', GROUP, (it, args) => {

@@ -16,13 +16,13 @@ export class VariableOrder {
   readonly #lists = new Map<string, DocNode[]>()
 
   /**
-   * Returns a collection's variables in order. `getCollectionUsers` returns the nodes that refer to the collection, and is only
+   * Returns a collection's variables in order. `getReferringNodes` returns the nodes that refer to the collection, and is only
    * called if the list isn't cached.
    */
-  variablesInOrder(collectionId: string, getCollectionUsers: () => readonly DocNode[]): readonly DocNode[] {
+  variablesInOrder(collectionId: string, getReferringNodes: () => readonly DocNode[]): readonly DocNode[] {
     let list = this.#lists.get(collectionId)
     if (!list) {
-      list = getCollectionUsers().filter(
+      list = getReferringNodes().filter(
         (node) => collectionIdOf(node) === collectionId && !node.rec.isSoftDeleted,
       )
       this.#lists.set(collectionId, list.sort(bySortPosition))
@@ -34,7 +34,7 @@ export class VariableOrder {
    * Updates the cache after a variable was changed, created or removed. `changedFields` are the changed fields, or null if it
    * was created or removed.
    */
-  follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {
+  handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (
       changedFields &&
       !(

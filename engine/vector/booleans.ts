@@ -23,8 +23,8 @@ const NAMES: Record<BooleanOperation, string> = {
 }
 
 /** Returns the matrix from the space of a parent's children to the page. `parent` may be the page itself. */
-export const childrenToPageMatrix = (it: EngineInstance, parent: DocNode): Matrix =>
-  parent.type === 'CANVAS' ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
+export const childrenToPageMatrix = (engine: EngineInstance, parent: DocNode): Matrix =>
+  parent.type === 'CANVAS' ? IDENTITY_MATRIX : engine.doc.pageMatrix(parent)
 
 export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
@@ -40,13 +40,13 @@ export const removeEmptiedParents = (write: Write, formerParents: ReadonlySet<Do
  * Returns the layer whose paints represent a shape: the shape itself, or the frontmost visible child of a group, repeat
  * or frame without a visible fill.
  */
-function paintSourceOf(layer: Layer): Layer {
+function frontmostPaintedLayer(layer: Layer): Layer {
   const isGround = isDesign(visibleKindOf(layer)) && layer.get('fillPaints').some(isVisiblePaint)
   const inner =
     paintsChildren(layer) && !isGround
       ? layer.children.findLast((child) => child.get('visible') && !child.get('mask'))
       : undefined
-  return inner ? paintSourceOf(inner) : layer
+  return inner ? frontmostPaintedLayer(inner) : layer
 }
 
 /**
@@ -54,7 +54,7 @@ function paintSourceOf(layer: Layer): Layer {
  * filled area, such as an open line, gives its stroke paint as the fill.
  */
 function appearanceForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
-  const painter = paintSourceOf(layer)
+  const painter = frontmostPaintedLayer(layer)
   const look = { ...appearanceWithInheritedOpacity(painter, layer), ...variableModesToKeep(painter, parent) }
   if (isText(painter.get('type')) || outlineOf(painter).filled) return look
   return {

@@ -5,14 +5,14 @@ import { runCommand } from '../commands/run.ts'
 import { type CommandName, E_READONLY, OK } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
 import type { EngineInstance } from '../instance.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { networkOf } from '../look/outline.ts'
 import { regionPixels } from '../out/thumbnails.ts'
 import { hooks } from '../parts.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const picture = (engine: EngineInstance): Uint8ClampedArray =>
@@ -33,9 +33,9 @@ function different(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
 const records = (engine: EngineInstance) =>
   Object.fromEntries([...engine.doc.all()].map((n) => [n.key, { ...n.rec }]))
 
-const blue = [solid(0, 0, 1)]
-const red = [solid(1, 0, 0)]
-const half = [solid(0, 0.6, 0, 0.5)]
+const blue = [solidPaint(0, 0, 1)]
+const red = [solidPaint(1, 0, 0)]
+const half = [solidPaint(0, 0.6, 0, 0.5)]
 
 const turned = { m00: 0.8, m01: -0.6, m02: 60, m10: 0.6, m11: 0.8, m12: 10 }
 const scenes: Record<string, Drawn[]> = {
@@ -143,7 +143,7 @@ describe.each(Object.entries(scenes))('%s', (_name, layers) => {
   it.each(stroked ? (['FLATTEN', 'OUTLINE_STROKE'] as const) : (['FLATTEN'] as const))(
     'looks the same after %s and is restored by undo',
     (command) => {
-      const engine = engineOf(kit, layers)
+      const engine = createTestEngine(kit, layers)
       const before = picture(engine)
       const stored = records(engine)
       const refs = engine.doc.pages[0].nodes.map((n) => n.key)
@@ -167,7 +167,7 @@ it.each([
     return { position, ascent: side, descent: side }
   })
   const stroke: Drawn = { strokePaints: blue, strokeWeight: 16, strokeAlign: 'CENTER', variableWidthPoints }
-  const engine = engineOf(kit, [{ type, ...box, ...stroke, fillPaints: [] }])
+  const engine = createTestEngine(kit, [{ type, ...box, ...stroke, fillPaints: [] }])
   const before = picture(engine)
   const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
   expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThanOrEqual(most)
@@ -179,14 +179,16 @@ it.each([
   ['box with round corners', { cornerRadius: 20 }, 8 + 8],
 ] as const)('outlining the stroke of a %s gives no needless points', (_, shape, count) => {
   const stroke: Drawn = { strokePaints: blue, strokeWeight: 8, strokeAlign: 'CENTER' }
-  const engine = engineOf(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
+  const engine = createTestEngine(kit, [{ w: 100, h: 100, ...shape, ...stroke }], [])
   const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
   expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBe(count)
 })
 
 it('outlining a wide stroke around narrow bends gives few points', () => {
   const star: Drawn = { type: 'STAR', w: 1000, h: 300, cornerRadius: 30, fillPaints: [] }
-  const engine = engineOf(kit, [{ ...star, strokePaints: blue, strokeWeight: 200, strokeAlign: 'CENTER' }])
+  const engine = createTestEngine(kit, [
+    { ...star, strokePaints: blue, strokeWeight: 200, strokeAlign: 'CENTER' },
+  ])
   const { created } = runCommand(engine, 'OUTLINE_STROKE', { refs: [engine.doc.pages[0].nodes[0].key] })
   expect(networkOf(engine.doc.node(created[0])!)!.vertices.length).toBeLessThan(50)
 })
@@ -200,7 +202,10 @@ it.each(['FLATTEN', 'BOOLEAN_UNION', 'PATHFINDER_DIVIDE', 'GROUP', 'FRAME_SELECT
       x,
       children,
     })
-    const engine = engineOf(kit, [group(0, group(0, { fillPaints: red })), group(40, { fillPaints: blue })])
+    const engine = createTestEngine(kit, [
+      group(0, group(0, { fillPaints: red })),
+      group(40, { fillPaints: blue }),
+    ])
     const refs = [...engine.doc.all()]
       .filter(({ type }) => type === 'ROUNDED_RECTANGLE')
       .map(({ key }) => key)
@@ -230,7 +235,7 @@ describe('boolean shapes', () => {
     ['BOOLEAN_INTERSECT', ground, r, ground],
     ['BOOLEAN_EXCLUDE', r, ground, r],
   ] as [CommandName, number[], number[], number[]][])('%s', (command, back, both, front) => {
-    const engine = engineOf(kit, two)
+    const engine = createTestEngine(kit, two)
     const { created } = runCommand(engine, command, { refs: ['1:10', '1:11'] })
     expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([back, both, front])
     expect(engine.selection).toEqual(created)
@@ -260,7 +265,7 @@ describe('boolean shapes', () => {
       const drawn = { x: 0, y: 0, w: 100, h: 100, ...shape }
       return around.type ? { x, y: 0, w: 100, h: 100, ...around, children: [drawn] } : { ...drawn, x }
     }
-    const engine = engineOf(kit, [piece(0), piece(60)])
+    const engine = createTestEngine(kit, [piece(0), piece(60)])
     const before = picture(engine)
     const refs = engine.doc.pages[0].nodes.map(({ key }) => key)
     runCommand(engine, 'BOOLEAN_UNION', { refs })
@@ -268,7 +273,7 @@ describe('boolean shapes', () => {
   })
 
   it('are named after their operation unless the user has renamed them', () => {
-    const engine = engineOf(kit, two)
+    const engine = createTestEngine(kit, two)
     const [shape] = runCommand(engine, 'BOOLEAN_UNION', { refs: ['1:10', '1:11'] }).created
     const name = () => engine.doc.node(shape!)?.get('name')
     runCommand(engine, 'BOOLEAN_SUBTRACT')
@@ -281,14 +286,14 @@ describe('boolean shapes', () => {
   it.each(['BOOLEAN_UNION', 'FLATTEN', 'USE_AS_MASK', 'PATHFINDER_TRIM', 'ADD_TRANSFORM_MODIFIER'] as const)(
     '%s puts its result at the index of the front layer',
     (command) => {
-      const engine = engineOf(kit, [two[0], { name: 'between' }, two[1], { name: 'above' }])
+      const engine = createTestEngine(kit, [two[0], { name: 'between' }, two[1], { name: 'above' }])
       const [made] = runCommand(engine, command, { refs: ['1:12', '1:10'] }).created
       expect(engine.doc.pages[0].nodes.map((node) => node.key)).toEqual(['1:11', made, '1:13'])
     },
   )
 
   it('refuses an empty intersection and leaves the layers unchanged', () => {
-    const engine = engineOf(kit, [two[0], { ...two[1], x: 200 }])
+    const engine = createTestEngine(kit, [two[0], { ...two[1], x: 200 }])
     const stored = records(engine)
     const result = runCommand(engine, 'BOOLEAN_INTERSECT', { refs: ['1:10', '1:11'] })
     expect(result.error).toEqual({ code: 'no-overlap' })
@@ -299,7 +304,7 @@ describe('boolean shapes', () => {
   })
 
   it('uses the backmost layer as a mask and removes the mask again', () => {
-    const engine = engineOf(kit, two)
+    const engine = createTestEngine(kit, two)
     runCommand(engine, 'USE_AS_MASK', { refs: ['1:11', '1:10'] })
     expect([at(engine, 10, 10), at(engine, 60, 60), at(engine, 110, 110)]).toEqual([ground, r, ground])
     runCommand(engine, 'USE_AS_MASK', { refs: ['1:10'] })
@@ -321,7 +326,7 @@ describe('pathfinder', () => {
     ['PATHFINDER_OUTLINE', 3, false],
     ['PATHFINDER_MINUS_BACK', 1, false],
   ] as [CommandName, number, boolean][])('%s makes %d shapes', (command, count, looksSame) => {
-    const engine = engineOf(kit, three)
+    const engine = createTestEngine(kit, three)
     const before = picture(engine)
     const stored = records(engine)
     const { created, status } = runCommand(engine, command, { refs: ['1:10', '1:11', '1:12'] })
@@ -336,7 +341,7 @@ describe('pathfinder', () => {
 const icon = { type: 'FRAME', x: 20, y: 20, w: 80, h: 80, fillPaints: [] } satisfies Drawn
 const shapesInside: Drawn[] = [
   { w: 40, h: 60, fillPaints: red },
-  { x: 60, y: 30, w: 60, h: 20, fillPaints: [solid(0, 0.6, 0)] },
+  { x: 60, y: 30, w: 60, h: 20, fillPaints: [solidPaint(0, 0.6, 0)] },
 ]
 it.each<[string, Drawn]>([
   ['an icon without a ground', { ...icon, children: shapesInside }],
@@ -353,7 +358,11 @@ it.each<[string, Drawn]>([
   ],
 ])('dividing, trimming or merging a shape and %s keeps the appearance', (_, layer) => {
   for (const command of ['PATHFINDER_DIVIDE', 'PATHFINDER_TRIM', 'PATHFINDER_MERGE'] as const) {
-    const engine = engineOf(kit, [{ w: 60, h: 60, fillPaints: blue }, layer, { y: 99, visible: false }])
+    const engine = createTestEngine(kit, [
+      { w: 60, h: 60, fillPaints: blue },
+      layer,
+      { y: 99, visible: false },
+    ])
     const [ground, drawn, hidden] = engine.doc.pages[0].nodes.map(({ key }) => key)
     const before = picture(engine)
     expect(runCommand(engine, command, { refs: [ground, drawn, hidden] }).status).toBe(OK)
@@ -390,10 +399,10 @@ it.each<[string, Drawn[]]>([
     ],
   ],
 ])('%s can be recoloured after flattening', (_, layers) => {
-  const engine = engineOf(kit, layers)
+  const engine = createTestEngine(kit, layers)
   const { created } = runCommand(engine, 'FLATTEN', { refs: [engine.doc.pages[0].nodes[0].key] })
   const path = engine.doc.node(created[0])!
-  engine.write('Colour', (write) => write.set(path, { fillPaints: [solid(0, 1, 0)] }))
+  engine.write('Colour', (write) => write.set(path, { fillPaints: [solidPaint(0, 1, 0)] }))
   const pixels = picture(engine)
   expect(pixels.filter((v, i) => i % 4 === 1 && v === 255 && pixels[i - 1] === 0).length).toBeGreaterThan(900)
 })
@@ -405,7 +414,7 @@ describe('a frame in another variable mode', () => {
    * a stroke (1:13).
    */
   function scene(): EngineInstance {
-    const engine = engineOf(kit, [
+    const engine = createTestEngine(kit, [
       { x: 120, w: 40, h: 40, fillPaints: blue },
       {
         type: 'FRAME',
@@ -454,7 +463,7 @@ describe('a frame in another variable mode', () => {
 describe('repeats', () => {
   it('keep whole-pixel positions for a vertical line, and are all included in a boolean union', () => {
     const upright = { type: 'VECTOR', w: 0.01, h: 40, strokePaints: red, strokeWeight: 2 } as Drawn
-    const engine = engineOf(kit, [
+    const engine = createTestEngine(kit, [
       upright,
       { w: 20, h: 20, fillPaints: red },
       { x: 5, w: 9, h: 9, fillPaints: red },
@@ -472,7 +481,7 @@ describe('repeats', () => {
   })
 
   it('can be turned into real layers', () => {
-    const engine = engineOf(kit, [{ w: 20, h: 20, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 20, h: 20, fillPaints: red }])
     const modifier = { repeatType: 'LINEAR', count: 4.4, offset: { x: 50, y: 0 }, unitType: 'RELATIVE' }
     const { created } = runCommand(engine, 'ADD_TRANSFORM_MODIFIER', { refs: ['1:10'], modifier })
     const repeated = picture(engine)
@@ -496,7 +505,7 @@ describe('brushes', () => {
   }
 
   it('are added to the file at their first use, and only once', () => {
-    const engine = engineOf(kit, [line, { ...line, y: 100 }])
+    const engine = createTestEngine(kit, [line, { ...line, y: 100 }])
     for (const ref of ['1:10', '1:11']) runCommand(engine, 'SET_STROKE_BRUSH', { refs: [ref], brush: 'drop' })
     expect(hooks.calls.listBrushes?.(engine)).toMatchObject([{ name: 'Drop', type: 'STRETCH' }])
     const thin = picture(engine)
@@ -510,7 +519,7 @@ describe('brushes', () => {
   })
 
   it('store only the settings that a layer overrides', () => {
-    const engine = engineOf(kit, [line])
+    const engine = createTestEngine(kit, [line])
     const own = () => engine.doc.node('1:10')?.get('scatterStrokeSettings')
     const refs = ['1:10']
     runCommand(engine, 'SET_STROKE_BRUSH', { refs, brush: 'leaves', scatter: { wiggle: 2 } })
@@ -523,7 +532,7 @@ describe('brushes', () => {
   })
 
   it('are identified by name and type, not by their artwork', () => {
-    const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red, name: 'Ink' }])
+    const engine = createTestEngine(kit, [{ type: 'STAR', fillPaints: red, name: 'Ink' }])
     const install = (artwork: string, type = 'STRETCH') =>
       hooks.calls.installBrush?.(engine, { name: 'Mine', type, artwork } as never)
     const first = install('M 0 0 L 10 0 L 10 10 Z')
@@ -537,7 +546,11 @@ describe('brushes', () => {
   })
 
   it('allow width profiles only for plain strokes', () => {
-    const engine = engineOf(kit, [line, { ...line, dashPattern: [4, 4] }, { ...line, strokePaints: [] }])
+    const engine = createTestEngine(kit, [
+      line,
+      { ...line, dashPattern: [4, 4] },
+      { ...line, strokePaints: [] },
+    ])
     const state = (ref: string) => {
       engine.select([ref])
       return hooks.calls.commandState?.(engine, 'SET_WIDTH_PROFILE')
@@ -548,7 +561,7 @@ describe('brushes', () => {
   })
 
   it('can be created from any shape', () => {
-    const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red }, line])
+    const engine = createTestEngine(kit, [{ type: 'STAR', fillPaints: red }, line])
     const { created } = runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'SCATTER' })
     runCommand(engine, 'SET_STROKE_BRUSH', { refs: ['1:11'], brush: created[0], scatter: { gap: 99 } })
     expect(engine.doc.node('1:11')?.get('scatterStrokeSettings')?.gap).toBe(10)
@@ -561,7 +574,7 @@ describe('brushes', () => {
 
 describe('the path tool', () => {
   it('previews a limited offset, and leaves no change or undo step when cancelled', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 80, x: 20, y: 20, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 80, x: 20, y: 20, fillPaints: red }])
     const stored = records(engine)
     const tool = (options: { op: 'state' | 'set' | 'apply' | 'cancel'; offset?: number }) =>
       hooks.calls.pathTool?.(engine, options)
@@ -579,7 +592,7 @@ describe('the path tool', () => {
   })
 
   it('closes on undo, but stays open when a pointer is cancelled or the window loses focus', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 80, fillPaints: red }])
     engine.input = new CanvasInput(engine)
     const stored = records(engine)
     const tool = (options: { op: 'state' | 'set' | 'apply'; offset?: number }) =>
@@ -602,7 +615,7 @@ describe('the path tool', () => {
 
   it('fills the hole of a ring that grows by more than the hole’s radius', () => {
     const arcData = { startingAngle: 0, endingAngle: 2 * Math.PI, innerRadius: 0.3 }
-    const engine = engineOf(kit, [{ type: 'ELLIPSE', x: 50, y: 50, fillPaints: red, arcData }])
+    const engine = createTestEngine(kit, [{ type: 'ELLIPSE', x: 50, y: 50, fillPaints: red, arcData }])
     runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 25, join: 'ROUND' })
     expect(networkOf(engine.doc.node('1:10')!)?.regions.map(({ loops }) => loops.length)).toEqual([1])
   })
@@ -621,7 +634,7 @@ describe('the path tool', () => {
       h: 160,
       children: petals,
     }
-    const engine = engineOf(kit, [
+    const engine = createTestEngine(kit, [
       {
         type: 'BOOLEAN_OPERATION',
         booleanOperation: 'SUBTRACT',
@@ -649,14 +662,14 @@ describe('the path tool', () => {
 
   it('offsets a star with round corners by a large distance', () => {
     const star = { type: 'STAR', w: 90, h: 30, count: 12, starInnerScale: 0.38, cornerRadius: 10 } as const
-    const engine = engineOf(kit, [{ ...star, x: 50, y: 80, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ ...star, x: 50, y: 80, fillPaints: red }])
     runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], offset: 39, join: 'ROUND' })
     const { x, y } = engine.doc.node('1:10')!.laid.size
     expect([Math.round(x), Math.round(y)]).toEqual([141, 101])
   })
 
   it('stays open when it is chosen again, and applies its changes when the other path tool is chosen', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 80, fillPaints: red }])
     const choose = (name: 'VECTOR_OFFSET' | 'VECTOR_SIMPLIFY') =>
       expect(runCommand(engine, name, { refs: ['1:10'] }).status).toBe(OK)
     choose('VECTOR_OFFSET')
@@ -670,7 +683,7 @@ describe('the path tool', () => {
   })
 
   it('doesn’t open for scripts, which must pass all values, or for viewers', () => {
-    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ w: 40, h: 80, fillPaints: red }])
     const offset = (args: object) => runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], ...args })
     expect(offset({ offset: 10 })).toMatchObject({ error: { code: 'wrong-arguments' } })
     engine.steps.txnBegin('Program')
@@ -684,7 +697,7 @@ describe('the path tool', () => {
   })
 
   it('keeps the shape when it simplifies a circle', () => {
-    const engine = engineOf(kit, [{ type: 'ELLIPSE', w: 100, h: 100, fillPaints: red }])
+    const engine = createTestEngine(kit, [{ type: 'ELLIPSE', w: 100, h: 100, fillPaints: red }])
     const before = picture(engine)
     runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'] })
     hooks.calls.pathTool?.(engine, { op: 'apply' })
@@ -696,7 +709,7 @@ describe('the path tool', () => {
 describe('tracing an image', () => {
   it('places the shapes in an unrotated frame over a rotated layer', () => {
     const turned = { m00: 0, m01: -1, m02: 60, m10: 1, m11: 0, m12: 10 }
-    const engine = engineOf(kit, [{ w: 100, h: 40, transform: turned, fillPaints: blue }])
+    const engine = createTestEngine(kit, [{ w: 100, h: 40, transform: turned, fillPaints: blue }])
     const image = { pixels: new Uint8ClampedArray(4), width: 1, height: 1 }
     const begun = hooks.calls.vectorizeBegin?.(engine, '1:10', image) as { frame: string }
     const frame = engine.doc.node(begun.frame)!
@@ -708,7 +721,7 @@ describe('tracing an image', () => {
 
   it('keeps a layer’s opacity and blend mode', () => {
     const fillPaints: Paint[] = [{ ...blue[0], blendMode: 'MULTIPLY' }]
-    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints }])
+    const engine = createTestEngine(kit, [{ w: 100, h: 100, fillPaints }])
     const pixels = new Uint8ClampedArray(20 * 20 * 4).fill(51)
     const begun = hooks.calls.vectorizeBegin?.(engine, '1:10', { pixels, width: 20, height: 20 })
     expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })?.layers).toBe(1)
@@ -718,7 +731,7 @@ describe('tracing an image', () => {
   })
 
   it('finds colours and areas, and leaves no changes when cancelled', () => {
-    const engine = engineOf(kit, [{ w: 100, h: 100, fillPaints: blue }])
+    const engine = createTestEngine(kit, [{ w: 100, h: 100, fillPaints: blue }])
     const stored = records(engine)
     const [width, height] = [50, 50]
     const pixels = new Uint8ClampedArray(width * height * 4)

@@ -224,17 +224,17 @@ interface FlatPiece {
   points?: DocNode
 }
 
-function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+function flatten(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
-  const { parent, index, standing } = insertPositionInFront(it, nodes)
-  const space = invert(childrenToPageMatrix(it, parent))
+  const { parent, index, standing } = insertPositionInFront(engine, nodes)
+  const space = invert(childrenToPageMatrix(engine, parent))
   const keepStroke = canKeepSharedStroke(nodes)
   const modes = variableModesToKeep(top, parent)
   const fillingOf = (node: DocNode): PlacedPaints => ({
     layer: node,
     paints: node.get('fillPaints'),
     size: node.laid.size,
-    m: multiply(space, it.doc.pageMatrix(node)),
+    m: multiply(space, engine.doc.pageMatrix(node)),
   })
   const pieces = nodes.flatMap((node): FlatPiece[] => {
     const filling = fillingOf(node)
@@ -249,7 +249,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       return [{ net: networkFromPath(transformPath(outlineOf(node).line, m)), filling }]
     return parts.map((part) => ({ net: networkFromPath(part.path), filling: part }))
   })
-  if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
+  if (pieces.every(({ net }) => net.segments.length === 0)) engine.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = unitToBoxMatrix(
     pieces.map(({ net }) => networkBox(net)).reduce(extendBox),
@@ -271,9 +271,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
   const ground = isCovered ? (areas.findLast((paints) => paints.some(isVisiblePaint)) ?? areas.at(-1)!) : own
   const net = combineNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))
-  return it.write('Flatten', (write) => {
+  return engine.write('Flatten', (write) => {
     const fields: Partial<NodeChange> = networkLayerFields(
-      it.doc,
+      engine.doc,
       net,
       IDENTITY_MATRIX,
       styles.usedStyles(net),
@@ -305,7 +305,7 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
     const left = parentsOf(nodes)
     for (const node of nodes) write.remove(node)
     removeEmptiedParents(write, left)
-    it.select([made.key])
+    engine.select([made.key])
     return [made.key]
   })
 
@@ -333,22 +333,22 @@ const paintsMoreThanStroke = (node: DocNode): boolean =>
  */
 const STRAY = { most: 0.05, share: 0.01 }
 
-function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+function outlineStroke(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const stroked = nodes.flatMap((node) => {
     // Skip masks with a fill: the outline of their stroke would become a separate layer, which would be visible.
     if (!hasStroke(node) || (node.get('mask') && paintsMoreThanStroke(node))) return []
     const ink = strokeAreaOf(node)
     return ink.verbs.length > 0 ? { node, ink } : []
   })
-  if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
-  return it.write('Outline stroke', (write) => {
+  if (stroked.length === 0) engine.refuse({ code: 'nothing-to-apply' })
+  return engine.write('Outline stroke', (write) => {
     const made = stroked.map(({ node, ink: whole }) => {
       const area = unitePaths(kit(), [whole]) ?? whole
       // Round corners and varying stroke widths produce a point every few pixels. Remove most of them, so that the user
       // can edit the outline.
       const stray = Math.min(STRAY.most, STRAY.share * node.get('strokeWeight'))
       const ink = simplifyOutline(area, stray)
-      const fields = networkLayerFields(it.doc, networkFromPath(ink), node.laid.transform)
+      const fields = networkLayerFields(engine.doc, networkFromPath(ink), node.laid.transform)
       const { m02, m12 } = multiply(invert(node.laid.transform), fields.transform!)
       const { x: width, y: height } = fields.size!
       const box = unitToBoxMatrix({ x: m02, y: m12, width, height })
@@ -382,7 +382,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
       else write.remove(node)
       return vector.key
     })
-    it.select(made)
+    engine.select(made)
     return made
   })
 }

@@ -73,7 +73,7 @@ export class StyleTable {
 
 /** Returns the fields that store a changed network without changing the layer's size or position. */
 export function networkFieldsKeepingBox(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: Layer,
   net: VectorNetwork,
   table: StyleTable,
@@ -82,7 +82,7 @@ export function networkFieldsKeepingBox(
   const size = layer.get('vectorData')?.normalizedSize ?? layer.laid.size
   return {
     vectorData: {
-      vectorNetworkBlob: it.doc.addPathShape(encodeNetwork(net)),
+      vectorNetworkBlob: engine.doc.addPathShape(encodeNetwork(net)),
       normalizedSize: size,
       ...(styles.length ? { styleOverrideTable: styles } : {}),
     },

@@ -96,7 +96,7 @@ function uniteAreas(areas: readonly { path: PathData }[]): PathData {
   return unitePaths(kit(), paths) ?? joinPaths(paths)
 }
 
-function divideShapes(it: EngineInstance, shapes: readonly Area[]): Area[] {
+function divideShapes(engine: EngineInstance, shapes: readonly Area[]): Area[] {
   let faces: Area[] = []
   for (const shape of shapes) {
     const next: Area[] = []
@@ -113,7 +113,7 @@ function divideShapes(it: EngineInstance, shapes: readonly Area[]): Area[] {
       rest = rest.flatMap((r) => areaUnlessEmpty(combineAreas(r, face, 'SUBTRACT'), shape.shape))
     }
     faces = [...next, ...rest]
-    if (faces.length > MOST_FACES) it.refuse({ code: 'too-large' })
+    if (faces.length > MOST_FACES) engine.refuse({ code: 'too-large' })
   }
   return faces.flatMap((f) => splitIntoShapes(f.path).flatMap((path) => areaUnlessEmpty(path, f.shape)))
 }
@@ -193,14 +193,14 @@ function removeRedundantCurves(
   )
 }
 
-type Kind = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
+type PathfinderOperation = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
 
-const KEEPS_STROKES = new Set<Kind>(['DIVIDE', 'MINUS_BACK'])
+const KEEPS_STROKES = new Set<PathfinderOperation>(['DIVIDE', 'MINUS_BACK'])
 
-function applyPathfinder(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area[] {
+function applyPathfinder(engine: EngineInstance, kind: PathfinderOperation, shapes: readonly Area[]): Area[] {
   switch (kind) {
     case 'DIVIDE':
-      return divideShapes(it, shapes)
+      return divideShapes(engine, shapes)
     case 'TRIM':
       return trimCoveredParts(shapes)
     case 'MERGE':
@@ -269,7 +269,7 @@ const OPTIONS = {
   removeUnpainted: optional(flag()),
 }
 
-function createPathfinderCommand(kind: Kind, label: string): Command {
+function createPathfinderCommand(kind: PathfinderOperation, label: string): Command {
   return defineLayerCommand(label, OPTIONS, (it, args, refs) => {
     const { min, max } = PATHFINDER_PRECISION_RANGE
     const given = { ...DEFAULT_PATHFINDER_OPTIONS, ...args }

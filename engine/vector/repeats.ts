@@ -29,7 +29,7 @@ const FRESH: TransformModifier = {
 }
 
 /** Returns a repeat's settings with the given ones changed, and its count limited to the allowed range. */
-function mergeRepeatSettings(current: TransformModifier, changes: object = {}): TransformModifier {
+function applyRepeatChanges(current: TransformModifier, changes: object = {}): TransformModifier {
   const next: TransformModifier = { ...current, ...changes }
   const [least, most] = REPEAT_COUNT_RANGE
   if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
@@ -39,19 +39,19 @@ function mergeRepeatSettings(current: TransformModifier, changes: object = {}): 
 }
 
 function requireRepeat(
-  it: EngineInstance,
+  engine: EngineInstance,
   { index: at }: { index: number },
   refs: readonly string[],
 ): { node: DocNode; list: TransformModifier[]; at: number } {
-  const node = resolveTargetLayers(it, refs).find((n) => n.type === 'TRANSFORM')
-  if (!node) return it.refuse({ code: 'nothing-to-apply' })
+  const node = resolveTargetLayers(engine, refs).find((n) => n.type === 'TRANSFORM')
+  if (!node) return engine.refuse({ code: 'nothing-to-apply' })
   const list = [...(node.get('transformModifiers') ?? [])]
-  if (!Number.isInteger(at) || at < 0 || at >= list.length) return it.refuse({ code: 'not-found' })
+  if (!Number.isInteger(at) || at < 0 || at >= list.length) return engine.refuse({ code: 'not-found' })
   return { node, list, at }
 }
 
-const includesRepeat = (it: EngineInstance, refs: readonly string[]) =>
-  refs.some((ref) => it.doc.node(ref)?.type === 'TRANSFORM')
+const includesRepeat = (engine: EngineInstance, refs: readonly string[]) =>
+  refs.some((ref) => engine.doc.node(ref)?.type === 'TRANSFORM')
 
 const index = number('among the layer’s repeats, from 0')
 const modifier = valuesByName(
@@ -66,7 +66,7 @@ export function installRepeatCommands(hooks: Hooks): void {
       { modifier: optional(modifier) },
       (it, args, refs) => {
         const nodes = resolveTargetLayers(it, refs)
-        const modifier = mergeRepeatSettings(FRESH, args.modifier)
+        const modifier = applyRepeatChanges(FRESH, args.modifier)
         return it.write('Add repeat', (write) => {
           if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
             const list = nodes[0].get('transformModifiers') ?? []
@@ -88,7 +88,7 @@ export function installRepeatCommands(hooks: Hooks): void {
       { refs: REFS, index, modifier },
       (it, args, refs) => {
         const { node, list, at } = requireRepeat(it, args, refs)
-        list[at] = mergeRepeatSettings(list[at], args.modifier)
+        list[at] = applyRepeatChanges(list[at], args.modifier)
         it.write('Change repeat', (write) => write.set(node, { transformModifiers: list }))
       },
       includesRepeat,

@@ -71,13 +71,13 @@ function readClampedNumbers<K extends string>(
 const cap = optional(oneOf(...STROKE_END_SHAPES.map(({ value }) => value)))
 
 function setEndCaps(
-  it: EngineInstance,
+  engine: EngineInstance,
   { start, end }: { start?: StrokeCap; end?: StrokeCap },
   refs: readonly string[],
 ): void {
-  const nodes = resolveTargetLayers(it, refs).filter((n) => strokeCapsOf(n) !== null)
-  if (nodes.length === 0) it.refuse({ code: 'needs-path' })
-  it.write('End points', (write) => {
+  const nodes = resolveTargetLayers(engine, refs).filter((n) => strokeCapsOf(n) !== null)
+  if (nodes.length === 0) engine.refuse({ code: 'needs-path' })
+  engine.write('End points', (write) => {
     for (const node of nodes) {
       const now = strokeCapsOf(node)
       const next = { start: start ?? now?.start, end: end ?? now?.end } as {
@@ -98,7 +98,7 @@ function setEndCaps(
       style(last, next.end)
       const plainLine = same && node.type === 'LINE'
       write.set(node, {
-        ...(plainLine ? { vectorData: undefined } : networkFieldsKeepingBox(it, node, net, table)),
+        ...(plainLine ? { vectorData: undefined } : networkFieldsKeepingBox(engine, node, net, table)),
         ...(same ? { strokeCap: next.start } : {}),
       })
     }
@@ -109,9 +109,9 @@ function setEndCaps(
  * Returns the layers whose stroke to change. These may be inside an instance: unlike a shape, a stroke can be
  * overridden there.
  */
-function requireStrokeTargets(it: EngineInstance, refs: readonly string[]): Layer[] {
-  const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
-  if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
+function requireNonPageLayers(engine: EngineInstance, refs: readonly string[]): Layer[] {
+  const layers = refs.flatMap((ref) => engine.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
+  if (layers.length === 0) engine.refuse({ code: 'nothing-selected' })
   return layers
 }
 
@@ -128,11 +128,11 @@ const supportsWidthProfile = (layer: Layer): boolean =>
   !hasBranches(layer)
 
 function createWidthProfileWriter(
-  it: EngineInstance,
+  engine: EngineInstance,
   layers: readonly Layer[],
   newWidthPoints: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
-  if (layers.some(hasBranches)) it.refuse({ code: 'branching-path' })
+  if (layers.some(hasBranches)) engine.refuse({ code: 'branching-path' })
   return (write: Write) => {
     for (const layer of layers) write.setVisibleFields(layer, { variableWidthPoints: newWidthPoints(layer) })
   }
@@ -194,7 +194,7 @@ const commands: Hooks['commands'] = {
       const points = given ? parseWidthPoints(given) : presetWidthPoints(profile)
       it.write(
         'Width profile',
-        createWidthProfileWriter(it, requireStrokeTargets(it, refs), () =>
+        createWidthProfileWriter(it, requireNonPageLayers(it, refs), () =>
           points.length ? points : undefined,
         ),
       )
@@ -202,7 +202,7 @@ const commands: Hooks['commands'] = {
     (it, refs) => refs.length > 0 && it.layers(refs).every(supportsWidthProfile),
   ),
   FLIP_WIDTH_POINTS: defineLayerCommand('Flip width', {}, (it, _args, refs) => {
-    const layers = requireStrokeTargets(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
+    const layers = requireNonPageLayers(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write(
       'Flip width',
@@ -217,7 +217,7 @@ const commands: Hooks['commands'] = {
     (it, args, refs) => {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
-        for (const layer of requireStrokeTargets(it, refs)) {
+        for (const layer of requireNonPageLayers(it, refs)) {
           const settings = {
             ...DYNAMIC_STROKE_DEFAULTS,
             ...layer.get('dynamicStrokeSettings'),
@@ -235,7 +235,7 @@ const commands: Hooks['commands'] = {
     'Brush',
     { brush: text('a brush of the file, or the name of a built-in one'), ...OF_BRUSH },
     (it, args, refs) => {
-      const layers = requireStrokeTargets(it, refs)
+      const layers = requireNonPageLayers(it, refs)
       it.write('Brush', (write) => {
         const brush = findOrInstallBrush(it, write, args.brush)
         if (!brush) return it.refuse({ code: 'not-found' })
@@ -248,7 +248,7 @@ const commands: Hooks['commands'] = {
     },
   ),
   SET_BRUSH_SETTINGS: defineLayerCommand('Brush', OF_BRUSH, (it, args, refs) => {
-    const layers = requireStrokeTargets(it, refs).filter((l) => l.get('strokeBrush'))
+    const layers = requireNonPageLayers(it, refs).filter((l) => l.get('strokeBrush'))
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write('Brush', (write) => {
       for (const layer of layers) write.setVisibleFields(layer, brushSettingsFields(layer, args))
@@ -275,29 +275,31 @@ const commands: Hooks['commands'] = {
  * Returns the brush with an id, or a built-in brush by its key. A built-in brush is added to the file when it is first
  * used.
  */
-function findOrInstallBrush(it: EngineInstance, write: Write, brush: string): DocNode | null {
-  const node = it.doc.node(brush)
+function findOrInstallBrush(engine: EngineInstance, write: Write, brushId: string): DocNode | null {
+  const node = engine.doc.node(brushId)
   if (node) return node.type === 'BRUSH' ? node : null
-  const builtin = findBuiltinBrush(brush)
+  const builtin = findBuiltinBrush(brushId)
   const artwork = builtin && parseAbsoluteSvgPath(builtin.artwork())
   if (!builtin || !artwork) return null
   return (
-    findInstalledBrush(it, builtin.name, builtin.type) ??
-    addBrush(it, write, builtin.name, builtin.type, artwork, builtin.settings)
+    findInstalledBrush(engine, builtin.name, builtin.type) ??
+    addBrush(engine, write, builtin.name, builtin.type, artwork, builtin.settings)
   )
 }
 
 /** Returns the file's brush with a name and type, if there is one. */
-const findInstalledBrush = (it: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
-  brushesOf(it).find((brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type)
+const findInstalledBrush = (engine: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
+  brushesOf(engine).find(
+    (brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type,
+  )
 
 /**
  * Returns a name that no brush of the file and no built-in brush has. Built-in brushes are found by name, so a new
  * brush must not share theirs.
  */
-function uniqueBrushName(it: EngineInstance, name: string): string {
+function uniqueBrushName(engine: EngineInstance, name: string): string {
   const taken = new Set([
-    ...brushesOf(it).map((brush) => brush.get('name')),
+    ...brushesOf(engine).map((brush) => brush.get('name')),
     ...BUILTIN_BRUSHES.map((b) => b.name),
   ])
   let free = name
@@ -307,21 +309,21 @@ function uniqueBrushName(it: EngineInstance, name: string): string {
 
 /** Adds a brush to the hidden page that also stores the file's styles and variables. */
 function addBrush(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   name: string,
   type: BrushType,
   artwork: PathData,
   settings?: Args,
 ): DocNode | null {
-  const parent = it.doc.internalPage
+  const parent = engine.doc.internalPage
   return (
     parent &&
     write.create(parent, {
       type: 'BRUSH',
       name,
       brushType: type,
-      ...networkLayerFields(it.doc, networkFromPath(artwork), IDENTITY_MATRIX),
+      ...networkLayerFields(engine.doc, networkFromPath(artwork), IDENTITY_MATRIX),
       ...(type === 'SCATTER'
         ? {
             scatterStrokeSettings: {
@@ -334,8 +336,8 @@ function addBrush(
   )
 }
 
-const brushesOf = (it: EngineInstance): DocNode[] =>
-  (it.doc.internalPage?.nodes ?? []).filter((n) => n.type === 'BRUSH')
+const brushesOf = (engine: EngineInstance): DocNode[] =>
+  (engine.doc.internalPage?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
 const parseArtwork = (artwork: unknown): PathData | null =>
   typeof artwork === 'string' ? parseAbsoluteSvgPath(artwork) : null
@@ -345,21 +347,21 @@ const parseArtwork = (artwork: unknown): PathData | null =>
  * has no artwork.
  */
 function renderBrushPreview(
-  it: EngineInstance,
+  engine: EngineInstance,
   brushOrArtwork: unknown,
   width: number,
   height: number,
   weight: number,
 ): EnginePixels | null {
-  if (!kitLoaded()) setKit(it.kit)
+  if (!kitLoaded()) setKit(engine.kit)
   const w = Math.min(4096, Math.max(1, Math.round(width)))
   const h = Math.min(4096, Math.max(1, Math.round(height)))
   const { brush, artwork, type, settings } = (brushOrArtwork ?? {}) as Args
-  const node = typeof brush === 'string' ? it.doc.node(brush) : null
+  const node = typeof brush === 'string' ? engine.doc.node(brush) : null
   const art = node ? outlineOf(node).fill : parseArtwork(artwork)
   if (!art?.verbs.length) return null
   const path = new PathBuilder()
-    .move(weight, h * 0.75)
+    .moveTo(weight, h * 0.75)
     .cubicTo(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
     .path()
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'

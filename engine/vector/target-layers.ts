@@ -12,12 +12,17 @@ export const isEditableAsPath = (type: string): boolean => isShape(type) || type
  * Returns the layers with these ids in paint order. Leaves out layers inside instances, because their shape can't
  * change. Refuses the command if fewer than `minCount` layers remain.
  */
-export function resolveTargetLayers(it: EngineInstance, refs: readonly string[], minCount = 1): DocNode[] {
+export function resolveTargetLayers(
+  engine: EngineInstance,
+  refs: readonly string[],
+  minCount = 1,
+): DocNode[] {
   const nodes = refs
-    .map((ref) => it.doc.node(ref))
+    .map((ref) => engine.doc.node(ref))
     .filter((n): n is DocNode => n !== null && n.type !== 'CANVAS')
-  if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I'))) it.refuse({ code: 'inside-instance' })
-  if (nodes.length < minCount) it.refuse({ code: minCount > 1 ? 'needs-two-shapes' : 'nothing-selected' })
+  if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I')))
+    engine.refuse({ code: 'inside-instance' })
+  if (nodes.length < minCount) engine.refuse({ code: minCount > 1 ? 'needs-two-shapes' : 'nothing-selected' })
   return sortBackToFront(nodes)
 }
 

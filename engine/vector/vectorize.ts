@@ -42,7 +42,7 @@ function parseTraceOptions(input: Record<string, unknown>): TraceOptions {
 }
 
 function replaceTracedLayers(
-  it: EngineInstance,
+  engine: EngineInstance,
   { step, frame, image }: Session,
   { layers, exceeded }: TracedShapes,
 ) {
@@ -54,7 +54,7 @@ function replaceTracedLayers(
     step.write.create(frame, {
       type: 'VECTOR',
       name: 'Vector',
-      ...networkLayerFields(it.doc, networkFromPath(transformPath(path, place)), {
+      ...networkLayerFields(engine.doc, networkFromPath(transformPath(path, place)), {
         m00: 1,
         m01: 0,
         m02: 0,
@@ -65,32 +65,34 @@ function replaceTracedLayers(
       fillPaints: [{ type: 'SOLID', color: { r, g, b, a: 1 } }],
     })
   }
-  it.redraw()
+  engine.redraw()
   return { layers: layers.length, exceeded }
 }
 
-function closeSession(it: EngineInstance, shouldCommit: boolean): string | null {
-  const session = sessions.get(it)
-  sessions.delete(it)
+function closeSession(engine: EngineInstance, shouldCommit: boolean): string | null {
+  const session = sessions.get(engine)
+  sessions.delete(engine)
   if (!session?.step.isOpen) return null
   if (!shouldCommit) {
     session.step.cancel()
     return null
   }
-  it.select([session.frame.key])
+  engine.select([session.frame.key])
   session.step.commit()
   return session.frame.key
 }
 
 export const vectorizeCalls = {
-  vectorizeBegin(it, ref, image) {
-    const node = it.doc.node(ref)
+  vectorizeBegin(engine, ref, image) {
+    const node = engine.doc.node(ref)
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-    const step = it.busy ? null : GestureUndoStep.begin(it, 'Vectorize', () => closeSession(it, false))
+    const step = engine.busy
+      ? null
+      : GestureUndoStep.begin(engine, 'Vectorize', () => closeSession(engine, false))
     if (!step) return { status: 'busy' }
     // The image shows the layer as it appears on the page, including rotation and mirroring. So the new frame isn't
     // rotated and covers the layer's bounds on the page.
-    const { x, y, width, height } = boundsOfLayer(it.doc.pageMatrix(node), node.laid.size)
+    const { x, y, width, height } = boundsOfLayer(engine.doc.pageMatrix(node), node.laid.size)
     const frame = step.write.create(
       node.parent,
       {
@@ -105,14 +107,18 @@ export const vectorizeCalls = {
       },
       indexInParent(node) + 1,
     )
-    it.updateDerivedState()
-    sessions.set(it, { step, frame, image })
+    engine.updateDerivedState()
+    sessions.set(engine, { step, frame, image })
     return { status: 'ok', frame: frame.key }
   },
-  vectorizeUpdate(it, options, traced) {
-    const session = sessions.get(it)
+  vectorizeUpdate(engine, options, traced) {
+    const session = sessions.get(engine)
     if (!session?.step.isOpen) return null
-    return replaceTracedLayers(it, session, traced ?? tracePixels(session.image, parseTraceOptions(options)))
+    return replaceTracedLayers(
+      engine,
+      session,
+      traced ?? tracePixels(session.image, parseTraceOptions(options)),
+    )
   },
   vectorizeEnd: closeSession,
 } satisfies Hooks['calls']

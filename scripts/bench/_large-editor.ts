@@ -48,7 +48,7 @@ export const waitUntilRendered = (page: Frame) =>
     await window.__quorixEditor!.frameQueue.whenDone()
   }, FRAMES)
 
-export async function openLargeDocument(layerCount: number): Promise<EditorBench> {
+export async function startLargeDocumentBench(layerCount: number): Promise<EditorBench> {
   await buildAll()
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-hands-'))
   const store = await LocalStore.open({ workspaceDir: join(userData, 'workspace'), userDataDir: userData })

@@ -1,6 +1,6 @@
 // Measures the layers panel in the real application, with a page of 10,000 layers that are all expanded.
 import { waitUntil } from '../../e2e/application.ts'
-import { type EditorBench, openLargeDocument } from './_large-editor.ts'
+import { type EditorBench, startLargeDocumentBench } from './_large-editor.ts'
 
 const ROW = 32
 
@@ -16,7 +16,7 @@ export interface InputCost {
 
 /** Returns the costs of all inputs by their kind, such as "scroll" or "rename". */
 export async function measureLayersPanel(): Promise<Map<string, InputCost[]>> {
-  const bench = await openLargeDocument(10_000)
+  const bench = await startLargeDocumentBench(10_000)
   try {
     const kinds = new Map<string, InputCost[]>()
     for (const { name, ms, frameMs, frameCpuMs } of await bench.measure(() => operateLayersPanel(bench)))

@@ -37,7 +37,7 @@ export async function measureLongChat(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'mirelo-chat-'))
   const programs = new FakeAgentPrograms(join(home, 'standins'))
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   const words = Array.from({ length: WORDS }, (_, i) => [{ say: `word${i} ` }, { wait: 20 }]).flat()
   programs.setScenario({ turns: { Warm: [{ say: 'Warm.' }], Speak: words } })
   const env = { ...programs.env, HOME: home, PATH: `${programs.bin}:/usr/bin:/bin` }

@@ -19,9 +19,9 @@ const ids = Array.from({ length: COUNT }, (_, i) => `1:${i + 10}`)
 const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 25) * 36 })
 
 /** Draws the animation at a point in time between 0 and 1, and waits until it is finished. */
-type ShowTime = (share: number) => void
+type DrawAnimationAt = (share: number) => void
 
-async function createEngineAnimation(): Promise<ShowTime> {
+async function createEngineAnimation(): Promise<DrawAnimationAt> {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
@@ -70,7 +70,7 @@ async function createEngineAnimation(): Promise<ShowTime> {
   }
 }
 
-async function createKonvaAnimation(): Promise<ShowTime> {
+async function createKonvaAnimation(): Promise<DrawAnimationAt> {
   const box = document.createElement('div')
   document.body.append(box)
   const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
@@ -87,7 +87,7 @@ async function createKonvaAnimation(): Promise<ShowTime> {
   }
 }
 
-async function createPixiAnimation(): Promise<ShowTime> {
+async function createPixiAnimation(): Promise<DrawAnimationAt> {
   const app = new Application()
   await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
   document.body.append(app.canvas)
@@ -105,7 +105,7 @@ async function createPixiAnimation(): Promise<ShowTime> {
 }
 
 /** Returns the median time for a frame of the animation, in ms. */
-async function measureMedianFrameTime(createAnimation: () => Promise<ShowTime>): Promise<number> {
+async function measureMedianFrameTime(createAnimation: () => Promise<DrawAnimationAt>): Promise<number> {
   const show = await createAnimation()
   const times: number[] = []
   for (let i = 0; i < 2 * FRAMES; i++) {

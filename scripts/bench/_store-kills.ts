@@ -35,7 +35,7 @@ export class Writer {
     await this.open()
   }
 
-  write(): void {
+  appendLayer(): void {
     const sessionID = this.#sessionID
     const localID = ++this.#batchSeq
     const name = `layer ${sessionID}:${localID} ${'x'.repeat(Math.random() * 400)}`
@@ -116,7 +116,7 @@ export async function killStoreRepeatedly(
   })
   await host.start()
   const writers: Writer[] = []
-  for (const client of [host.main, host.view()]) {
+  for (const client of [host.main, host.connectClient()]) {
     const { fileKey } = await client.workspace.createFile({ name: `File ${writers.length + 1}` })
     fromRoom.set(fileKey, [])
     const writer = new Writer(client, fileKey)
@@ -129,7 +129,7 @@ export async function killStoreRepeatedly(
     const end = Date.now() + between(20, 350)
     onRoundStart(round)
     while (Date.now() < end) {
-      for (const writer of writers) for (let i = 0; i < between(0, 6); i++) writer.write()
+      for (const writer of writers) for (let i = 0; i < between(0, 6); i++) writer.appendLayer()
       // creating a version rewrites the file's journal, which must survive a kill too
       if (Math.random() < 0.02)
         void writers[0]!.client.files.createVersion(writers[0]!.fileKey, {}).catch(() => {})

@@ -102,7 +102,7 @@ export class StoreHost {
   }
 
   /** Returns a client like that of a page, which has its own connection to the store. */
-  view(): StoreClient {
+  connectClient(): StoreClient {
     const client = new StoreClient({ onError: () => {}, inflateRaw })
     this.#views.push(client)
     this.#connect(client)

@@ -46,7 +46,7 @@ async function startAndConnectStore(
   mkdirSync(dir)
   const host = new StoreHost(entries[side], dir)
   await host.start()
-  const client: StoreClient = host.view()
+  const client: StoreClient = host.connectClient()
   const fileKey = side === 'ours' ? (await client.workspace.createFile({})).fileKey : newFileKey()
   const { sessionID } = await client.files.open(fileKey, { mode: 'edit' })
   let batchSeq = 0
@@ -152,7 +152,7 @@ export async function compareOpening(
   const clients = {} as Record<Side, StoreClient>
   for (const side of SIDES) {
     await hosts[side].start()
-    clients[side] = hosts[side].view()
+    clients[side] = hosts[side].connectClient()
     await clients[side].cloud.status()
   }
   for (const [i, key] of keys.entries()) {

@@ -9,11 +9,11 @@ import { createAndOpenSocialFile, waitForEditorOf } from '../../e2e/editor.ts'
 import { startFakeImageService } from '../../e2e/image-service.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
 
-export async function measureStudio(): Promise<void> {
+export async function measurePostCreation(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'mirelo-studio-'))
   const programs = new FakeAgentPrograms(join(home, 'standins'))
   programs.install('claude')
-  programs.signIn('claude')
+  programs.setSignedIn('claude')
   const formats = ['post', 'story', 'square', 'instagram.reel']
   const args = { brand: 'Aqua', products: ['Jerrycan'], formats, variations: 6 }
   programs.setScenario({
@@ -45,7 +45,9 @@ export async function measureStudio(): Promise<void> {
     const field = board.page.locator('.agents-panel').getByRole('textbox', { name: 'Message' })
     await field.fill('Twenty-four posts')
     await field.press('Enter')
-    const made = await waitUntil('the posts', () => programs.kept().find(({ call }) => call === 'make_posts'))
+    const made = await waitUntil('the posts', () =>
+      programs.readLog().find(({ call }) => call === 'make_posts'),
+    )
     if (made.isError) throw new Error(made.text)
     console.log(`studio.start ${(made.ms / 1000).toFixed(2)} s (aim 1)`)
   } finally {

@@ -22,7 +22,7 @@ const LAYOUT = new Set(['Layout', 'UpdateLayoutTree'])
 const MARK = 'traced page'
 
 /** Returns the script time of each frame between two times, in ms. `from` and `to` are in µs. */
-export type FrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
+export type GetFrameTimes = (from: number, to: number) => { ms: number; cpuMs: number }[]
 
 /** Returns the current time in µs, on the clock of the trace. The session must have `Performance` enabled. */
 export async function traceTime(cdp: CDPSession): Promise<number> {
@@ -35,7 +35,7 @@ export async function traceFrames(
   browser: Browser,
   page: Frame,
   work: () => Promise<unknown>,
-): Promise<FrameTimes> {
+): Promise<GetFrameTimes> {
   await browser.startTracing(undefined, { categories: ['devtools.timeline', 'v8.execute'] })
   await page.evaluate((text) => console.timeStamp(text), MARK)
   await work()

@@ -46,7 +46,7 @@ function LayerList() {
 }
 
 /** The other library's list, as in its guide. Each row is only a `div` with the layer's name. */
-function ComparisonList() {
+function TanstackList() {
   const parent = useRef<HTMLDivElement>(null)
   const list = useVirtualizer({
     count: COUNT,
@@ -115,7 +115,7 @@ function Overlays() {
 const PAGES: Record<string, () => React.ReactNode> = {
   plain: PlainList,
   layers: LayerList,
-  peer: ComparisonList,
+  peer: TanstackList,
   overlays: Overlays,
 }
 const Page = PAGES[location.search.slice(1)] ?? Popover

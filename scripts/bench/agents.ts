@@ -9,7 +9,7 @@ import { buildAll } from '../build.mjs'
 import { measureFileSearchBlocking, measureWebCapture } from './_agent-access.ts'
 import { median } from './_large-editor.ts'
 import { measureLongChat } from './_long-chat.ts'
-import { measureStudio } from './_studio.ts'
+import { measurePostCreation } from './_studio.ts'
 
 const TIMES = 200
 
@@ -81,6 +81,6 @@ try {
   await app.stop()
 }
 await measureLongChat()
-await measureStudio()
+await measurePostCreation()
 await measureWebCapture()
 await measureFileSearchBlocking()

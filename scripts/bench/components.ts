@@ -11,7 +11,7 @@ import {
 } from '../../engine/components/rows-fixture.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
-import { startLookInNode } from '../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../engine/look/fixture.ts'
 import { PagePainter } from '../../engine/paint/page-painter.ts'
 import { hooks } from '../../engine/parts.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
@@ -28,7 +28,7 @@ const timed = (run: () => void): number => {
 const medianOf = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 const VIEW = { x: 0, y: 2000, width: 1280, height: 800 }
 const surface = kit.MakeSurface(VIEW.width, VIEW.height)!
 const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' }, kit)
@@ -79,7 +79,7 @@ const bodyTime = medianOf(() => {
 })
 show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
 
-function measureIndexing(name: string, documentBytes: Uint8Array, note: string) {
+function measureIndexing(name: string, documentBytes: Uint8Array, documentDescription: string) {
   const decoding = medianOf(() => timed(() => decodeMessage(documentBytes)))
   const indexing = medianOf(() => {
     call('loadKiwi', documentBytes)
@@ -88,7 +88,11 @@ function measureIndexing(name: string, documentBytes: Uint8Array, note: string) 
     for (const node of it.doc.all()) node.rec
     return atLoad + timed(() => hooks.index(it.doc, Number.POSITIVE_INFINITY))
   })
-  show(name, indexing / decoding, `of decoding ${note}, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
+  show(
+    name,
+    indexing / decoding,
+    `of decoding ${documentDescription}, which takes ${decoding.toFixed(1)} ms (at most 0.2)`,
+  )
 }
 measureIndexing('index_share', bytes, 'this file, where every record refers to something')
 measureIndexing(

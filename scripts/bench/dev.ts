@@ -1,11 +1,11 @@
 // Measures Dev Mode on a page with 50,000 layers: the script time for opening it, and for each layer that is selected
 // or hovered.
 import { waitUntil } from '../../e2e/application.ts'
-import { median, openLargeDocument } from './_large-editor.ts'
+import { median, startLargeDocumentBench } from './_large-editor.ts'
 
 const CLICKS = 24
 
-const bench = await openLargeDocument(50_000)
+const bench = await startLargeDocumentBench(50_000)
 const { app, editor, step, measure } = bench
 const { page } = editor
 const { mouse, keyboard } = app.window

@@ -18,7 +18,7 @@ const ROUNDS = 3
 const FRAME = 1000 / 60
 
 /** Measures one library in a new browser, so that the memory of the others isn't included. */
-async function measureInBrowser(address: string, benchName: Name): Promise<Times & { memory: number }> {
+async function measureInBrowser(pageUrl: string, benchName: Name): Promise<Times & { memory: number }> {
   const own = await chromium.launch({
     executablePath: process.env.MIRELO_BROWSER,
     args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
@@ -33,7 +33,7 @@ async function measureInBrowser(address: string, benchName: Name): Promise<Times
       const { processInfo } = await system.send('SystemInfo.getProcessInfo')
       return processInfo.reduce((sum, { id }) => sum + privateMemoryMB(id), 0)
     }
-    await page.goto(address)
+    await page.goto(pageUrl)
     await page.waitForFunction('window.begin')
     const before = await weigh()
     await page.evaluate(`window.begin('${benchName}')`)

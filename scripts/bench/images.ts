@@ -3,14 +3,14 @@
 // be faster than that.
 import { type Application, startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { createInpaintingModel } from '../models/graphs.ts'
+import { createFakeInpaintingModel } from '../models/graphs.ts'
 import { loadOrDownloadIsnet } from '../models/isnet.ts'
 import { startModelServer } from '../models/repository.ts'
 import { startMeasuringPauses } from './_pauses.ts'
 
 const isnet = await loadOrDownloadIsnet()
 const repository = await startModelServer({
-  lama: { 'inpainting_lama_2025jan.onnx': createInpaintingModel() },
+  lama: { 'inpainting_lama_2025jan.onnx': createFakeInpaintingModel() },
   ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
 })
 

@@ -2,7 +2,7 @@
 import { strict as assert } from 'node:assert'
 import { createHash } from 'node:crypto'
 import { EngineInstance } from '../../engine/instance.ts'
-import { startLookInNode } from '../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../engine/look/fixture.ts'
 import { hooks } from '../../engine/parts.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import {
@@ -64,7 +64,7 @@ print('merge.preview', times.sort((a, b) => a - b)[ROUNDS >> 1] / 1000, 's')
 // the three documents, and the memory that the merge needs in addition
 print('merge.memory', 3 + grown / tableSize, 'tables')
 
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 
 /** Opens a document in an engine, and checks that it has every layer. */
 function openInEngine(table: NodeTable): EngineInstance {

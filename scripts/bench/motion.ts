@@ -5,7 +5,7 @@ import { createAnimatedScene, SCENE } from '../../e2e/animated-scene.ts'
 import { launchWebBuild } from '../../e2e/browser.ts'
 import { createPanelControls } from '../../e2e/panel.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
-import { startLookInNode } from '../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../engine/look/fixture.ts'
 import { buildAll } from '../build.mjs'
 import { buildAndServePage } from './_served-page.ts'
 
@@ -13,7 +13,7 @@ const TRACKS = 300
 const SECOND = 1_000_000
 const RATE = 30
 
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 const show = (name: string, value: number, unit: string) =>
   console.log(`motion.${name}`, Number(value.toPrecision(3)), unit)
 const medianFrameTime = (times: number, run: (time: number) => void): number => {

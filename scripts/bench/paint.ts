@@ -1,12 +1,17 @@
 // Measures painting without a canvas, in Node.js: recorded drawing commands, thumbnails and exported files.
 
 import { EngineInstance } from '../../engine/instance.ts'
-import { createTestPaintSettings, engineOf, solid, startLookInNode } from '../../engine/look/fixture.ts'
+import {
+  createTestEngine,
+  createTestPaintSettings,
+  solidPaint,
+  startPaintingInNode,
+} from '../../engine/look/fixture.ts'
 import { hooks } from '../../engine/parts.ts'
 import { generateDocument } from '../generate-document.ts'
 
 const LAYERS = 50_000
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 const printResult = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toPrecision(3)} ${unit}`)
 const timed = (run: () => void): number => {
@@ -58,8 +63,8 @@ const circles = Array.from({ length: 100 }, (_, i) => ({
   h: 60,
 }))
 const union = () => {
-  const joined = engineOf(kit, [
-    { type: 'BOOLEAN_OPERATION', fillPaints: [solid(0, 0, 0)], children: circles },
+  const joined = createTestEngine(kit, [
+    { type: 'BOOLEAN_OPERATION', fillPaints: [solidPaint(0, 0, 0)], children: circles },
   ])
   hooks.paint(
     new kit.PictureRecorder().beginRecording([0, 0, 999, 999]),

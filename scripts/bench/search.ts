@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { CLIP_DIM, type SearchEntry, TEXT_DIM } from '../../src/shared/store/index.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { openLargeDocument } from './_large-editor.ts'
+import { startLargeDocumentBench } from './_large-editor.ts'
 import { startMeasuringPauses } from './_pauses.ts'
 
 const FILES = 40
@@ -76,7 +76,7 @@ const STRETCH_MS = 60_000
  */
 const OPENING_MS = 18_000
 
-const { userData: data, editor, stop } = await openLargeDocument(50_000)
+const { userData: data, editor, stop } = await startLargeDocumentBench(50_000)
 try {
   await new Promise((done) => setTimeout(done, OPENING_MS))
   const longestPause = await startMeasuringPauses(editor.page)

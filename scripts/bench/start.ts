@@ -30,7 +30,7 @@ const whenPainted = () =>
   })
 
 /** Describes the open pages for an error message, and saves a screenshot of each. */
-async function describeOpenPages(driver: Browser): Promise<string> {
+async function captureOpenPages(driver: Browser): Promise<string> {
   const pages = driver.contexts().flatMap((context) => context.pages())
   const lines = pages.map(async (page, i) => {
     const picture = join(tmpdir(), `mirelo-not-painted-${process.pid}-${i}.png`)
@@ -76,7 +76,7 @@ async function measureTimeUntilPainted(
         const time = await frames.find((frame) => frame.url().includes(urlPart))?.evaluate(whenPainted)
         if (time) return time - begun
         if (Date.now() > patience)
-          throw new Error(`Nothing was painted by ${urlPart}\n${await describeOpenPages(driver)}`)
+          throw new Error(`Nothing was painted by ${urlPart}\n${await captureOpenPages(driver)}`)
         await sleep(50)
       }
     } finally {

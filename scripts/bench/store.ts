@@ -12,7 +12,7 @@ import { compareAppends, compareOpening } from './_store-speed.ts'
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-bench-'))
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)
 
-async function measureKills() {
+async function measureLossAfterKills() {
   const entry = await bundleStore('scripts/bench/_store-room.ts')
   const reports = [await killStoreRepeatedly((on) => new StoreHost(entry, join(folder, 'kills'), on), 50)]
   const disk = createSmallDisk(24)
@@ -38,14 +38,14 @@ async function measureKills() {
   print('store.lost', sum('lost'), 'batches')
 }
 
-async function measurePowerCuts() {
+async function measureLossAfterPowerCuts() {
   const report = await simulatePowerCuts(10)
   if (!report) return console.error('Power cuts were left out: they take the right to mount a disk.')
   print('store.cuts', report.cuts, 'cuts')
   print('store.cuts.lost', report.lost, 'changes')
 }
 
-async function measureSpeed() {
+async function compareSpeedWithSqlite() {
   const entries = {
     ours: await bundleStore('src/store/main.ts'),
     peer: await bundleStore('scripts/bench/_sqlite-store.ts'),
@@ -60,9 +60,9 @@ async function measureSpeed() {
 }
 
 try {
-  await measureKills()
-  await measurePowerCuts()
-  await measureSpeed()
+  await measureLossAfterKills()
+  await measureLossAfterPowerCuts()
+  await compareSpeedWithSqlite()
   const { store, worker } = await measureStoreMemory(folder)
   print('store.memory', Number(store.toFixed(1)), 'documents')
   print('store.memory.worker', Number(worker.toFixed(1)), 'documents')

@@ -3,9 +3,9 @@
 // Goals: 16 ms in the median, and at most 50 ms.
 
 import { runDesignSession } from './_design-session.ts'
-import { median, openLargeDocument } from './_large-editor.ts'
+import { median, startLargeDocumentBench } from './_large-editor.ts'
 
-const bench = await openLargeDocument(50_000)
+const bench = await startLargeDocumentBench(50_000)
 try {
   const steps = await bench.measure(() => runDesignSession(bench))
   const times = steps.map(({ ms }) => ms)

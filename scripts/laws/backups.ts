@@ -18,10 +18,10 @@ const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
 /** Events that can happen to devices and to the service, apart from edits of the design. */
 const EVENTS = {
   async sends({ computer }: Moment) {
-    await computer.pass('up')
+    await computer.deliverNextMessage('up')
   },
   async hears({ computer }: Moment) {
-    await computer.pass('down')
+    await computer.deliverNextMessage('down')
   },
   async 'loses the connection'({ computer }: Moment) {
     computer.isAway = true
@@ -36,7 +36,7 @@ const EVENTS = {
     computer.saveLinkRecord()
   },
   async 'starts its program again'({ computer }: Moment) {
-    computer.open(computer.folder)
+    computer.startWithFolder(computer.folder)
   },
   async 'makes a backup'({ day, who, computer }: Moment) {
     day.backups.push({ who, folder: computer.folder, isSent: !computer.isAway })
@@ -45,8 +45,8 @@ const EVENTS = {
     const own = day.backups.filter((each) => each.who === who)
     // Without backups, changes that only this device has would survive, so the two runs couldn't be compared.
     if (!own.length || (day.isCalm && computer.isAway)) return
-    if (!day.hasBackups) return computer.open(computer.folder)
-    computer.open(own[which % own.length]!.folder, true)
+    if (!day.hasBackups) return computer.startWithFolder(computer.folder)
+    computer.startWithFolder(own[which % own.length]!.folder, true)
     day.markRemovals(computer)
     day.forgetLostLayers()
   },
@@ -135,7 +135,7 @@ class SyncSimulation {
     this.computers.push(new SimulatedDevice(this.service, this.start, () => this.#pages++, isOwners, folder))
   }
 
-  async take(step: Step) {
+  async runStep(step: Step) {
     const who = step.who % this.computers.length
     const computer = this.computers[who]!
     if (step.does in EVENTS)
@@ -200,7 +200,7 @@ class SyncSimulation {
       if (size === 0 && !tables.some((table) => table.get(key as never))) this.removers.delete(key)
   }
 
-  async end() {
+  async reconnectAndSyncAll() {
     for (const computer of this.computers) if (computer.isAway) await computer.reconnect()
     await this.#deliverAllMessages()
     for (let i = 0; i < 2; i++) {
@@ -214,8 +214,8 @@ class SyncSimulation {
     while (this.computers.some(({ isBusy, isAway }) => isBusy && !isAway)) {
       if (this.service.frames.length > most) throw new Fault('the copies answer each other on and on')
       for (const computer of this.computers) {
-        await computer.pass('up')
-        await computer.pass('down')
+        await computer.deliverNextMessage('up')
+        await computer.deliverNextMessage('down')
         await this.syncEditor(computer)
       }
     }
@@ -255,11 +255,11 @@ async function runSimulation(
     await settlePromises()
     for (let i = 0; i < 4; i++)
       for (const each of simulation.computers) {
-        await each.pass('up')
-        await each.pass('down')
+        await each.deliverNextMessage('up')
+        await each.deliverNextMessage('down')
       }
-    for (const step of steps) await simulation.take(step)
-    await simulation.end()
+    for (const step of steps) await simulation.runStep(step)
+    await simulation.reconnectAndSyncAll()
     simulation.expectNothingLost()
     return recordsAsJson(simulation.service.buildNodeTable(simulation.start).toMessage())
   } finally {

@@ -31,10 +31,10 @@ async function openPlayerPage(): Promise<Page> {
 }
 
 /** Exports a random animation as SVG or Lottie, plays it in a browser and compares frames with the canvas. */
-export const browserFilms: PropertyTest<Case> = {
+export const animationExportInBrowser: PropertyTest<Case> = {
   generateCase: (d) => ({ ...randomAnimation(d), format: d.of(['SVG', 'LOTTIE']) }),
-  async checkCase({ format, ...film }) {
-    const all = exportAnimation(film, format)
+  async checkCase({ format, ...animation }) {
+    const all = exportAnimation(animation, format)
     if (!all) return
     const shown = await openPlayerPage()
     if (format === 'SVG') {

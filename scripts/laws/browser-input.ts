@@ -68,7 +68,7 @@ export class BrowserInput {
       }),
     )
   }
-  write(text: string) {
+  typeText(text: string) {
     for (const letter of charactersOf(text))
       if (isTypeable(letter)) this.pressKeys(letter)
       else this.insertComposedText(letter)

@@ -228,7 +228,7 @@ interface Case extends StyledDesign {
  * Makes the same edit in the panel and as a plugin or an agent: the documents must be equal, also after undo. Writing
  * back all properties that a plugin or an agent has read must change nothing.
  */
-export const callers: PropertyTest<Case> = {
+export const editsByPluginsAndAgents: PropertyTest<Case> = {
   generateCase(d) {
     const does = d.is(0.3) ? 'back' : d.of(Object.keys(editsWithRandomValues(d)))
     return {

@@ -15,7 +15,7 @@ export interface ShownWord {
 }
 
 /** Returns the words that a layer and its descendants show on the canvas, line by line. */
-export function wordsOnCanvas({ it }: TestEngine, ref: string): ShownWord[] {
+export function wordsInLayer({ it }: TestEngine, ref: string): ShownWord[] {
   it.updateDerivedState()
   const words: ShownWord[] = []
   const root = it.doc.layer(ref)!

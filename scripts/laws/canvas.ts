@@ -8,8 +8,8 @@ import { Fault, type PropertyTest } from './law.ts'
  * Builds the document, saves it and opens it in a new engine. Its nodes are then decoded only when needed, as in a file
  * from disk.
  */
-function saveAndReopenDocument(play: Play): TestStage {
-  const written = openStage(play)
+function saveAndReopenDocument(testCase: Play): TestStage {
+  const written = openStage(testCase)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
   clock.now = 1000
@@ -40,7 +40,7 @@ export const randomPause = (d: Dice): Call[] =>
  * Runs random edits with random pauses. The canvas must then show the same as a new engine that paints the document
  * from scratch.
  */
-export const canvas: PropertyTest<Play> = {
+export const incrementalPainting: PropertyTest<Play> = {
   generateCase(d) {
     const play: Play = { layers: createRandomDocument(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
     const scout = saveAndReopenDocument(play)
@@ -61,7 +61,7 @@ export const canvas: PropertyTest<Play> = {
     const stage = saveAndReopenDocument(each)
     try {
       for (const step of each.steps) performCalls(stage, step)
-      stage.paint()
+      stage.paintUntilDone()
       const fault = findFault(stage, each.steps.length - 1)
       if (fault) throw new Fault(fault.what)
     } finally {

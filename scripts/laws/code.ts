@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
+import { generateCodeForLayers } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
 import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { layerPaddingOf } from '../../src/shared/dev/notes.ts'
@@ -40,7 +40,7 @@ body { margin: 0 }</style><style id="rules"></style><main></main>`)
  * Builds a web page from the CSS that "Copy as code" returns. Each element must have the position and size of its layer
  * on the canvas.
  */
-export const code: PropertyTest<Case> = {
+export const copiedCssLayout: PropertyTest<Case> = {
   generateCase: (d) => ({ layers: randomPhoneScreen(d) }),
   async checkCase({ layers }) {
     const known = new Set(['0:1'])
@@ -61,7 +61,7 @@ export const code: PropertyTest<Case> = {
         document.querySelector('#rules')!.textContent = rules!
         document.querySelector('main')!.innerHTML = body!
       },
-      [cssRulesById(await codeOf(engine, [root], 'css-all'), doc, order), markup],
+      [cssRulesById(await generateCodeForLayers(engine, [root], 'css-all'), doc, order), markup],
     )
     await field.evaluate(() => document.fonts.ready)
     const boxes = await field.evaluate(() =>

@@ -2,7 +2,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Rgba, rgbToHex } from '../../src/shared/design/color.ts'
 import { NAMED } from '../../src/shared/design/named-colors.ts'
-import { parseColor, parseCssColor, parseHexInput, rgbaToCss } from '../../src/shared/design/parse-color.ts'
+import { parseColor, parseCssColor, parseTypedColor, rgbaToCss } from '../../src/shared/design/parse-color.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type PropertyTest } from './law.ts'
 
@@ -161,7 +161,7 @@ export const colors: PropertyTest<Case> = {
     for (const [i, { text, isRare }] of colors.entries()) {
       const wanted = seen[i]
       if (!wanted) continue
-      const typed = parseHexInput(text)
+      const typed = parseTypedColor(text)
       const typedColor = typed && { ...parseColor(typed.hex)!.color, a: (typed.opacity ?? 100) / 100 }
       const own = parseCssColor(text)
       const readers = {

@@ -1,7 +1,7 @@
 import { greatestDifference, type Picture } from '../../e2e/image-difference.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import { paintMasked } from '../../engine/look/masks.ts'
+import { paintLayersWithMasks } from '../../engine/look/masks.ts'
 import { drawPixels, pictureLook } from '../../engine/out/pixels.ts'
 import { color, type Dice } from '../../engine/paint/chance/layers.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
@@ -109,13 +109,13 @@ function randomChildren(d: Dice, parent: string, count: number, depth = 0): Engi
 function renderPage({ it }: TestEngine): Picture {
   it.updateDerivedState()
   const box = { x: 0, y: 0, width: SIDE, height: SIDE }
-  const paint = (canvas: Parameters<typeof paintMasked>[0]) =>
-    paintMasked(canvas, it.shownPage!.children, pictureLook(it, 1))
+  const paint = (canvas: Parameters<typeof paintLayersWithMasks>[0]) =>
+    paintLayersWithMasks(canvas, it.shownPage!.children, pictureLook(it, 1))
   return drawPixels(box, SIDE, SIDE, WHITE, false, paint)!
 }
 
 /** Exports a random design as SVG and imports it again. The import must look like the original. */
-export const drawings: PropertyTest<Case> = {
+export const svgRoundTrip: PropertyTest<Case> = {
   generateCase: (d) => ({ layers: randomChildren(d, BOARD, d.int(1, 4)) }),
   checkCase({ layers }) {
     const board = layer(BOARD, '0:1', '!', {

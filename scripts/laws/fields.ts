@@ -1,6 +1,6 @@
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
-import { commitTyped } from '../../src/shared/design/expression.ts'
+import { resolveTypedNumber } from '../../src/shared/design/expression.ts'
 import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/design/mix.ts'
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
 import { Fault, type PropertyTest } from './law.ts'
@@ -136,7 +136,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
   if (!value) return
   let left = units
   const text = formatExpression(whole, () => (unit && left-- > 0 ? unit : ''), comma)
-  const got = commitTyped(text, Number(current), { unit, precision })
+  const got = resolveTypedNumber(text, Number(current), { unit, precision })
   const meant = fractionToNumber(value)
   // Tolerate the rounding to `precision` decimals.
   const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9

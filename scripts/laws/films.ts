@@ -37,8 +37,11 @@ export interface ExportedAnimation {
  * Prepares an animation for export. Returns null if it has no timeline, or if the format reports that it can't
  * represent an effect.
  */
-export function exportAnimation(film: RandomAnimation, format: 'SVG' | 'LOTTIE'): ExportedAnimation | null {
-  const engine = openAnimation(film)
+export function exportAnimation(
+  animation: RandomAnimation,
+  format: 'SVG' | 'LOTTIE',
+): ExportedAnimation | null {
+  const engine = openAnimation(animation)
   const model = engine.motionTimeline(ROOT)
   const plan = model && planFrames(model.durationUs, model.playback, FPS)
   const shapes = plan && engine.motionShapes(ROOT, RUN)
@@ -127,10 +130,10 @@ export function convertToLottie({ scene, images }: ExportedAnimation) {
  * Exports a random animation as Lottie and plays it with CanvasKit's player. It must show the same frames as the
  * canvas.
  */
-export const films: PropertyTest<RandomAnimation> = {
+export const lottieExport: PropertyTest<RandomAnimation> = {
   generateCase: randomAnimation,
-  async checkCase(film) {
-    const all = exportAnimation(film, 'LOTTIE')
+  async checkCase(animation) {
+    const all = exportAnimation(animation, 'LOTTIE')
     if (!all) return
     const module = kit()
     const player = module.MakeManagedAnimation(JSON.stringify(convertToLottie(all)))

@@ -4,7 +4,7 @@ import { type Place, simulateDrag } from '../../engine/input/fixture.ts'
 import { CanvasInput } from '../../engine/input/input.ts'
 import { latestCopies } from '../../engine/input/latest-copies.ts'
 import type { Layer } from '../../engine/layer.ts'
-import { solid } from '../../engine/look/fixture.ts'
+import { solidPaint } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
@@ -48,7 +48,7 @@ type CheckedEdit = (before: StateBefore, each: Case) => void
 
 // ---------------------------------------------------------------- the page
 
-const fillPaints = [solid(0, 0, 1)]
+const fillPaints = [solidPaint(0, 0, 1)]
 const FIXED = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
 const MIRROR = scaling(-1, 1)
 

@@ -18,10 +18,10 @@ const FPS = 10
 const RUN = 1
 
 /** Exports a random animation as GIF and decodes it with CanvasKit. It must show the same frames as the canvas. */
-export const gifs: PropertyTest<RandomAnimation> = {
+export const gifExport: PropertyTest<RandomAnimation> = {
   generateCase: randomAnimation,
-  async checkCase(film) {
-    const engine = openAnimation(film)
+  async checkCase(animation) {
+    const engine = openAnimation(animation)
     const model = engine.motionTimeline(ROOT)
     const plan = model && planFrames(model.durationUs, model.playback, FPS)
     if (!plan) return

@@ -5,7 +5,7 @@ import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
 import { FolderIndex } from '../../src/renderer/home/folders.ts'
 import type { HomeTargets } from '../../src/renderer/home/items.ts'
-import { droppable, moveTo, moveToTrash } from '../../src/renderer/home/moves.ts'
+import { filterDroppableItems, moveToFolder, moveToTrash } from '../../src/renderer/home/moves.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { StoreRepositories } from '../../src/shared/store/index.ts'
@@ -128,7 +128,7 @@ async function describeActualLists({ workspace }: StoreRepositories): Promise<st
   await list({ in: 'starred' }, 'starred')
   await list({ in: 'search', text: 'file' }, 'found')
   for (const [id, { count }] of Object.entries(await workspace.folderContents()))
-    if (!folders.hidden(id)) rows.push(`folder ${id} holds ${count}`)
+    if (!folders.isTrashedOrMissing(id)) rows.push(`folder ${id} holds ${count}`)
   return rows.sort()
 }
 
@@ -205,7 +205,7 @@ class HomeTester {
    */
   async moveAndMaybeUndo(
     isUndone: boolean,
-    move: (context: Parameters<typeof moveTo>[0]) => Promise<boolean>,
+    move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>,
   ) {
     const { api, expectedWorkspace } = this
     const calls = new Set<Promise<unknown>>()
@@ -274,8 +274,8 @@ const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number,
   const some = home.pickItems({ files: home.visibleFiles(), folders: home.openFolders() }, where, which)
   let targets = some
   const isDone = await home.moveAndMaybeUndo(isUndone, (context) => {
-    targets = droppable(some, to, context.folders)
-    return moveTo(context, targets, to)
+    targets = filterDroppableItems(some, to, context.folders)
+    return moveToFolder(context, targets, to)
   })
   if (!isDone) return
   for (const key of targets.files) home.expectedWorkspace.files.get(key)!.folder = to

@@ -20,7 +20,7 @@ import {
 } from './prototype-model.ts'
 import { type Action, createPrototypeDocument, VARIABLES } from './random-prototypes.ts'
 
-type Key = Parameters<PrototypeModel['key']>[0]
+type Key = Parameters<PrototypeModel['pressKey']>[0]
 type Step =
   | { does: 'click' | 'move'; x: number; y: number }
   | { does: 'wheel'; x: number; y: number; dx: number; dy: number }
@@ -367,7 +367,7 @@ export const prototypeNavigation: PropertyTest<Case> = {
           model.wheel(step, { x: step.dx, y: step.dy })
         } else if (step.does === 'key') {
           play.key(KEYS[step.key])
-          model.key(step.key)
+          model.pressKey(step.key)
         }
         play.wait(REST_MS, 100)
         model.advanceTime(REST_MS)
@@ -390,7 +390,7 @@ function expectSameAsModel(
   const wanted = [model.scene.screen, ...model.scene.overlays.map(({ id }) => id)].join(' ')
   if (shown !== wanted) throw new Fault(`${stepLabel} other screens show { ${shown}, not ${wanted}`)
   const pixels = testPlayer.pixels()
-  const toneAt = model.look()
+  const toneAt = model.createColorLookup()
   const wrong: string[] = []
   for (let x = 7; x < CANVAS.w; x += 15)
     for (let y = 7; y < CANVAS.h; y += 15) {

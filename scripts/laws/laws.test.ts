@@ -2,18 +2,18 @@ import { beforeAll, expect, test } from 'vitest'
 import { startStage } from '../../engine/paint/chance/stage.ts'
 import { needs } from '../needs.ts'
 import { backups } from './backups.ts'
-import { browserFilms } from './browser-films.ts'
-import { callers } from './callers.ts'
-import { canvas } from './canvas.ts'
-import { code } from './code.ts'
+import { animationExportInBrowser } from './browser-films.ts'
+import { editsByPluginsAndAgents } from './callers.ts'
+import { incrementalPainting } from './canvas.ts'
+import { copiedCssLayout } from './code.ts'
 import { colors } from './colors.ts'
 import { copies } from './copies.ts'
-import { drawings } from './drawings.ts'
+import { svgRoundTrip } from './drawings.ts'
 import { fields } from './fields.ts'
-import { films } from './films.ts'
+import { lottieExport } from './films.ts'
 import { find } from './find.ts'
 import { geometry } from './geometry.ts'
-import { gifs } from './gifs.ts'
+import { gifExport } from './gifs.ts'
 import { homeLists } from './home.ts'
 import { instances } from './instances.ts'
 import { prototypeNavigation } from './journeys.ts'
@@ -50,28 +50,28 @@ const LAWS: Record<string, { law: PropertyTest<object>; cases: number; tool?: st
   undoBeside: { law: concurrentUndo, cases: 100 },
   backups: { law: backups, cases: 30 },
   playing: { law: animationSeeking, cases: 60 },
-  films: { law: films, cases: 30 },
-  gifs: { law: gifs, cases: 8 },
+  films: { law: lottieExport, cases: 30 },
+  gifs: { law: gifExport, cases: 8 },
   prototypes: { law: playerRendering, cases: 30 },
   journeys: { law: prototypeNavigation, cases: 60 },
   libraries: { law: libraryUpdates, cases: 60 },
   panels: { law: layoutPanelInput, cases: 300 },
-  callers: { law: callers, cases: 80 },
+  callers: { law: editsByPluginsAndAgents, cases: 80 },
   fields: { law: fields, cases: 400 },
   readers: { law: layerReaders, cases: 60 },
   find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
-  drawings: { law: drawings, cases: 100 },
+  drawings: { law: svgRoundTrip, cases: 100 },
   words: { law: pdfText, cases: 3, tool: 'pdftotext' },
   tables: { law: csvImport, cases: 2000 },
-  browserFilms: { law: browserFilms, cases: 0, tool: 'Chromium' },
+  browserFilms: { law: animationExportInBrowser, cases: 0, tool: 'Chromium' },
   geometry: { law: geometry, cases: 400 },
   vectors: { law: vectors, cases: 25 },
   home: { law: homeLists, cases: 60 },
-  canvas: { law: canvas, cases: 8 },
+  canvas: { law: incrementalPainting, cases: 8 },
   windows: { law: windowSync, cases: 30 },
   textField: { law: textField, cases: 0, tool: 'Chromium' },
-  code: { law: code, cases: 0, tool: 'Chromium' },
+  code: { law: copiedCssLayout, cases: 0, tool: 'Chromium' },
   colors: { law: colors, cases: 0, tool: 'Chromium' },
   wideColors: { law: wideColors, cases: 0, tool: 'Chromium' },
   written: { law: appTextFields, cases: 0, tool: 'Chromium' },

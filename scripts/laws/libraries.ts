@@ -27,12 +27,12 @@ interface Change extends Omit<Step, 'does'> {
   does: keyof typeof INSTANCE_EDITS | keyof typeof COMPONENT_EDITS
 }
 
-type File = Awaited<ReturnType<Awaited<ReturnType<typeof createTestFileFactory>>>>
+type TestFile = Awaited<ReturnType<Awaited<ReturnType<typeof createTestFileFactory>>>>
 
 /** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
 async function insertLibraryInstance(
-  file: File,
-  library: File,
+  file: TestFile,
+  library: TestFile,
   componentId: string,
   transform: NodeRecord['transform'],
 ): Promise<string> {
@@ -45,12 +45,12 @@ async function insertLibraryInstance(
 }
 
 /** Adds `it`, the engine's internal state, to an editor's engine, as in other engine tests. */
-function withEngineState({ engine }: File): TestEngine {
+function withEngineState({ engine }: TestFile): TestEngine {
   const { exports, handle } = engine as unknown as { exports: EngineExports; handle: number }
   return Object.assign(engine, { it: exports.call('instance', handle) as EngineInstance })
 }
 
-async function publishAndApplyUpdates(library: File, { ed }: File) {
+async function publishAndApplyUpdates(library: TestFile, { ed }: TestFile) {
   await library.publish()
   const libraries = librariesOf(ed)
   await libraries.refresh()

@@ -119,7 +119,7 @@ function randomGroupSteps(d: Dice, stage: TestStage): Call[][] {
 
 const stateOf = (stage: TestStage) => {
   stage.it.updateDerivedState()
-  return stage.read()
+  return stage.readAllLayers()
 }
 
 /**
@@ -163,7 +163,11 @@ export const groupOrigins: PropertyTest<Case> = {
         const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')
         if (unlike) throw new Fault(`${done}\n${unlike}`)
       }
-      const unlike = describePixelDifference(whole!.pixelsAtRest(), other!.pixelsAtRest(), whole!.it.seen)
+      const unlike = describePixelDifference(
+        whole!.pixelsAtRest(),
+        other!.pixelsAtRest(),
+        whole!.it.visibleCanvasArea,
+      )
       if (unlike) throw new Fault(`painted otherwise\n${unlike}`)
     } finally {
       for (const stage of [whole!, other!]) stage.end()

@@ -305,7 +305,7 @@ export class PrototypeModel {
    * Returns a function that gives the colour at a point and the number of dimmed overlay backgrounds above it, or null
    * outside all screens.
    */
-  look(): (at: Point) => { tone: number; dims: number } | null {
+  createColorLookup(): (at: Point) => { tone: number; dims: number } | null {
     this.#hovered = new Set(this.#pointer && this.#hitTest(this.#pointer).met.map(({ id }) => id))
     const all = this.#views.reverse().map((view) => ({ view, boxes: this.#boxesIn(view) }))
     return (at) => {
@@ -369,7 +369,7 @@ export class PrototypeModel {
     }
   }
 
-  key(keyName: 'A' | 'R' | 'Escape' | 'Right' | 'Left') {
+  pressKey(keyName: 'A' | 'R' | 'Escape' | 'Right' | 'Left') {
     const { screens, links, parts } = this.prototype
     if (keyName === 'A') {
       for (const { screen } of this.#views.reverse()) {

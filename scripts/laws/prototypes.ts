@@ -82,7 +82,7 @@ export const playerRendering: PropertyTest<Case> = {
       play.wait(1000)
       const picture = play.painted()
       expectSameImage('kept pixels', play.pixels(), picture)
-      drawn = openEquivalentDocument(play, opened)
+      drawn = recreateStateInNewPlayer(play, opened)
       if (drawn) expectSameImage('drawn by hand', drawn.painted(), picture)
     } finally {
       play.end()
@@ -105,14 +105,14 @@ function resize({ it }: TestPlayer, width: number, height: number) {
 
 const withDescendants = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(withDescendants)]
 
-function runAndCheckStep(play: TestPlayer, step: Step, opened: PrototypeDocument) {
-  const { it, run } = play
+function runAndCheckStep(testPlayer: TestPlayer, step: Step, opened: PrototypeDocument) {
+  const { it, run } = testPlayer
   switch (step.does) {
     case 'act':
     case 'hold': {
       const { action } = step
       const lead = action.type === 'lead' ? action : null
-      const all = run.visibleDesigns.flatMap(({ node }) => withDescendants(node))
+      const all = run.visibleScreens.flatMap(({ node }) => withDescendants(node))
       const instances = all.filter(({ node }) => node.type === 'INSTANCE')
       const layers = lead?.kind === 'SWAP_STATE' && instances.length ? instances : all
       const source = layers[step.at % layers.length]!
@@ -122,25 +122,25 @@ function runAndCheckStep(play: TestPlayer, step: Step, opened: PrototypeDocument
         /\W/g,
         ' ',
       )
-      if (step.does === 'act') return runAndCheckTransition(play, what, () => does(null))
+      if (step.does === 'act') return runAndCheckTransition(testPlayer, what, () => does(null))
       // Skip navigation to the current screen: it may reset scrolling or components, which isn't reverted.
       if (lead?.to === run.state.screen) return
       const undo: (() => void)[] = []
-      const before = runAndCheckTransition(play, `held ${what}`, () => does(undo))
-      runAndCheckTransition(play, `let go ${what}`, () => {
+      const before = runAndCheckTransition(testPlayer, `held ${what}`, () => does(undo))
+      runAndCheckTransition(testPlayer, `let go ${what}`, () => {
         for (const each of undo.reverse()) each()
       })
-      play.wait(1000)
-      return expectSameImage(`held and let go ${what}`, play.painted(), before)
+      testPlayer.wait(1000)
+      return expectSameImage(`held and let go ${what}`, testPlayer.painted(), before)
     }
     case 'click':
-      return runAndCheckTransition(play, 'click', () => play.click(step.x, step.y))
+      return runAndCheckTransition(testPlayer, 'click', () => testPlayer.click(step.x, step.y))
     case 'wheel':
-      return play.wheel(step.x, step.y, step.dy, step.dx)
+      return testPlayer.wheel(step.x, step.y, step.dy, step.dx)
     case 'key':
-      return runAndCheckTransition(play, 'key', () => play.key(step.code))
+      return runAndCheckTransition(testPlayer, 'key', () => testPlayer.key(step.code))
     case 'size':
-      return resize(play, step.width, step.height)
+      return resize(testPlayer, step.width, step.height)
     case 'option':
       return bindEngineCalls(it).presentSetOptions(step.options)
   }
@@ -150,16 +150,20 @@ function runAndCheckStep(play: TestPlayer, step: Step, opened: PrototypeDocument
  * Runs an action and checks that its transition starts with the previous image and ends with the final one. Returns the
  * previous image.
  */
-function runAndCheckTransition(play: TestPlayer, actionName: string, runAction: () => void): Uint8Array {
-  play.wait(1000)
-  const before = play.painted()
+function runAndCheckTransition(
+  testPlayer: TestPlayer,
+  actionName: string,
+  runAction: () => void,
+): Uint8Array {
+  testPlayer.wait(1000)
+  const before = testPlayer.painted()
   runAction()
-  if (!play.run.sceneTransition.isMoving) return before
-  expectSameImage(`start of ${actionName}`, play.pixels(), before)
-  play.wait(TRANSITION_MS - 1, TRANSITION_MS)
-  const late = play.pixels()
-  play.wait(100)
-  expectSameImage(`end of ${actionName}`, late, play.pixels())
+  if (!testPlayer.run.sceneTransition.isMoving) return before
+  expectSameImage(`start of ${actionName}`, testPlayer.pixels(), before)
+  testPlayer.wait(TRANSITION_MS - 1, TRANSITION_MS)
+  const late = testPlayer.pixels()
+  testPlayer.wait(100)
+  expectSameImage(`end of ${actionName}`, late, testPlayer.pixels())
   return before
 }
 
@@ -167,7 +171,7 @@ function runAndCheckTransition(play: TestPlayer, actionName: string, runAction: 
  * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
  * a main component itself is shown.
  */
-function openEquivalentDocument(
+function recreateStateInNewPlayer(
   { it, player }: TestPlayer,
   { bytes, modes }: PrototypeDocument,
 ): TestPlayer | null {

@@ -2,7 +2,7 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fix
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { MOTION_EASING_TYPES } from '../../src/shared/motion/easing.ts'
-import { ANIMATION_PRESETS, presetOutput, presetProps } from '../../src/shared/motion/presets.ts'
+import { ANIMATION_PRESETS, generatePresetAnimation, presetProps } from '../../src/shared/motion/presets.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
@@ -204,7 +204,7 @@ export function randomAnimation(d: Dice): RandomAnimation {
     if (!d.is(0.15)) return []
     const { key: preset } = d.of(ANIMATION_PRESETS)
     const how = { durationUs: d.of([0.25, 0.5, 1]) * SECOND, easing: easing() }
-    const output = presetOutput(preset, presetProps(preset), how.durationUs, how.easing as never)
+    const output = generatePresetAnimation(preset, presetProps(preset), how.durationUs, how.easing as never)
     const args = { nodes: [node], startUs: d.of([0, 0.3, 0.5]) * SECOND, preset, ...how, output }
     return [{ name: 'MOTION_ADD_ANIMATION', args }]
   })

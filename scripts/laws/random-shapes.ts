@@ -1,6 +1,6 @@
 import { runCommand } from '../../engine/commands/run.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { type Drawn, engineOf, solid } from '../../engine/look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { networkBox } from '../../engine/vector/network.ts'
@@ -21,13 +21,13 @@ export interface Shape extends Omit<Drawn, 'children'> {
   children?: Shape[]
 }
 
-export const BLACK = [solid(0, 0, 0)]
+export const BLACK = [solidPaint(0, 0, 0)]
 export const COLORS = [
-  solid(1, 0, 0),
-  solid(0, 0, 1),
-  solid(0, 0.7, 0),
-  solid(1, 0.8, 0),
-  solid(0.6, 0, 0.8),
+  solidPaint(1, 0, 0),
+  solidPaint(0, 0, 1),
+  solidPaint(0, 0.7, 0),
+  solidPaint(1, 0.8, 0),
+  solidPaint(0.6, 0, 0.8),
 ] as const
 
 export const BOOLEAN_COMMANDS = {
@@ -80,7 +80,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const isMade = ({ type, resizeToFit, children }: Shape) =>
     !!children && (type === 'BOOLEAN_OPERATION' || !!resizeToFit)
   const leaves = (shape: Shape): Shape[] => (isMade(shape) ? shape.children!.flatMap(leaves) : [shape])
-  const engine = engineOf(kit(), shapes.flatMap(leaves).map(drawn), blobs)
+  const engine = createTestEngine(kit(), shapes.flatMap(leaves).map(drawn), blobs)
   const rest = engine.doc.pages[0]!.nodes.map(({ key }) => key)
   const make = (shape: Shape): string => {
     if (!isMade(shape)) return rest.shift()!
@@ -94,9 +94,9 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   return engine
 }
 
-type Length = (from: number, to: number) => number
+type RandomLength = (from: number, to: number) => number
 
-const randomPoints = (d: Dice, length: Length, count: number): Point[] => {
+const randomPoints = (d: Dice, length: RandomLength, count: number): Point[] => {
   const isStraight = d.is(0.5)
   return Array.from({ length: count }, () => {
     const [x, y, before, after] = [length(0, 100), length(0, 100), length(-40, 40), length(-40, 40)]
@@ -110,7 +110,7 @@ const randomPoints = (d: Dice, length: Length, count: number): Point[] => {
  * Returns a function for random coordinates. In half of the cases they are on a grid, so that edges and corners of
  * shapes coincide.
  */
-function createLengthGenerator(d: Dice, scale: number): Length {
+function createLengthGenerator(d: Dice, scale: number): RandomLength {
   const isOnGrid = d.is(0.5)
   return (from, to) => {
     const length = from + d.next() * (to - from)

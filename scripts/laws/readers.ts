@@ -7,7 +7,7 @@ import type { PluginContext } from '../../src/renderer/editor/plugins/host/conte
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { createBoxModel, fillAndStrokeGroups } from '../../src/shared/dev/panel/rows.ts'
-import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
+import { typographyOf } from '../../src/shared/dev/type-info.ts'
 import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
@@ -151,7 +151,7 @@ function readDevModeProperties(doc: ViewerDoc, ref: string): LayerProperties {
     padding: isAutoLayoutMode(node.stackMode) ? padding[3] : undefined,
   }
   if (!isText(node.type)) return facts
-  const { family, style, size, letterSpacingPx, lineHeightPx } = fontSettingsOf(node)
+  const { family, style, size, letterSpacingPx, lineHeightPx } = typographyOf(node)
   return {
     ...facts,
     family,

@@ -53,7 +53,7 @@ export class SimulatedService {
       return
     }
     const { batch, message } = decodeClientChange(data)!
-    this.#room.take(connection.session, batch, message.slice())
+    this.#room.enqueueChange(connection.session, batch, message.slice())
     for (const { from, ...change } of this.#room.waiting.splice(0)) {
       const frame = { seq: this.frames.length + 1, sessionID: from.id, ...change }
       this.frames.push(frame)
@@ -131,7 +131,7 @@ export class SimulatedDevice {
     readonly isOwners: boolean,
     folder?: DeviceFolder,
   ) {
-    this.open(folder ?? this.#downloadFile())
+    this.startWithFolder(folder ?? this.#downloadFile())
   }
 
   /** Returns the folder of a newly downloaded copy, which receives all later changes from the service. */
@@ -150,7 +150,7 @@ export class SimulatedDevice {
    * Starts the application with a folder. `isRestoredBackup`: the folder was restored from a backup, so it gets the id of a new
    * copy.
    */
-  open({ journal, record }: DeviceFolder, isRestoredBackup = false) {
+  startWithFolder({ journal, record }: DeviceFolder, isRestoredBackup = false) {
     this.#copy?.link.stop()
     this.#line = null
     const table = NodeTable.fromMessage(newDocumentMessage())
@@ -210,7 +210,7 @@ export class SimulatedDevice {
   }
 
   /** Delivers the next message: from the device to the service ("up") or from the service to the device ("down"). */
-  async pass(direction: 'up' | 'down') {
+  async deliverNextMessage(direction: 'up' | 'down') {
     const line = this.#line
     const message = this.isAway ? undefined : line?.[direction].shift()
     if (message !== undefined && direction === 'up') this.service.receive(line!, message)
@@ -241,7 +241,7 @@ export class SimulatedDevice {
     }
     if (this.#isEnding) {
       this.kept.push(this.disk.table)
-      this.open(this.#downloadFile())
+      this.startWithFolder(this.#downloadFile())
       await settlePromises()
     }
     return changes

@@ -1,4 +1,4 @@
-import { csvText, readCsvPosts } from '../../src/shared/social/csv.ts'
+import { decodeCsvText, readCsvPosts } from '../../src/shared/social/csv.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 interface Case {
@@ -48,7 +48,7 @@ export const csvImport: PropertyTest<Case> = {
   checkCase(testCase) {
     const columns = testCase.columns
     const rows = testCase.rows.map((row) => row.slice(0, columns.length))
-    const read = readCsvPosts(csvText(encodeCsv({ ...testCase, rows })))
+    const read = readCsvPosts(decodeCsvText(encodeCsv({ ...testCase, rows })))
     if ('error' in read) throw new Fault(`it is refused: ${read.error}`)
     const filled = rows.filter((row) => row.some((cell) => cell.trim()))
     if (read.posts.length !== filled.length) throw new Fault(`rows: ${read.posts.length} of ${filled.length}`)

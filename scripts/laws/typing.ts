@@ -93,7 +93,7 @@ export function pressKeys(engine: TestEngine, keys: string) {
   const primary = held.includes('Control')
   const shift = held.includes('Shift')
   const code = key.length === 1 ? `Key${key.toUpperCase()}` : key
-  activeTextEdit(engine).key({
+  activeTextEdit(engine).handleKey({
     phase: 'down',
     code,
     key,

@@ -71,8 +71,8 @@ class SharedSession {
   }
 
   async #syncUsers() {
-    for (const person of this.#meeting.people) await person.save()
-    await this.#meeting.show()
+    for (const person of this.#meeting.people) await person.saveEngineChanges()
+    await this.#meeting.syncAllPages()
   }
 
   async undoAllMySteps() {

@@ -51,7 +51,7 @@ function captureState(stage: TestStage): State {
   }
   return {
     records: recordsAsJson(it.encode()),
-    shown: stage.read(),
+    shown: stage.readAllLayers(),
     view: `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`,
   }
 }

@@ -1,7 +1,7 @@
 import { runCommand } from '../../engine/commands/run.ts'
 import type { CommandName, CommandResult } from '../../engine/engine.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { solid } from '../../engine/look/fixture.ts'
+import { solidPaint } from '../../engine/look/fixture.ts'
 import { networkOf, outlineOf } from '../../engine/look/outline.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { recordsAsJson } from './compare-records.ts'
@@ -119,7 +119,7 @@ function randomColoredShapes(d: Dice, scale: number): Shape[] {
     const children = withRandomColors(d, randomShapes(d, 2, scale))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
-      : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * scale, h: 100 * scale }
+      : { fillPaints: d.is(0.5) ? [] : [solidPaint(0.9, 0.5, 0)], w: 100 * scale, h: 100 * scale }
     return [...layers, { type: 'FRAME', x: 20 * scale, ...holder, children }]
   }
   const weight = d.int(1, 8) * scale

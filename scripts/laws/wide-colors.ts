@@ -4,7 +4,7 @@ import { addEncodedImage } from '../../engine/look/images.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
+import { generateCodeForLayers } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
 import { type ColorProfile, convertColorProfile } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
@@ -212,7 +212,7 @@ export const wideColors: PropertyTest<Case> = {
     const shown = convertColorProfile(png.pixels.pixels, profile, display)
     const rules: string[] = []
     for (const [i, { guid, transform: t, fillPaints }] of layers.entries()) {
-      const css = await codeOf(engine, [`${guid}`], 'css')
+      const css = await generateCodeForLayers(engine, [`${guid}`], 'css')
       const file = pictures[PICTURES.findIndex((hash) => `${hash}` === `${fillPaints?.[0]?.image?.hash}`)]
       const place = `position: absolute; left: ${t!.m02}px; top: ${t!.m12}px;`
       rules.push(`#l${i} { ${place} ${css.replaceAll('<path-to-image>', file ?? '')} }`)

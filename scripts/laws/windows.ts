@@ -116,7 +116,11 @@ export const windowSync: PropertyTest<Case> = {
       other.call('setViewportInsets', ...insets)
       for (const place of [camera, other.it.camera, ...testCase.places]) {
         for (const stage of [own, other]) stage.call('setCamera', place)
-        const where = describePixelDifference(own.pixelsAtRest(), other.pixelsAtRest(), own.it.seen)
+        const where = describePixelDifference(
+          own.pixelsAtRest(),
+          other.pixelsAtRest(),
+          own.it.visibleCanvasArea,
+        )
         if (where) throw new Fault(`Two windows differ: ${where} at ${JSON.stringify(place)}`)
       }
     } finally {

@@ -5,14 +5,14 @@ import { createFontWithCharacters } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { type ShownWord, wordsOnCanvas } from './canvas-words.ts'
+import { type ShownWord, wordsInLayer } from './canvas-words.ts'
 import { Fault, type PropertyTest } from './law.ts'
 import { loadPdfium, readWithPdfium } from './pdf-browser.ts'
 import { type ReadPage, readWithPdftotext, stopPdftotext, type Word } from './pdf-reader.ts'
 
 type Fields = Partial<EngineNodeChange>
 
-interface Text {
+interface RandomText {
   id: number
   /** The page has rows of cards side by side. The texts of a card are one below the other. */
   row: number
@@ -31,14 +31,14 @@ interface Piece {
   look?: Fields
 }
 
-interface Page {
-  texts: Text[]
+interface RandomPage {
+  texts: RandomText[]
   pieces: Piece[]
 }
 
 interface Case {
   /** Many pages per case, because starting `pdftotext` takes longer than reading them. */
-  pages: Page[]
+  pages: RandomPage[]
 }
 
 const HEBREW = ['שלום', 'עולם', 'טוב', 'אבג']
@@ -101,8 +101,8 @@ const randomTextStyle = (d: Dice): Fields => ({
   }),
 })
 
-function randomPage(d: Dice): Page {
-  const texts: Text[] = []
+function randomPage(d: Dice): RandomPage {
+  const texts: RandomText[] = []
   const pieces: Piece[] = []
   for (let row = 0, rows = d.int(1, 3); row < rows; row++)
     for (let card = 0, cards = d.of([1, 1, 2, 3]); card < cards; card++)
@@ -148,7 +148,7 @@ const autoLayoutFields = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number,
 const PATH = { type: 'ELLIPSE', size: { x: 3000, y: 2000 } } as const
 
 /** Returns the layers of a page: rows of cards, each a column of texts. */
-function createPageLayers({ texts, pieces }: Page, pageIndex: number): EngineNodeChange[] {
+function createPageLayers({ texts, pieces }: RandomPage, pageIndex: number): EngineNodeChange[] {
   const root = `${pageIndex + 1}:1`
   const corner = { m00: 1, m01: 0, m02: pageIndex * 10_000, m10: 0, m11: 1, m12: 0 }
   const layers = [layer(root, '0:1', '!', { ...autoLayoutFields('VERTICAL', 40, 40), transform: corner })]
@@ -175,7 +175,7 @@ function createPageLayers({ texts, pieces }: Page, pageIndex: number): EngineNod
   return layers
 }
 
-function textLayerFields({ look, list, turns = 0 }: Text, pieces: readonly Piece[]): Fields {
+function textLayerFields({ look, list, turns = 0 }: RandomText, pieces: readonly Piece[]): Fields {
   const characters = pieces
     .map(({ says }) => says)
     .join('')
@@ -199,7 +199,7 @@ function textLayerFields({ look, list, turns = 0 }: Text, pieces: readonly Piece
 }
 
 /** Opens a document with one frame per page. `refs` are the ids of the frames. */
-export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: string[] } {
+export function openPages(pages: readonly RandomPage[]): { engine: TestEngine; refs: string[] } {
   const engine = testEngine(documentOf(...pages.flatMap(createPageLayers)), 1, kit())
   for (const [nth, { texts, pieces }] of pages.entries())
     for (const text of texts.filter(({ isOnPath }) => isOnPath)) {
@@ -287,7 +287,7 @@ function expectPdfiumMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPage)
  * Whether a browser returns text of this page in another order. Browsers sort text at the same height from left to
  * right, which affects upside-down text and Hebrew words, and split rotated words that use several fonts.
  */
-const isReorderedByBrowsers = ({ texts, pieces }: Page) =>
+const isReorderedByBrowsers = ({ texts, pieces }: RandomPage) =>
   pieces.some(({ in: id, look }) => {
     const { turns = 0 } = texts.find((text) => text.id === id)!
     return turns === 2 || (turns && look) || look?.fontName === HEBREW_FONT
@@ -322,7 +322,7 @@ export const pdfText: PropertyTest<Case> = {
   },
   async checkCase({ pages }) {
     const { engine, refs } = openPages(pages)
-    const shown = refs.map((ref) => wordsOnCanvas(engine, ref))
+    const shown = refs.map((ref) => wordsInLayer(engine, ref))
     const file = exportPdf(engine, refs)
     const read = await readWithPdftotext(file)
     const inBrowser = readWithPdfium(file)

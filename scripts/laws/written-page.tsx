@@ -69,7 +69,7 @@ function pasteMentionsAsNames(event: ClipboardEvent<HTMLTextAreaElement>) {
  * After a paste, a browser's own field moves up and down from the caret's old column. Setting the selection again
  * resets that.
  */
-function resetColumnAfterPaste({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
+function resetCaretColumnAfterPaste({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
   const { selectionStart, selectionEnd } = currentTarget
   if ((nativeEvent as InputEvent).inputType !== 'insertFromPaste') return
   currentTarget.setSelectionRange(0, 0)
@@ -103,7 +103,7 @@ const FIELDS = {
     <textarea
       spellCheck={false}
       defaultValue={text}
-      onInput={resetColumnAfterPaste}
+      onInput={resetCaretColumnAfterPaste}
       onPaste={pasteMentionsAsNames}
     />
   ),

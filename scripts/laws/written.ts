@@ -158,7 +158,7 @@ interface Outcome {
 }
 
 async function runStepsInField(
-  { page, hands }: TestBrowser,
+  { page, hands: browserInput }: TestBrowser,
   fieldKind: FieldKind,
   testCase: Case,
 ): Promise<Outcome> {
@@ -173,53 +173,53 @@ async function runStepsInField(
   for (const step of testCase.steps) {
     if ('write' in step)
       for (const [nth, line] of step.write.split('\n').entries()) {
-        if (nth > 0) hands.pressKeys(newLine)
-        hands.write(line)
+        if (nth > 0) browserInput.pressKeys(newLine)
+        browserInput.typeText(line)
       }
     else if ('paste' in step) {
-      hands.pressKeys('F8')
-      hands.pressKeys('Control+v')
-      if (step.isTakenBack) hands.pressKeys('Control+z')
+      browserInput.pressKeys('F8')
+      browserInput.pressKeys('Control+v')
+      if (step.isTakenBack) browserInput.pressKeys('Control+z')
     } else if ('mention' in step) {
-      if (step.isOnNewLine) hands.pressKeys(newLine)
-      else hands.write(' ')
+      if (step.isOnNewLine) browserInput.pressKeys(newLine)
+      else browserInput.typeText(' ')
       const typed = `@${step.mention.slice(0, 2)}`
-      hands.write(typed)
-      if (isOwn) hands.pressKeys('Tab')
+      browserInput.typeText(typed)
+      if (isOwn) browserInput.pressKeys('Tab')
       else {
-        for (const _ of typed) hands.pressKeys('Shift+ArrowLeft')
-        hands.insertComposedText(`${MENTION_CHARACTERS[step.mention]} `)
+        for (const _ of typed) browserInput.pressKeys('Shift+ArrowLeft')
+        browserInput.insertComposedText(`${MENTION_CHARACTERS[step.mention]} `)
       }
     } else if ('emoji' in step) {
-      if (isOwn) hands.pressKeys('F7')
-      else hands.insertComposedText(step.emoji)
+      if (isOwn) browserInput.pressKeys('F7')
+      else browserInput.insertComposedText(step.emoji)
     } else if ('leave' in step) {
-      await hands.waitUntilSent()
+      await browserInput.waitUntilSent()
       // Skip Tab while the list of people is open: it would pick one.
       const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
-      for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.pressKeys(keys)
+      for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) browserInput.pressKeys(keys)
     } else if ('click' in step) {
-      hands.click(inField(step.click), step.times)
-      await hands.waitUntilSent()
+      browserInput.click(inField(step.click), step.times)
+      await browserInput.waitUntilSent()
     } else if ('drag' in step) {
       const [from, to] = step.drag.map(inField) as [Point, Point]
       // Clear the selection with a click first. Otherwise the drag would move the selected text.
-      hands.click(from)
-      hands.drag(from, to)
-      await hands.waitUntilSent()
+      browserInput.click(from)
+      browserInput.drag(from, to)
+      await browserInput.waitUntilSent()
     } else if ('move' in step) {
       const [from, to] = step.move.map(inField) as [Point, Point]
-      hands.click(from, 2)
-      await hands.waitUntilSent()
+      browserInput.click(from, 2)
+      await browserInput.waitUntilSent()
       await page.mouse.move(...from)
       await page.mouse.down()
       await page.mouse.move(...to, { steps: 3 })
       await page.mouse.up()
-    } else if (step.press === 'Enter') hands.pressKeys(newLine)
-    else if (isOwn || !isFormattingShortcut(step.press)) hands.pressKeys(step.press)
-    hands.pressKeys('F9')
+    } else if (step.press === 'Enter') browserInput.pressKeys(newLine)
+    else if (isOwn || !isFormattingShortcut(step.press)) browserInput.pressKeys(step.press)
+    browserInput.pressKeys('F9')
   }
-  await hands.waitUntilSent()
+  await browserInput.waitUntilSent()
   return page.evaluate(async (isUndone) => {
     const { result, all } = (window as unknown as Window).written
     return { ...(await result()), ...(isUndone && { undone: all('undo'), redone: all('redo') }) }
@@ -356,10 +356,14 @@ async function expectSameAsPlainField(testBrowser: TestBrowser, testCase: Case) 
   }
 }
 
-async function checkSentComment({ page, hands }: TestBrowser, { steps }: Case, expectedText: string) {
+async function checkSentComment(
+  { page, hands: browserInput }: TestBrowser,
+  { steps }: Case,
+  expectedText: string,
+) {
   // The space closes the list of people, which may be open at the caret.
-  for (const key of ['Control+End', ' ', 'Enter']) hands.pressKeys(key)
-  await hands.waitUntilSent()
+  for (const key of ['Control+End', ' ', 'Enter']) browserInput.pressKeys(key)
+  await browserInput.waitUntilSent()
   const sent = await page.evaluate(() => (window as unknown as Window).written.sent())
   const hasList = steps.some((step) => 'press' in step && LISTS.includes(step.press))
   // Ignore blank lines next to lists. A list has its own spacing.
@@ -372,13 +376,13 @@ async function checkSentComment({ page, hands }: TestBrowser, { steps }: Case, e
 }
 
 async function checkLeavingField(
-  { page, hands }: TestBrowser,
+  { page, hands: browserInput }: TestBrowser,
   testCase: Case,
   wanted: { before: string; last: string },
 ) {
   const { field, exit } = testCase
-  hands.pressKeys(exit)
-  await hands.waitUntilSent()
+  browserInput.pressKeys(exit)
+  await browserInput.waitUntilSent()
   const given = await page.evaluate(() => (window as unknown as Window).written.given())
   const isName = ONE_LINE.has(field) && field !== 'typed'
   const isTakenBack = exit === 'Escape' && field !== 'typed'

@@ -8,7 +8,7 @@ import { encodeFloats, encodeModel, encodeNode, encodeTensor } from './onnx.ts'
  * Returns a replacement for LaMa, which fills holes in images: the hole gets the surrounding colours, from coarse to
  * fine.
  */
-export function createInpaintingModel(): Buffer {
+export function createFakeInpaintingModel(): Buffer {
   const nodes = [encodeNode('Sub', ['one', 'mask'], ['w0']), encodeNode('Mul', ['image', 'w0'], ['c0'])]
   for (let i = 1; i < 10; i++)
     for (const k of 'cw')
@@ -41,7 +41,7 @@ const int64Tensor = (name: string, ...values: number[]) =>
  * Returns a replacement for the image model of visual search. Its vector contains 13 × 13 colours minus their mean, so
  * images with similar colours in similar places match.
  */
-export function createImageEmbeddingModel(): Buffer {
+export function createFakeImageEmbeddingModel(): Buffer {
   return encodeModel(
     [['pixel_values', ['n', 3, 224, 224]]],
     [['image_embeds', ['n', 512]]],
@@ -60,7 +60,7 @@ export function createImageEmbeddingModel(): Buffer {
  * Returns a replacement for a text model. Each token gets its own direction, so texts with common words match.
  * `vectorLength` is the length of the vectors: 512 to compare texts with images, 384 to compare sentences.
  */
-export function createTextEmbeddingModel(vectorLength: 384 | 512): Buffer {
+export function createFakeTextEmbeddingModel(vectorLength: 384 | 512): Buffer {
   const waves = Float32Array.from({ length: vectorLength }, (_, j) => 0.37 + ((j * 0.618034) % 1) * 3)
   const start = [
     encodeNode('Cast', ['input_ids'], ['x'], { to: 1 }),

@@ -1,5 +1,5 @@
 /** Small replacements for the two models of visual search. Images match by their colours, texts by common words. */
-import { createImageEmbeddingModel, createTextEmbeddingModel } from './graphs.ts'
+import { createFakeImageEmbeddingModel, createFakeTextEmbeddingModel } from './graphs.ts'
 import type { ModelFiles } from './repository.ts'
 
 const json = (value: unknown) => Buffer.from(JSON.stringify(value))
@@ -9,7 +9,7 @@ const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
  * Returns the files of both models. The tokenizer treats each of `vocabulary` as one token and splits all other words into
  * single characters.
  */
-export function createSearchModelFiles(vocabulary: readonly string[] = []): ModelFiles {
+export function createFakeSearchModelFiles(vocabulary: readonly string[] = []): ModelFiles {
   const tokens = [
     '[UNK]',
     '[CLS]',
@@ -29,9 +29,9 @@ export function createSearchModelFiles(vocabulary: readonly string[] = []): Mode
     'clip-vit-b32': {
       ...tokenizer,
       'preprocessor_config.json': json({ image_mean: [0.48, 0.46, 0.41], image_std: [0.27, 0.26, 0.28] }),
-      'onnx/vision_model_quantized.onnx': createImageEmbeddingModel(),
-      'onnx/text_model_quantized.onnx': createTextEmbeddingModel(512),
+      'onnx/vision_model_quantized.onnx': createFakeImageEmbeddingModel(),
+      'onnx/text_model_quantized.onnx': createFakeTextEmbeddingModel(512),
     },
-    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': createTextEmbeddingModel(384) },
+    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': createFakeTextEmbeddingModel(384) },
   }
 }

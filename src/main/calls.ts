@@ -38,14 +38,14 @@ export function registerCallHandlers<G extends CallGroup>(
     if ('tells' in call) continue
     const channel = `${group.name}:${name}`
     const answer = handlers[name as keyof typeof handlers] as (given: unknown, view: View) => unknown
-    const check = createArgumentValidator(channel, call)
+    const check = createArgumentParser(channel, call)
     const run = (view: View, value: unknown) => answer(check(value), view)
     if (call.note) channels.listen(channel, call.from ?? group.from, run)
     else channels.handle(channel, call.from ?? group.from, run)
   }
 }
 
-function createArgumentValidator(channel: string, { takes = {} }: Call) {
+function createArgumentParser(channel: string, { takes = {} }: Call) {
   const taken = argumentsSchema(takes)
   return (value: unknown): Record<string, unknown> => {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}

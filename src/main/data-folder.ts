@@ -26,10 +26,10 @@ export class DataFolder {
     }
   }
 
-  /** Like `write`, but only logs errors. For data that the user can do without. */
+  /** Like `writeJson`, but only logs errors. For data that the user can do without. */
   tryWriteJson(name: string, value: unknown) {
     try {
-      this.write(name, value)
+      this.writeJson(name, value)
     } catch (error) {
       console.warn(`${name} couldn't be written:`, error)
     }
@@ -39,7 +39,7 @@ export class DataFolder {
    * Replaces a JSON file atomically: readers see the old or the new content, even after a power failure. If writing
    * fails, it throws and the old file stays.
    */
-  write(name: string, value: unknown, mode?: number) {
+  writeJson(name: string, value: unknown, mode?: number) {
     const path = join(this.path, name)
     mkdirSync(dirname(path), { recursive: true })
     const file = openSync(`${path}.tmp`, 'w', mode)

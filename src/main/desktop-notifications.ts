@@ -3,7 +3,7 @@ import type { IdleNotice } from '../shared/account/state.ts'
 import { t } from '../shared/i18n/index.ts'
 import { desktopNotificationText, notificationLink } from '../shared/notifications/notification-texts.ts'
 import { sendEventToPages } from './calls.ts'
-import { type LinkNeeds, openLink } from './lifecycle/links.ts'
+import { type LinkNeeds, openDeepLink } from './lifecycle/links.ts'
 import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
 
@@ -24,7 +24,7 @@ export function startDesktopNotifications(services: NoticeNeeds): void {
     if (!item || !desktop || services.windows.hasFocus) return
     services.platform.notify(desktopNotificationText(item), () => {
       const link = notificationLink(item)
-      if (link) openLink(services, link)
+      if (link) openDeepLink(services, link)
       notifications.markRead({ ids: [item.id] }).catch(() => {})
     })
   })

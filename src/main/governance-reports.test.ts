@@ -67,7 +67,7 @@ test('sends no reports while another user or no user is signed in', async () => 
   await vi.advanceTimersByTimeAsync(60_000)
   state.account = null
   reports.addToolCall('a1', 'read')
-  reports.sendPrompt('a1', 'Hello', 'agents_chat')
+  reports.sendPromptIfCollected('a1', 'Hello', 'agents_chat')
   state.account = 'ben'
   await vi.advanceTimersByTimeAsync(60_000)
   expect(posts).toEqual([])
@@ -75,17 +75,17 @@ test('sends no reports while another user or no user is signed in', async () => 
 
 test('sends prompts only to organisations that have turned on their collection', async () => {
   const { reports, posts, state } = start()
-  reports.sendPrompt('a1', '  ', 'agents_chat')
-  reports.sendPrompt('a1', 'x'.repeat(30_000), 'agents_chat')
+  reports.sendPromptIfCollected('a1', '  ', 'agents_chat')
+  reports.sendPromptIfCollected('a1', 'x'.repeat(30_000), 'agents_chat')
   await soon()
   expect(posts.map(([path, { text }]) => [path, text.length])).toEqual([
     ['/orgs/org%20a/discovery/ai-prompt', 20_000],
   ])
   state.discovery = false
-  reports.sendPrompt('a1', 'Hello', 'agents_chat')
+  reports.sendPromptIfCollected('a1', 'Hello', 'agents_chat')
   await soon()
   state.fails = true
-  reports.sendPrompt('a1', 'Hello', 'agents_chat')
+  reports.sendPromptIfCollected('a1', 'Hello', 'agents_chat')
   await soon()
   expect(posts).toHaveLength(1)
 })

@@ -82,7 +82,7 @@ export class GovernanceReports {
     return batch.calls.length
   }
 
-  sendPrompt(fileKey: string | null, text: string, feature: string): void {
+  sendPromptIfCollected(fileKey: string | null, text: string, feature: string): void {
     const account = this.host.account()
     if (!fileKey || !text.trim() || !account) return
     const at = this.#now()
@@ -157,7 +157,7 @@ export const reportMcpCall = (fileKey: string | null, tool: string): void =>
  * Reports a prompt that the user has sent to AI. `feature` names the part of the application, such as "agents_chat".
  */
 export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
-  currentReports?.sendPrompt(fileKey, text, feature)
+  currentReports?.sendPromptIfCollected(fileKey, text, feature)
 
 async function drainGovernanceReports(): Promise<void> {
   await currentReports?.flushPending()

@@ -6,7 +6,7 @@ import { isApplicationLink } from '../shared/shared-link.ts'
 import { canExportFile } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
 import { cliPath, findProgram } from './agents/programs/find-program.ts'
-import { endWithDetachedProcesses, spawnGroup } from './agents/programs/process-groups.ts'
+import { endWithDetachedProcesses, spawnInOwnGroup } from './agents/programs/process-groups.ts'
 import { createProgramEnvironment } from './agents/programs/spawn.ts'
 import { createSimulatedWeb } from './agents/reach/simulated-web.ts'
 import { toAgentSettings } from './agents/settings.ts'
@@ -17,7 +17,7 @@ import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governan
 import { whyUpdaterIsDisabled } from './help/updater.ts'
 import { registerIpcHandlers } from './ipc.ts'
 import { isFigFile, launch, readServerUrl, readSetting } from './launch.ts'
-import { openLink } from './lifecycle/links.ts'
+import { openDeepLink } from './lifecycle/links.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
 import { startHiddenRestEditors } from './rest-helper.ts'
@@ -80,7 +80,7 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
-shell.account.connectToConfiguredServer(policy)
+shell.account.selectConfiguredServer(policy)
 startDesktopNotifications(shell)
 initGovernanceReports(shell)
 shell.stopping.push(startHiddenRestEditors(shell))
@@ -98,7 +98,7 @@ const ai = startAi({
   data: shell.data,
   programs: {
     which: (name) => findProgram(name),
-    spawn: spawnGroup,
+    spawn: spawnInOwnGroup,
     end: endWithDetachedProcesses,
     env: (extra) => createProgramEnvironment(extra),
   },
@@ -188,10 +188,10 @@ setFlagsFromString('--no-sparkplug')
  */
 function handleLaunchArguments(launchArguments: string[]) {
   for (const arg of launchArguments) {
-    if (isApplicationLink(arg)) openLink(shell, arg)
+    if (isApplicationLink(arg)) openDeepLink(shell, arg)
     else if (arg === '--claim-files')
       void shell.account
-        .releaseSignedOutFiles()
+        .releaseFilesOfSignedOutAccounts()
         .then((count) =>
           console.log(`This computer got the files of ${count} ${count === 1 ? 'account' : 'accounts'}.`),
         )

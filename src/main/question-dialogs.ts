@@ -36,7 +36,10 @@ export class QuestionDialogs {
 
   async #show(window: AppWindow | null, options: BoxOptions) {
     const shown = { ...options, buttons: options.buttons.map((label) => t(label)) }
-    const chosen = await this.#platform.dialogs.box(window && !window.closed ? window : null, shown)
+    const chosen = await this.#platform.dialogs.showMessageBox(
+      window && !window.closed ? window : null,
+      shown,
+    )
     return options.buttons[chosen]
   }
 
@@ -81,7 +84,7 @@ export class QuestionDialogs {
   }
 
   /** Shows the result of a check for updates. Returns true if the user wants to restart with the new version now. */
-  async update(window: AppWindow | null, { state, current }: UpdaterStatus): Promise<boolean> {
+  async showUpdateStatus(window: AppWindow | null, { state, current }: UpdaterStatus): Promise<boolean> {
     const name = 'Mirelo'
     const ok = { buttons: ['OK'], defaultId: 0, cancelId: 0 }
     if (state.kind === 'upToDate') {

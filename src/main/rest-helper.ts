@@ -67,7 +67,7 @@ export class HiddenRestEditors {
       this.#helpers.size + this.#opening.size <= MAX_HELPERS
     this.#opening.add(fileKey)
     try {
-      if (!isNeeded() || !(await this.enabled()) || !isNeeded()) return
+      if (!isNeeded() || !(await this.isEnabled()) || !isNeeded()) return
       const view = this.host.open(fileKey)
       if (!view) return
       this.#helpers.set(fileKey, { view, lastJob: this.#now() })
@@ -96,7 +96,7 @@ export class HiddenRestEditors {
     this.host.log(`[rest] helper closed for ${fileKey}`)
   }
 
-  async enabled(): Promise<boolean> {
+  async isEnabled(): Promise<boolean> {
     const now = this.#now()
     if (!this.#setting || now - this.#setting.at >= SETTING_FRESH_MS)
       this.#setting = { on: await this.host.enabled().catch(() => false), at: now }

@@ -56,7 +56,7 @@ export class Shell {
       updates,
       {
         announce: async (status) => {
-          if (await this.questions.update(this.windows.front?.win ?? null, status))
+          if (await this.questions.showUpdateStatus(this.windows.front?.win ?? null, status))
             this.updater.restartToUpdate()
         },
         quit: () => void this.lifecycle.quit(),

@@ -51,13 +51,13 @@ export class VuzirConnectionStore {
     const me = await loadVuzirUser(this.#service, token)
     if (!me.ok) return me
     const user = me.value
-    this.#folder.write(FILE, { token: await encryptSecret(token, this.#sealing), user }, 0o600)
+    this.#folder.writeJson(FILE, { token: await encryptSecret(token, this.#sealing), user }, 0o600)
     this.#token = token
     return { ok: true, value: { connected: true, user } }
   }
 
   async disconnect(): Promise<VuzirStatus> {
-    this.#folder.write(FILE, {}, 0o600)
+    this.#folder.writeJson(FILE, {}, 0o600)
     this.#token = null
     return DISCONNECTED
   }

@@ -20,7 +20,7 @@ export async function fetchFileOnce(url: string): Promise<FetchedFile> {
   const files = (prefetchGlobals.__fetchedAhead ??= new Map())
   const known = await files.get(url)
   if (known) return known
-  const file = await fetchFile(url)
+  const file = await fetchBytesOrWasmModule(url)
   files.set(url, Promise.resolve(file))
   return file
 }
@@ -42,7 +42,7 @@ export function storeFetchedFiles(files: FetchedFileEntries): void {
   prefetchGlobals.__fetchedAhead = new Map(files.map(([address, file]) => [address, Promise.resolve(file)]))
 }
 
-export async function fetchFile(url: string, options?: RequestInit): Promise<FetchedFile> {
+export async function fetchBytesOrWasmModule(url: string, options?: RequestInit): Promise<FetchedFile> {
   const answer = await fetch(url, options)
   if (!answer.ok) throw new Error(`${url} is missing (${answer.status})`)
   const bytes = await readResponseBytes(answer)

@@ -44,7 +44,7 @@ export interface JournaledChange extends FileChange {
  * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
  * bytes don't decode: in the journal, such a change would keep the file from opening.
  */
-export function decodeChangeWithBlobs(
+export function decodeChangeAndBlobIds(
   bytes: Uint8Array,
   extraBlobIds: readonly unknown[] = [],
   decodedMessage?: Message,

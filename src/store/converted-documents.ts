@@ -18,11 +18,11 @@ export class ConvertedDocuments {
     return this.#documents.get(fileKey)
   }
 
-  setConvertedDocument(fileKey: string, plain: PlainDocument | null): void {
-    if (!plain) return void this.#documents.delete(fileKey)
-    if (plain.document !== null && !(plain.document instanceof Uint8Array))
+  setConvertedDocument(fileKey: string, convertedDocument: PlainDocument | null): void {
+    if (!convertedDocument) return void this.#documents.delete(fileKey)
+    if (convertedDocument.document !== null && !(convertedDocument.document instanceof Uint8Array))
       throw new StoreError('invalid', 'givePlainDocument needs bytes')
-    this.#documents.set(fileKey, plain)
+    this.#documents.set(fileKey, convertedDocument)
     for (const go of this.#waiting.get(fileKey) ?? []) go()
   }
 

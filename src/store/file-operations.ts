@@ -4,7 +4,7 @@ import {
   createRestoreMessage,
   NodeTable,
   newDocumentMessage,
-  withoutOwnAssetKeys,
+  withoutLocalPublishingData,
 } from '../shared/document/index.ts'
 import {
   fileTooLargeError,
@@ -34,7 +34,7 @@ import { decodeInCurrentSchema, encodeInCurrentSchema, readSnapshotFile } from '
 import { fileDetailsOf } from './file-details.ts'
 import type { Documents } from './files/documents.ts'
 import type { Timers } from './files/file-store.ts'
-import { prepareImagesForCopy } from './images-for-copy.ts'
+import { prepareImageReader } from './images-for-copy.ts'
 import type { Interchange } from './interchange.ts'
 import type { LibraryFiles } from './libraries/library-files.ts'
 import type { LocalLibraries } from './libraries/local-libraries.ts'
@@ -200,7 +200,7 @@ export class FileOperationsOnDisk implements FileOperations {
     if ('path' in head) await this.#copyDocument(copyKey, head)
     else {
       const nextLocal = 1 + highestSessionNumber(head, documents.files.deviceOrdinal)
-      await documents.files.create(copyKey, withoutOwnAssetKeys(head), { nextLocal })
+      await documents.files.create(copyKey, withoutLocalPublishingData(head), { nextLocal })
     }
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, MAX_COPY_NAME_LENGTH)
@@ -249,7 +249,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { files } = this.parts.documents
     const { path, sha1 } = source
     const message = decodeInCurrentSchema(await readSnapshotFile(path, sha1))
-    const copy = withoutOwnAssetKeys(message)
+    const copy = withoutLocalPublishingData(message)
     const { blobRefs, derivedDataVersion } = source
     // new layers must not get the ids of the copied layers
     const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestSessionNumber(copy, files.deviceOrdinal))
@@ -369,7 +369,7 @@ export class FileOperationsOnDisk implements FileOperations {
       meta: ws.getMeta(fileKey),
       thumbnail: await readFile(join(dirs.files, fileKey, 'thumbnail.png')).catch(() => null),
       blobRefs: head.blobRefs,
-      blob: await prepareImagesForCopy(blobs, head.blobRefs, waitsForImages),
+      blob: await prepareImageReader(blobs, head.blobRefs, waitsForImages),
       now: clock.now(),
     })
   }

@@ -10,7 +10,7 @@ const IMAGE_WAIT_MS = 10_000
  * device are downloaded first, unless `shouldDownloadMissing` is false. The function returns null for an image that is
  * missing or damaged.
  */
-export async function prepareImagesForCopy(
+export async function prepareImageReader(
   blobs: Pick<BlobsRepository, 'has' | 'get'>,
   imageIds: readonly string[],
   shouldDownloadMissing = true,

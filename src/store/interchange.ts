@@ -1,5 +1,5 @@
 import {
-  createLocalCopy,
+  createLocalFigCopy,
   type LocalCopy,
   type LocalCopyInput,
   type PreparedFigImport,
@@ -15,7 +15,7 @@ export interface Interchange {
 /** Converts on the calling thread. The store process reads `.fig` files on a worker thread instead. */
 export const interchange: Interchange = {
   prepareImport: (bytes, options) => prepareFigImport(bytes, options, sha1Hex),
-  writeLocalCopy: createLocalCopy,
+  writeLocalCopy: createLocalFigCopy,
 }
 
 export async function sha1Hex(bytes: Uint8Array): Promise<string> {

@@ -31,7 +31,7 @@ function tableOf(opened: OpenedFile): NodeTable {
 test('an editing page and a viewing page have the same document after the store was killed twice', async () => {
   const host = new StoreHost(entry, join(folder, 'watched'))
   await host.start()
-  const [typist, watcher] = [host.view(), host.view()]
+  const [typist, watcher] = [host.connectClient(), host.connectClient()]
   const { fileKey } = await host.main.workspace.createFile({ name: 'Shared' })
   const { sessionID } = await typist.files.open(fileKey, { mode: 'edit' })
   const opened = await watcher.files.open(fileKey)
@@ -61,7 +61,7 @@ test('an editing page and a viewing page have the same document after the store 
 test('files that a page opens at the same time each get their own snapshot, sent ahead of the response', async () => {
   const host = new StoreHost(entry, join(folder, 'ahead'))
   await host.start()
-  const view = host.view()
+  const view = host.connectClient()
   const keys: string[] = []
   for (const name of ['Edited', 'Empty']) keys.push((await host.main.workspace.createFile({ name })).fileKey)
   const { sessionID, snapshot } = await view.files.open(keys[0]!, { mode: 'edit' })
@@ -83,7 +83,7 @@ test('files that a page opens at the same time each get their own snapshot, sent
 test('pages can’t call methods of the main process, and a workspace in use can’t be opened again', async () => {
   const host = new StoreHost(entry, join(folder, 'roles'))
   await host.start()
-  const view = host.view()
+  const view = host.connectClient()
   await expect(view.store.info()).rejects.toMatchObject({
     code: 'forbidden',
     message: 'editor may not call store.info',
@@ -93,7 +93,7 @@ test('pages can’t call methods of the main process, and a workspace in use can
 
   // a page that disconnects while a file opens doesn't keep it locked
   const { fileKey } = await host.main.workspace.createFile({ name: 'Busy' })
-  const hasty = host.view()
+  const hasty = host.connectClient()
   await hasty.workspace.listFolders()
   hasty.files.open(fileKey, { mode: 'edit' }).catch(() => {})
   hasty.close()

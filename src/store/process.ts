@@ -50,7 +50,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
     })
     await connectCloud(store)
     // nobody is signed in until the main process says so
-    store.ws.seat(null, null)
+    store.ws.setAccounts(null, null)
     onOpened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,

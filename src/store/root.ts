@@ -15,7 +15,7 @@ import { createBranchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
 import { createBrandFileStorage } from './brands/files.ts'
 import { BrandsService } from './brands/service.ts'
-import { findChatImageIds } from './chats/disk.ts'
+import { findWaitingChatImageIds } from './chats/disk.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { createDurableFolder, readJsonOrNull } from './disk/atomic-files.ts'
 import { readOrAssignDeviceNumber, writeDeviceFile } from './disk/device-number.ts'
@@ -179,7 +179,7 @@ export class LocalStore implements ServedStore {
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.branches = new BranchService(createBranchDiskHost({ ...parts, operations: this.operations }))
     this.operations.otherBlobRefs.push(() => blobIdsInBranchBases(parts.dirs))
-    this.operations.otherBlobRefs.push(() => findChatImageIds(parts.dirs.files))
+    this.operations.otherBlobRefs.push(() => findWaitingChatImageIds(parts.dirs.files))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
     parts.documents.store.reserveBranchSessions = (fileKey) => this.branches.reserveNextSessionBlock(fileKey)
     parts.documents.store.journaledChanges.on((change) => this.branches.handleFileChange(change))

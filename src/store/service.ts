@@ -33,8 +33,8 @@ export interface ServiceStorage {
    * Gives access to a record that the service keeps once for the whole workspace. `load` returns null if it was never
    * saved.
    */
-  record(name: string): { load(): Promise<unknown>; save(record: unknown): Promise<void> }
-  textsBeside(name: DocumentTextName): FileTexts
+  recordStorage(name: string): { load(): Promise<unknown>; save(record: unknown): Promise<void> }
+  fileTextStorage(name: DocumentTextName): FileTexts
   chats: ChatTexts
 }
 

@@ -108,7 +108,7 @@ export class TreeRepairer {
       this.#outline = new Outline([start, ...changes])
     }
     const isTaken = this.#outline.mayConflictWithDeletion(message, unseen > 0)
-    const broken = this.#outline.follow(message)
+    const broken = this.#outline.applyAndFindDamage(message)
     if (!broken && !isTaken) return [entry]
     const { start, changes } = await read()
     const past = [start, ...changes]
@@ -116,7 +116,7 @@ export class TreeRepairer {
     if (broken) this.#outline.applyRepairs(broken, mending)
     const back = isTaken ? createMovedOutRestoration(start, changes, message, unseen) : null
     // a restored instance may lack its main component
-    const lacking = back && this.#outline.follow(back)
+    const lacking = back && this.#outline.applyAndFindDamage(back)
     const more = lacking ? createRepairs([...past, message, ...mending], back, lacking) : []
     if (lacking) this.#outline.applyRepairs(lacking, more)
     if (back) mending.push(back, ...more)

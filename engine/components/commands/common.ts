@@ -26,9 +26,9 @@ export const isInstance = (layer: Layer | null): layer is Layer => layer?.get('t
 export const hasInstance = (it: EngineInstance, refs: readonly string[]) =>
   refs.some((ref) => isInstance(it.doc.layer(ref)))
 
-export function requireInstance(it: EngineInstance, refs: readonly string[]): Layer {
-  const layer = refs.map((ref) => it.doc.layer(ref)).find(isInstance)
-  if (!layer) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+export function requireInstance(engine: EngineInstance, layerIds: readonly string[]): Layer {
+  const layer = layerIds.map((ref) => engine.doc.layer(ref)).find(isInstance)
+  if (!layer) engine.refuse({ code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' })
   return layer
 }
 
@@ -37,26 +37,26 @@ export function requireInstance(it: EngineInstance, refs: readonly string[]): La
  * refused for all layers, the command is refused.
  */
 export function runOnApplicableLayers(
-  it: EngineInstance,
-  refs: readonly string[],
+  engine: EngineInstance,
+  layerIds: readonly string[],
   isApplicable: (layer: Layer) => boolean,
   act: (layer: Layer) => void,
 ) {
-  let refusal = { code: refs.length ? 'nothing-to-apply' : 'nothing-selected' }
+  let refusal = { code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' }
   let done = false
-  for (const ref of refs) {
-    it.updateDerivedState()
-    const layer = it.doc.layer(ref)
+  for (const ref of layerIds) {
+    engine.updateDerivedState()
+    const layer = engine.doc.layer(ref)
     if (!layer || !isApplicable(layer) || isLibraryCopy(storedNodeOf(layer))) continue
     try {
-      it.write('', () => act(layer))
+      engine.write('', () => act(layer))
       done = true
     } catch (error) {
       if (!(error instanceof Refused)) throw error
       refusal = error.refusal
     }
   }
-  if (!done) it.refuse(refusal)
+  if (!done) engine.refuse(refusal)
 }
 
 /**
@@ -72,18 +72,18 @@ export function requireVariantNames(it: EngineInstance, ...words: readonly strin
  * Returns the component or component set to which the first of the layers belongs. Refuses the command if there is
  * none, or if it comes from a library.
  */
-export function requirePropertyOwner(it: EngineInstance, refs: readonly string[]): DocNode {
-  const node = storedLayers(it, refs)[0]
+export function requirePropertyOwner(engine: EngineInstance, layerIds: readonly string[]): DocNode {
+  const node = storedLayers(engine, layerIds)[0]
   const main = node && closestComponent(node)
   const definer = node && isComponentSet(node) ? node : main && propertyOwnerOf(main)
-  if (!definer) it.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
+  if (!definer) engine.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
   if (isLibraryCopy(definer)) throw new FailedWithStatus(E_READONLY)
   return definer
 }
 
-export function requireComponent(it: EngineInstance, id: unknown): DocNode {
-  const main = typeof id === 'string' ? findComponentOrDefaultVariant(it.doc, id) : null
-  if (!main) it.refuse({ code: 'not-a-component', name: it.doc.node(String(id))?.rec.name ?? 'This' })
+export function requireComponent(engine: EngineInstance, id: unknown): DocNode {
+  const main = typeof id === 'string' ? findComponentOrDefaultVariant(engine.doc, id) : null
+  if (!main) engine.refuse({ code: 'not-a-component', name: engine.doc.node(String(id))?.rec.name ?? 'This' })
   return main
 }
 
@@ -91,29 +91,29 @@ export function requireComponent(it: EngineInstance, id: unknown): DocNode {
  * Refuses to show a component inside another one if that would then contain itself, or if instances would be nested too
  * deeply.
  */
-export function refuseCircularNesting(it: EngineInstance, main: DocNode, targetParent: DocNode | null) {
+export function requireValidNesting(engine: EngineInstance, main: DocNode, targetParent: DocNode | null) {
   const around = closestComponent(targetParent)
   if (!around) return
-  const shown = componentDataOf(main, it.doc)
+  const shown = componentDataOf(main, engine.doc)
   if (around === main || shown.nestedComponents.has(around))
-    it.refuse({ code: 'circular', name: around.rec.name })
-  if (isTooDeepToNest(shown)) it.refuse({ code: 'too-deep', n: MAX_NESTING })
+    engine.refuse({ code: 'circular', name: around.rec.name })
+  if (isTooDeepToNest(shown)) engine.refuse({ code: 'too-deep', n: MAX_NESTING })
 }
 
 /** Refuses to show a component in an instance that is, or is nested in, an instance of the same component. */
 export function refuseInsideOwnInstance(
-  it: EngineInstance,
+  engine: EngineInstance,
   main: DocNode,
   instance: Layer | null | undefined,
 ) {
   for (let up = instance; up; up = up.holder)
-    if (contentOf(up)?.main.node === main) it.refuse({ code: 'circular', name: main.rec.name })
+    if (contentOf(up)?.main.node === main) engine.refuse({ code: 'circular', name: main.rec.name })
 }
 
 /** Refuses a component as the default value of a property if a variant would then contain itself. */
 export function refuseCircularDefault(it: EngineInstance, main: DocNode, definer: DocNode) {
   for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer])
-    refuseCircularNesting(it, main, root)
+    requireValidNesting(it, main, root)
 }
 
 /**

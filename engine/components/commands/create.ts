@@ -40,17 +40,19 @@ const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } a
 const CREATE_ARGS = { refs: layerRefs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
 
 function createComponents(
-  it: EngineInstance,
+  engine: EngineInstance,
   { mode }: ArgumentValues<typeof CREATE_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ): string[] {
-  const nodes = requireMovableLayers(it, refs).filter((node) => !isInstantiable(node))
-  if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
+  const nodes = requireMovableLayers(engine, layerIds).filter((node) => !isInstantiable(node))
+  if (!nodes.length) engine.refuse({ code: 'nothing-to-apply' })
   const apart = mode === 'MULTIPLE'
-  setUndoLabel(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
-  const made = apart ? nodes.map((node) => createComponentFrom(it, [node])) : [createComponentFrom(it, nodes)]
+  setUndoLabel(engine, apart && nodes.length > 1 ? 'Create components' : 'Create component')
+  const made = apart
+    ? nodes.map((node) => createComponentFrom(engine, [node]))
+    : [createComponentFrom(engine, nodes)]
   const created = made.map(({ key }) => key)
-  it.select(created)
+  engine.select(created)
   return created
 }
 
@@ -65,8 +67,8 @@ const HUG_CONTENT_FIELDS = {
  * Creates a component from layers. A single frame is converted; other layers are placed in a new component. This
  * includes a slot, so that it remains a slot inside the component.
  */
-function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): DocNode {
-  const write = it.steps.write!
+function createComponentFrom(engine: EngineInstance, nodes: readonly DocNode[]): DocNode {
+  const write = engine.steps.write!
   const [only, more] = nodes
   let main: DocNode
   if (!more && only!.rec.type === 'FRAME' && !only!.rec.isSlot) {
@@ -78,14 +80,15 @@ function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): Doc
       ...(group && { resizeToFit: undefined, frameMaskDisabled: true, size, ...commonConstraintsOf([main]) }),
     })
   } else
-    main = wrapInFrame(it, nodes, {
+    main = wrapInFrame(engine, nodes, {
       type: 'SYMBOL',
-      name: more ? nextLayerName(it, 'Component') : only!.get('name') || 'Component',
+      name: more ? nextLayerName(engine, 'Component') : only!.get('name') || 'Component',
       frameMaskDisabled: true,
       ...(!more && only!.rec.isSlot ? HUG_CONTENT_FIELDS : {}),
     })
   write.set(main, { editInfo: { ...main.rec.editInfo, ...newAssetTime() } })
-  if (isInComponentOrInstance(main.parent!)) moveOutLeavingInstance(it, main, closestComponent(main.parent))
+  if (isInComponentOrInstance(main.parent!))
+    moveOutLeavingInstance(engine, main, closestComponent(main.parent))
   return main
 }
 
@@ -127,11 +130,11 @@ function variantValuesFromNames(components: readonly DocNode[]): {
 }
 
 /** Combines components as variants in a new component set. */
-export function combineAsVariants(it: EngineInstance, components: readonly DocNode[]): DocNode {
-  const write = it.steps.write!
+export function combineAsVariants(engine: EngineInstance, components: readonly DocNode[]): DocNode {
+  const write = engine.steps.write!
   const { name, pairs } = variantValuesFromNames(components)
   const set = wrapInContainer(
-    it,
+    engine,
     components,
     {
       type: 'FRAME',
@@ -149,7 +152,9 @@ export function combineAsVariants(it: EngineInstance, components: readonly DocNo
   const keys = keysBetween('', null, properties.length)
   const defs = properties.map((property, i): ComponentPropDef => {
     const first = pairs[0]!.find(([each]) => each === property)?.[1] ?? 'Default'
-    const def = createPropertyDef('VARIANT', it.doc.newGuid(), property, { textValue: { characters: first } })
+    const def = createPropertyDef('VARIANT', engine.doc.newGuid(), property, {
+      textValue: { characters: first },
+    })
     return { ...def, sortPosition: keys[i]! }
   })
   for (const [i, main] of components.entries())
@@ -159,14 +164,16 @@ export function combineAsVariants(it: EngineInstance, components: readonly DocNo
 }
 
 /** Copies a component as a new variant. If the component isn't in a set yet, creates one around it. */
-function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const write = it.steps.write!
-  const node = storedLayers(it, refs)[0]
-  if (!node) it.refuse({ code: 'nothing-selected' })
+function addVariant(engine: EngineInstance, _args: unknown, layerIds: readonly string[]): string[] {
+  const write = engine.steps.write!
+  const node = storedLayers(engine, layerIds)[0]
+  if (!node) engine.refuse({ code: 'nothing-selected' })
   const main = isComponentSet(node) ? variantsIn(node).at(-1) : closestComponent(node)
-  if (!main) it.refuse({ code: 'not-a-component', name: node.rec.name })
-  const set = isComponentSet(propertyOwnerOf(main)) ? propertyOwnerOf(main) : combineAsVariants(it, [main])
-  it.updateDerivedState()
+  if (!main) engine.refuse({ code: 'not-a-component', name: node.rec.name })
+  const set = isComponentSet(propertyOwnerOf(main))
+    ? propertyOwnerOf(main)
+    : combineAsVariants(engine, [main])
+  engine.updateDerivedState()
   const [copy] = write.copy([main], set, set.nodes.indexOf(main) + 1)
   const defs = set.rec.componentPropDefs ?? []
   const pairs = parseVariantName(main.rec.name ?? '') ?? [['Property', 'Default']]
@@ -196,7 +203,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
     transform: { ...main.laid.transform, m12: y },
   })
   growToContain(write, set, [copy!])
-  it.select([copy!.key])
+  engine.select([copy!.key])
   return [copy!.key]
 }
 
@@ -205,7 +212,7 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
  * variant's `variantPropSpecs`.
  */
 function setVariantValuesInName(
-  it: EngineInstance,
+  engine: EngineInstance,
   variant: DocNode,
   values: Readonly<Record<string, string>>,
 ) {
@@ -215,7 +222,7 @@ function setVariantValuesInName(
     if (pair) pair[1] = value
     else pairs.push([property, value])
   }
-  it.steps.write!.setVisibleFields(variant, { name: formatVariantName(pairs) })
+  engine.steps.write!.setVisibleFields(variant, { name: formatVariantName(pairs) })
 }
 
 export const createCommands: Record<string, Command> = {

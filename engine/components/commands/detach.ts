@@ -23,8 +23,8 @@ import { convertToSlot } from './slots.ts'
  * Converts an instance to a frame with ordinary layers. Layout must have run before. Returns the new layers by the
  * component's layers from which they were made.
  */
-function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
-  const write = it.steps.write!
+function detachInstance(engine: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
+  const write = engine.steps.write!
   const { content } = resolvedInstanceOf(node)
   const frame = {
     type: 'FRAME',
@@ -38,7 +38,7 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
     return new Map()
   }
   const { children } = content.layersAtSize(node.laid.size).root
-  const tell = prepareOverrideTransfer(it, node)
+  const tell = prepareOverrideTransfer(engine, node)
   const outer = outerPropertiesByInner(node)
   const own = toDetachedRecord(scaleRecord(content.root, content.scale), content.ownRecord)
   const look: Record<string, unknown> = {}
@@ -64,7 +64,7 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
   connectToOuterProperties(write, content, outer, made)
   moveAnimationTracks(write, node, (id) => made.get(content.main.findLayerByKey(id)!))
   const { label } = write
-  tell(made, (frame) => convertToSlot(it, frame))
+  tell(made, (frame) => convertToSlot(engine, frame))
   write.label = label
   for (const [source, layer] of made)
     write.noteCopiedFrom(layer, {
@@ -155,9 +155,9 @@ function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
   return !!main && [...mains].some((each) => each === main.node || main.nestedComponents.has(each))
 }
 
-function detachInstances(it: EngineInstance, refs: readonly string[]): string[] {
-  const ways = it.layers(refs).filter(isInstance).map(instancePathTo)
-  if (!ways.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
+function detachInstances(engine: EngineInstance, layerIds: readonly string[]): string[] {
+  const ways = engine.layers(layerIds).filter(isInstance).map(instancePathTo)
+  if (!ways.length) engine.refuse({ code: layerIds.length ? 'nothing-to-apply' : 'nothing-selected' })
   const done = new Map<DocNode, Map<DocNode, DocNode>>()
   const found = ways.map((way): DocNode | undefined => way[0])
   // Detach outer instances before those inside them, and all of one depth together. Thousands may be in one auto layout
@@ -171,17 +171,17 @@ function detachInstances(it: EngineInstance, refs: readonly string[]): string[] 
       found[i] = node
       if (!node || done.has(node)) continue
       if (isOld || showsOneOf(node, changed)) {
-        it.updateDerivedState()
+        engine.updateDerivedState()
         changed.clear()
       }
       isOld = false
-      done.set(node, detachInstance(it, node))
+      done.set(node, detachInstance(engine, node))
       const around = closestComponent(node)
       if (around) changed.add(around)
     }
   }
   const frames = found.flatMap((node) => node?.key ?? [])
-  it.select(frames)
+  engine.select(frames)
   return frames
 }
 

@@ -49,9 +49,9 @@ import {
   hasInstance,
   isInstance,
   refuseCircularDefault,
-  refuseCircularNesting,
   refuseInsideOwnInstance,
   requireComponent,
+  requireValidNesting,
   runOnApplicableLayers,
 } from './common.ts'
 
@@ -71,22 +71,22 @@ const INSERT_ARGS = {
   parent: optional(text('a layer; else the page')),
 }
 
-function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_ARGS>): string[] {
-  const main = requireComponent(it, args.main)
-  const asked = args.parent === undefined ? it.page : it.doc.layer(args.parent)
-  if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
+function insertInstance(engine: EngineInstance, args: ArgumentValues<typeof INSERT_ARGS>): string[] {
+  const main = requireComponent(engine, args.main)
+  const asked = args.parent === undefined ? engine.page : engine.doc.layer(args.parent)
+  if (!asked) engine.refuse({ code: 'not-found', name: 'The parent' })
   if (isLibraryCopy(storedNodeOf(asked))) throw new FailedWithStatus(E_READONLY)
-  refuseCircularNesting(it, main, storedNodeOf(asked))
-  const parent = getOrCreateSlotContent(it, asked) ?? (asked as DocNode)
-  if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
-  if (!canContainLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
+  requireValidNesting(engine, main, storedNodeOf(asked))
+  const parent = getOrCreateSlotContent(engine, asked) ?? (asked as DocNode)
+  if (asked.holder && parent === asked) engine.refuse({ code: 'inside-instance' })
+  if (!canContainLayers(parent.type)) engine.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   let at: Vector | null = null
   if (args.x !== undefined && args.y !== undefined) {
-    it.updateDerivedState()
+    engine.updateDerivedState()
     at = { x: args.x, y: args.y }
-    if (parent.type !== 'CANVAS') at = transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+    if (parent.type !== 'CANVAS') at = transformPoint(invert(engine.doc.pageMatrix(parent)), at.x, at.y)
   }
-  const write = it.steps.write!
+  const write = engine.steps.write!
   // in a frame with auto layout, the point determines between which layers the instance is inserted
   const slot = at && isAutoLayoutMode(parent.get('stackMode')) ? hooks.findDropPosition(parent, at, []) : null
   const instance = write.create(parent, { ...newInstanceFields(main), ...slot?.fields }, slot?.index)
@@ -96,30 +96,30 @@ function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_A
     const corner = args.centered ? { x: Math.round(at.x - x / 2), y: Math.round(at.y - y / 2) } : at
     write.set(instance, { transform: translation(corner.x, corner.y) })
   }
-  it.select([instance.key])
+  engine.select([instance.key])
   return [instance.key]
 }
 
 /** Shows another component in an instance. Its overrides are kept. */
-export function swapInstanceComponent(it: EngineInstance, layer: Layer, main: DocNode) {
+export function swapInstanceComponent(engine: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
   const top = storedNodeOf(layer)
-  refuseCircularNesting(it, main, top)
-  refuseInsideOwnInstance(it, main, layer.holder)
-  changeComponentsKeepingOverrides(it, [top], () => {
-    if (layer === top) swapStoredInstance(it, top, main)
-    else it.steps.write!.setVisibleFields(layer, { overriddenSymbolID: main.guid })
+  requireValidNesting(engine, main, top)
+  refuseInsideOwnInstance(engine, main, layer.holder)
+  changeComponentsKeepingOverrides(engine, [top], () => {
+    if (layer === top) swapStoredInstance(engine, top, main)
+    else engine.steps.write!.setVisibleFields(layer, { overriddenSymbolID: main.guid })
   })
 }
 
-function swapStoredInstance(it: EngineInstance, node: DocNode, main: DocNode) {
-  const write = it.steps.write!
+function swapStoredInstance(engine: EngineInstance, node: DocNode, main: DocNode) {
+  const write = engine.steps.write!
   const { symbolData, parameterConsumptionMap } = node.rec
   if (
     parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
   ) {
     const around = closestComponent(node.parent)
-    if (around) refuseCircularDefault(it, main, propertyOwnerOf(around))
+    if (around) refuseCircularDefault(engine, main, propertyOwnerOf(around))
     write.setVisibleFields(node, { overriddenSymbolID: main.guid })
     return
   }
@@ -134,9 +134,9 @@ function swapStoredInstance(it: EngineInstance, node: DocNode, main: DocNode) {
   })
 }
 
-function swapToComponentOrSet(it: EngineInstance, id: string, layer: Layer) {
-  let main = requireComponent(it, id)
-  const set = it.doc.node(id)
+function swapToComponentOrSet(engine: EngineInstance, componentOrSetId: string, layer: Layer) {
+  let main = requireComponent(engine, componentOrSetId)
+  const set = engine.doc.node(componentOrSetId)
   const shown = contentOf(layer)?.main.node
   if (set && isComponentSet(set) && shown) {
     const values = variantValues(shown.rec, componentSetOf(shown).rec.componentPropDefs as DefLike[])
@@ -148,13 +148,13 @@ function swapToComponentOrSet(it: EngineInstance, id: string, layer: Layer) {
     )
     main = variants.find(({ rec }) => rec === best) ?? main
   }
-  swapInstanceComponent(it, layer, main)
+  swapInstanceComponent(engine, layer, main)
 }
 
 const SET_PROPERTY_ARGS = { refs: layerRefs, prop: text('its id, name or "Name#id"'), value: anything() }
 
 function setInstanceProperty(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: ArgumentValues<typeof SET_PROPERTY_ARGS>,
   layer: Layer,
 ) {
@@ -163,13 +163,13 @@ function setInstanceProperty(
   const set = main && componentSetOf(main)
   if (!property || property.def.type === 'VARIANT') {
     const name = property?.def.name ?? args.prop
-    if (!main || !set || !isComponentSet(set)) it.refuse({ code: 'no-such-field', name })
-    setUndoLabel(it, `Set ${name}`)
+    if (!main || !set || !isComponentSet(set)) engine.refuse({ code: 'no-such-field', name })
+    setUndoLabel(engine, `Set ${name}`)
     const alias = aliasIdIn(args.value)
     if (alias) {
-      if (!property) it.refuse({ code: 'no-such-field', name })
-      setPropertyValue(it.steps.write!, layer, property.id, {
-        varValue: variableBindingFor(it, alias, property.def),
+      if (!property) engine.refuse({ code: 'no-such-field', name })
+      setPropertyValue(engine.steps.write!, layer, property.id, {
+        varValue: variableBindingFor(engine, alias, property.def),
       })
       return
     }
@@ -184,44 +184,44 @@ function setInstanceProperty(
       value,
     )
     const variant = variants.find(({ rec }) => rec === best)
-    if (!variant) it.refuse({ code: 'no-such-variant' })
+    if (!variant) engine.refuse({ code: 'no-such-variant' })
     if (variant === main && variantValues(main.rec, defs).get(name) === value) return
     // remove the variable that has selected the variant until now
     if (property && contentOf(layer)!.assigned.has(property.id))
-      setPropertyValue(it.steps.write!, layer, property.id, null)
-    swapInstanceComponent(it, layer, variant)
+      setPropertyValue(engine.steps.write!, layer, property.id, null)
+    swapInstanceComponent(engine, layer, variant)
     return
   }
   const { def, id } = property
-  setUndoLabel(it, `Set ${def.name}`)
+  setUndoLabel(engine, `Set ${def.name}`)
   const alias = aliasIdIn(args.value)
   if (alias) {
-    setPropertyValue(it.steps.write!, layer, id, {
+    setPropertyValue(engine.steps.write!, layer, id, {
       ...toStoredPropertyValue(def, property.value),
-      varValue: variableBindingFor(it, alias, def),
+      varValue: variableBindingFor(engine, alias, def),
     })
     return
   }
   if (def.type === 'INSTANCE_SWAP') {
-    const shown = requireComponent(it, args.value)
-    refuseCircularNesting(it, shown, storedNodeOf(layer))
-    refuseInsideOwnInstance(it, shown, layer)
+    const shown = requireComponent(engine, args.value)
+    requireValidNesting(engine, shown, storedNodeOf(layer))
+    refuseInsideOwnInstance(engine, shown, layer)
   }
   const given = toStoredPropertyValue(def, args.value)
-  if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
+  if (!given.value) engine.refuse({ code: 'wrong-type', name: def.name })
   // don't write an unchanged value: code that reads all properties and writes them back would otherwise remove the
   // variables bound to them
   if (toPlainPropValue(def.type ?? 'TEXT', given.value) === property.value) return
-  const write = () => setPropertyValue(it.steps.write!, layer, id, given)
-  if (def.type === 'INSTANCE_SWAP') changeComponentsKeepingOverrides(it, [storedNodeOf(layer)], write)
+  const write = () => setPropertyValue(engine.steps.write!, layer, id, given)
+  if (def.type === 'INSTANCE_SWAP') changeComponentsKeepingOverrides(engine, [storedNodeOf(layer)], write)
   else write()
 }
 
-function variableBindingFor(it: EngineInstance, id: string, def: ComponentPropDef) {
-  const variable = assetRegistryOf(it.doc).variable(id)
-  if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
-  if (!canBindVariableType(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
-  return createAliasData(variable.type, id)
+function variableBindingFor(engine: EngineInstance, variableId: string, def: ComponentPropDef) {
+  const variable = assetRegistryOf(engine.doc).variable(variableId)
+  if (!variable) engine.refuse({ code: 'not-found', name: 'The variable' })
+  if (!canBindVariableType(def, variable.type)) engine.refuse({ code: 'wrong-type', name: variable.name })
+  return createAliasData(variable.type, variableId)
 }
 
 export const instanceCommands: Record<string, Command> = {

@@ -72,7 +72,7 @@ function* layersControlledBy(
   if (!main) return
   const values = matchPropertyAssignments(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
-  for (const [key, { rec }] of main.keys)
+  for (const [key, { rec }] of main.layersByKey)
     for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
       const id = boundPropertyId(entry as never)
       const layer =
@@ -97,7 +97,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
   const { main, assigned } = content
   const values = matchPropertyAssignments(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
-  for (const [key, { rec }] of main.keys) {
+  for (const [key, { rec }] of main.layersByKey) {
     if (!rec.componentPropAssignments?.some(refersToProperty)) continue
     const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
@@ -144,20 +144,20 @@ export type BoundField = readonly [layer: DocNode, field: string]
  * instances have set for the property as overrides of these layers.
  */
 export function keepValuesAsOverrides(
-  it: EngineInstance,
+  engine: EngineInstance,
   boundFields: readonly BoundField[],
   propertyId: string,
 ) {
-  it.updateDerivedState()
+  engine.updateDerivedState()
   const kept: [InnerLayer, Fields][] = []
   for (const [holder, given] of propertyValuesForLayers(
-    it,
+    engine,
     boundFields.map(([layer]) => layer),
   ))
     for (const { layer, field, id } of layersControlledBy(holder, given))
       if (id === propertyId && boundFields.some(([node, own]) => node === layer.node && own === field))
         kept.push([layer, overrideForVisibleValue(layer, field)])
-  for (const [layer, fields] of kept) writeOverrides(it.steps.write!, layer, fields)
+  for (const [layer, fields] of kept) writeOverrides(engine.steps.write!, layer, fields)
 }
 
 /** Yields all instances of the components that contain these layers, each with the property values that it sets. */
@@ -180,19 +180,19 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
  * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
  * values that came from the property on the nested instances.
  */
-export function keepPassedOnValues(
-  it: EngineInstance,
+export function keepNestedPropertyValues(
+  engine: EngineInstance,
   nestedInstances: readonly DocNode[],
   propertyId: string,
 ) {
-  it.updateDerivedState()
+  engine.updateDerivedState()
   const kept: PassedOnValue[] = []
-  for (const [holder, given] of propertyValuesForLayers(it, nestedInstances))
+  for (const [holder, given] of propertyValuesForLayers(engine, nestedInstances))
     for (const each of passedOnValues(holder, given))
       if (each.id === propertyId && nestedInstances.includes(each.layer.node)) kept.push(each)
   for (const { layer, assignment } of kept) {
     const { defID, value, varValue } = assignment
-    setPropertyValue(it.steps.write!, layer, idText(defID)!, { value, varValue })
+    setPropertyValue(engine.steps.write!, layer, idText(defID)!, { value, varValue })
   }
 }
 
@@ -201,7 +201,7 @@ export function keepPassedOnValues(
  * their own, both in the component and in its instances.
  */
 export function unbindNestedProperties(
-  it: EngineInstance,
+  engine: EngineInstance,
   layers: readonly DocNode[],
   def: ComponentPropDef,
 ) {
@@ -210,11 +210,11 @@ export function unbindNestedProperties(
     idText(varValue?.value?.propRefValue?.defId) === id
   const nested = layers.filter(({ rec }) => rec.componentPropAssignments?.some(goesBy))
   if (!nested.length) return
-  keepPassedOnValues(it, nested, id!)
+  keepNestedPropertyValues(engine, nested, id!)
   for (const node of nested)
     for (const own of node.rec.componentPropAssignments!.filter(goesBy))
       setPropertyValue(
-        it.steps.write!,
+        engine.steps.write!,
         node,
         idText(own.defID)!,
         def.type === 'SLOT' ? null : { value: def.initialValue, varValue: def.varValue },
@@ -323,11 +323,11 @@ interface OuterOverride {
   content?: string
 }
 
-function namePathTo(sub: SharedLayer): OuterOverride['names'] {
-  const { parent } = sub
+function namePathTo(sharedLayer: SharedLayer): OuterOverride['names'] {
+  const { parent } = sharedLayer
   if (!parent) return []
-  const name = sub.node.rec.name ?? ''
-  return [...namePathTo(parent), [name, layersWithName(name, parent.children).indexOf(sub)]]
+  const name = sharedLayer.node.rec.name ?? ''
+  return [...namePathTo(parent), [name, layersWithName(name, parent.children).indexOf(sharedLayer)]]
 }
 
 /**
@@ -374,15 +374,15 @@ function findTargetInCreated(
  * converts a frame to a slot again, if the component allows this.
  */
 export function prepareOverrideTransfer(
-  it: EngineInstance,
+  engine: EngineInstance,
   nestedInstance: DocNode,
 ): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
   const around = closestComponent(nestedInstance.parent)
-  const shelf = assetRegistryOf(it.doc)
+  const shelf = assetRegistryOf(engine.doc)
   const key = layerKeyReference(layerKeyOf(nestedInstance.rec))
   // return early without layout, because thousands of other instances may have been detached just before
   if (!around || !shelf.nodesUsing(key).length) return () => {}
-  it.updateDerivedState()
+  engine.updateDerivedState()
   const { main, scale = 1 } = contentOf(nestedInstance) ?? {}
   const changes: OuterOverride[] = []
   for (const top of shelf.nodesUsing(key))
@@ -433,10 +433,12 @@ export function prepareOverrideTransfer(
       // if the component can't have the slot again, the instance keeps a slot of its own
       const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
-        it.updateDerivedState()
+        engine.updateDerivedState()
         const holder = before.length ? findLayerByPath(top, before.map(parseGuid)) : top
         if (holder)
-          setPropertyValue(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })
+          setPropertyValue(engine.steps.write!, holder, property, {
+            value: { guidValue: parseGuid(content) },
+          })
         continue
       }
       const path = [...before, layerKeyOf(layer.rec), ...after].map(parseGuid)
@@ -445,7 +447,7 @@ export function prepareOverrideTransfer(
       const others = keeps
         ? symbolData?.symbolOverrides
         : symbolData?.symbolOverrides?.filter(({ guidPath }) => guidPath !== entry.guidPath)
-      it.steps.write!.set(top, {
+      engine.steps.write!.set(top, {
         symbolData: withOverride(
           { ...symbolData, symbolOverrides: others },
           path,

@@ -18,7 +18,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Vector } from '../../layer.ts'
 import { layerKeyReference } from '../../variables/asset-references.ts'
 import { assetRegistryOf } from '../../variables/asset-registry.ts'
-import { instanceFieldsForCopy } from '../copied-components.ts'
+import { instanceFieldsInsteadOfCopy } from '../copied-components.ts'
 import { findLayerByPath, InnerLayer } from '../inner-layer.ts'
 import { componentDataOf, layerKeyOf, propertyOwnerOf } from '../main-components.ts'
 import { contentOf, propertyValueFromFields } from '../property-values.ts'
@@ -34,25 +34,29 @@ import { layersFrom } from './merge-properties.ts'
  * component that contained it. Instances of `outerComponent` look the same as before, as their overrides and property
  * values are passed on to the new component.
  */
-export function moveOutLeavingInstance(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
-  const write = it.steps.write!
+export function moveOutLeavingInstance(
+  engine: EngineInstance,
+  main: DocNode,
+  outerComponent: DocNode | null,
+) {
+  const write = engine.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
   const entries = main.rec.parameterConsumptionMap?.entries ?? []
   const own = entries.filter(isUninheritedBinding)
   const key = parseGuid(layerKeyOf(main.rec))
   const instance: Partial<NodeChange> = {
-    ...instanceFieldsForCopy(main, null),
+    ...instanceFieldsInsteadOfCopy(main, null),
     layerKey: key,
     ...(own.length && { parameterConsumptionMap: { entries: own } }),
   }
   let top = parent
   while (top.parent && !canContainDesigns(top.parent.type)) top = top.parent
-  it.updateDerivedState()
-  const place = freePositionBeside(it, top, main.laid.size)
-  if (instance.transform) instance.transform = it.doc.seen(instance.transform, main)
-  if (outerComponent) convertOverridesToPropertyValues(it, main, outerComponent)
-  const taken = outerComponent && copyOuterProperties(it, main, outerComponent)
+  engine.updateDerivedState()
+  const place = freePositionBeside(engine, top, main.laid.size)
+  if (instance.transform) instance.transform = engine.doc.toVisibleTransform(instance.transform, main)
+  if (outerComponent) convertOverridesToPropertyValues(engine, main, outerComponent)
+  const taken = outerComponent && copyOuterProperties(engine, main, outerComponent)
   const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...layersFrom(main)].slice(1).map(({ rec }) => layerKeyOf(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)
@@ -70,16 +74,16 @@ export function moveOutLeavingInstance(it: EngineInstance, main: DocNode, outerC
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (outerComponent) redirectOverridesIntoComponent(it, outerComponent, inner, taken!.rebound)
+  if (outerComponent) redirectOverridesIntoComponent(engine, outerComponent, inner, taken!.rebound)
 }
 
 /** Returns a free position for a layer of this size, to the right of a frame. */
-function freePositionBeside(it: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
+function freePositionBeside(engine: EngineInstance, top: DocNode, { x: width, y: height }: Vector) {
   const { x, y, width: across } = boundingBoxOnPage(top)
   const right = x + across
   if (top.parent !== top.page) return translation(right + COPY_GAP, y)
   const start = { x: right - width, y, width, height }
-  return translation(start.x + horizontalOffsetToFreeSpace(it, top.page!, start), y)
+  return translation(start.x + horizontalOffsetToFreeSpace(engine, top.page!, start), y)
 }
 
 type Binding = VariableDataMapEntry
@@ -89,8 +93,8 @@ type Binding = VariableDataMapEntry
  * can be passed on to the new component. If the property also controls other layers, the overridden layer is
  * disconnected from it instead.
  */
-function convertOverridesToPropertyValues(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
-  const write = it.steps.write!
+function convertOverridesToPropertyValues(engine: EngineInstance, main: DocNode, outerComponent: DocNode) {
+  const write = engine.steps.write!
   const bindings = [...layersFrom(main)].slice(1).flatMap((layer) =>
     (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
       const property = boundPropertyId(binding as never)
@@ -98,16 +102,16 @@ function convertOverridesToPropertyValues(it: EngineInstance, main: DocNode, out
     }),
   )
   for (const { layer, binding, property, field } of bindings) {
-    const older = findOlderOverrides(it, layer, property, field)
+    const older = findOverridesPredatingProperty(engine, layer, property, field)
     if (!older.length) continue
     const isBound = ({ rec }: DocNode) =>
       rec.parameterConsumptionMap?.entries?.some((each) => boundPropertyId(each as never) === property)
     if ([...layersFrom(outerComponent)].some((each) => each !== layer && isBound(each))) {
-      keepValuesAsOverrides(it, [[layer, field]], property)
+      keepValuesAsOverrides(engine, [[layer, field]], property)
       const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
       write.set(layer, { ...overrideForVisibleValue(layer, field), parameterConsumptionMap: { entries } })
     } else for (const { holder, value } of older) setPropertyValue(write, holder, property, { value })
-    it.updateDerivedState()
+    engine.updateDerivedState()
   }
 }
 
@@ -115,9 +119,14 @@ function convertOverridesToPropertyValues(it: EngineInstance, main: DocNode, out
  * Finds the instances in which a layer has an override that is older than its component property. Returns them with the
  * overridden values.
  */
-function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string, field: string) {
+function findOverridesPredatingProperty(
+  engine: EngineInstance,
+  layer: DocNode,
+  propertyId: string,
+  field: string,
+) {
   const changed = FIELDS_BY_PROPERTY[field as 'VISIBLE'] ?? []
-  return assetRegistryOf(it.doc)
+  return assetRegistryOf(engine.doc)
     .nodesUsing(layerKeyReference(layerKeyOf(layer.rec)))
     .flatMap((top) =>
       (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
@@ -125,8 +134,9 @@ function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string
           ? findLayerByPath(top, entry.guidPath?.guids)
           : null
         const content = shown?.node === layer ? contentOf(shown.holder) : null
-        const type = content?.main.propertyDefs.get(property)?.type
-        if (!type || content.assigned.has(property) || !shown!.sharedLayer.merged.fixed?.has(field)) return []
+        const type = content?.main.propertyDefs.get(propertyId)?.type
+        if (!type || content.assigned.has(propertyId) || !shown!.sharedLayer.merged.fixed?.has(field))
+          return []
         const value = propertyValueFromFields(visibleRecordOf(shown!), type)
         return value ? { holder: shown!.holder, value } : []
       }),
@@ -137,7 +147,7 @@ function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string
  * Copies the properties of the outer component that control layers of the new one. The returned `assignments` make the
  * instance pass the values of the original properties on to the copies.
  */
-function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
+function copyOuterProperties(engine: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const known = propertyOwnerOf(outerComponent).rec.componentPropDefs ?? []
   const taken = new Map<string, ComponentPropDef>()
   const assignments: ComponentPropAssignment[] = []
@@ -147,7 +157,10 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
     if (!def) return entry
     let own = taken.get(id)
     if (!own) {
-      own = { ...def, ...createPropertyDef(def.type!, it.doc.newGuid(), def.name ?? '', def.initialValue) }
+      own = {
+        ...def,
+        ...createPropertyDef(def.type!, engine.doc.newGuid(), def.name ?? '', def.initialValue),
+      }
       taken.set(id, own)
       const varValue = {
         dataType: 'PROP_REF',
@@ -164,7 +177,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
   for (const layer of layersFrom(main)) {
     const entries = layer === main ? null : layer.rec.parameterConsumptionMap?.entries
     if (entries?.some((entry) => boundPropertyId(entry as never)))
-      it.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
+      engine.steps.write!.set(layer, { parameterConsumptionMap: { entries: entries.map(rebound) } })
   }
   return { defs: [...taken.values()], assignments, rebound }
 }
@@ -175,26 +188,26 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
  * component's properties by bindings to those of the nested component.
  */
 export function redirectOverridesIntoComponent(
-  it: EngineInstance,
+  engine: EngineInstance,
   main: DocNode,
   movedLayerKeys: ReadonlySet<string>,
   convertBinding = (binding: Binding) => binding,
 ) {
   if (!movedLayerKeys.size) return
-  it.updateDerivedState()
+  engine.updateDerivedState()
   const through = new Map<string, GUID[]>()
   // components that were created together can be nested, so search at any depth
-  const ways = new Map([[componentDataOf(main, it.doc), [] as GUID[]]])
+  const ways = new Map([[componentDataOf(main, engine.doc), [] as GUID[]]])
   for (const [around, way] of ways)
-    for (const [key, layer] of around.keys) {
+    for (const [key, layer] of around.layersByKey) {
       const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
       if (!inner || ways.has(inner)) continue
       ways.set(inner, [...way, parseGuid(key)])
       for (const each of movedLayerKeys)
-        if (inner.keys.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
+        if (inner.layersByKey.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
     }
   const users = new Set(
-    [...through.keys()].flatMap((key) => assetRegistryOf(it.doc).nodesUsing(layerKeyReference(key))),
+    [...through.keys()].flatMap((key) => assetRegistryOf(engine.doc).nodesUsing(layerKeyReference(key))),
   )
   for (const user of users) {
     const entries = user.rec.symbolData?.symbolOverrides ?? []
@@ -218,9 +231,9 @@ export function redirectOverridesIntoComponent(
       return isComponentSet(main.parent) ? [entry, moved] : moved
     })
     if (!led.length) continue
-    it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
-    it.updateDerivedState()
-    for (const entry of led) storeOverrideAsProperty(it, user, entry)
+    engine.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
+    engine.updateDerivedState()
+    for (const entry of led) storeOverrideAsProperty(engine, user, entry)
   }
 }
 
@@ -228,7 +241,7 @@ export function redirectOverridesIntoComponent(
  * Stores an overridden value also as the instance's value for the property that controls the layer. Otherwise, the
  * value that an outer component passes on to this property would replace the older override.
  */
-function storeOverrideAsProperty(it: EngineInstance, top: DocNode, entry: NodeChange) {
+function storeOverrideAsProperty(engine: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = findLayerByPath(top, entry.guidPath?.guids)
   const holder = layer?.holder
   if (!(holder instanceof InnerLayer)) return
@@ -248,6 +261,6 @@ function storeOverrideAsProperty(it: EngineInstance, top: DocNode, entry: NodeCh
     const from = boundPropertyId({ variableData: given?.varValue })
     const value = propertyValueFromFields(entry, type)
     if (given && value && !(from && outer?.assigned.has(from)))
-      setPropertyValue(it.steps.write!, holder, id, { value })
+      setPropertyValue(engine.steps.write!, holder, id, { value })
   }
 }

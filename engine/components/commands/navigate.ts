@@ -21,47 +21,47 @@ interface ReturnPosition {
 }
 const returnPositions = new WeakMap<EngineInstance, ReturnPosition>()
 
-function goToMainComponent(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const layer = requireInstance(it, refs)
+function goToMainComponent(engine: EngineInstance, _args: unknown, layerIds: readonly string[]) {
+  const layer = requireInstance(engine, layerIds)
   const main = contentOf(layer)?.main.node
   if (!main?.page || main.page.rec.internalOnly || main.rec.sourceLibraryKey)
-    it.refuse({ code: 'main-elsewhere' })
-  returnPositions.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
-  it.showPage(main.page)
-  it.select([main.key])
-  if (it.viewport.width) it.setCamera(cameraToFit(it, boundingBoxOnPage(main), 1))
-  it.emit({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
+    engine.refuse({ code: 'main-elsewhere' })
+  returnPositions.set(engine, { refs: [...layerIds], page: engine.pageKey, camera: { ...engine.camera } })
+  engine.showPage(main.page)
+  engine.select([main.key])
+  if (engine.viewport.width) engine.setCamera(cameraToFit(engine, boundingBoxOnPage(main), 1))
+  engine.emit({ type: 'INSTANCE_NAVIGATION', returnTo: layerIds[0]! })
 }
 
-function returnToInstance(it: EngineInstance) {
-  const origin = returnPositions.get(it)
-  returnPositions.delete(it)
-  it.emit({ type: 'INSTANCE_NAVIGATION' })
-  if (!origin) it.refuse({ code: 'nothing-to-apply' })
+function returnToInstance(engine: EngineInstance) {
+  const origin = returnPositions.get(engine)
+  returnPositions.delete(engine)
+  engine.emit({ type: 'INSTANCE_NAVIGATION' })
+  if (!origin) engine.refuse({ code: 'nothing-to-apply' })
   const refs = origin.refs.flatMap((ref) => {
-    if (it.doc.layer(ref)) return [ref]
+    if (engine.doc.layer(ref)) return [ref]
     const top = ref.startsWith('I') ? ref.slice(1).split(';')[0]! : ''
-    return it.doc.node(top) ? [top] : []
+    return engine.doc.node(top) ? [top] : []
   })
   if (!refs.length) return
-  it.showPageAndSelect(origin.page, refs)
-  it.setCamera(origin.camera)
+  engine.showPageAndSelect(origin.page, refs)
+  engine.setCamera(origin.camera)
 }
 
 /** Finds the component set to which a deleted variant belonged, by the ids of its variant properties. */
-function findSetOfDeletedVariant(it: EngineInstance, main: DocNode): DocNode | null {
+function findSetOfDeletedVariant(engine: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => guidText(spec.propDefId)))
   if (!ids.size) return null
-  for (const node of it.doc.all())
+  for (const node of engine.doc.all())
     if (isComponentSet(node) && !node.rec.isSoftDeleted && !isLibraryCopy(node))
       if (node.rec.componentPropDefs?.some((def) => ids.has(guidText(def.id)))) return node
   return null
 }
 
-function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const write = it.steps.write!
-  const layer = it.doc.layer(refs[0] ?? '')
-  const node = storedLayers(it, refs)[0]
+function restoreComponent(engine: EngineInstance, _args: unknown, layerIds: readonly string[]): string[] {
+  const write = engine.steps.write!
+  const layer = engine.doc.layer(layerIds[0] ?? '')
+  const node = storedLayers(engine, layerIds)[0]
   const shown = layer && contentOf(layer)?.main.node
   // if the component is a variant in a set, restore the whole set
   const main = node?.rec.sourceLibraryKey
@@ -69,14 +69,14 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
     : shown && isComponentSet(shown.parent)
       ? shown.parent!
       : shown
-  if (!main) it.refuse({ code: 'nothing-to-apply' })
+  if (!main) engine.refuse({ code: 'nothing-to-apply' })
   const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
-  const page = beside?.page ?? it.page!
+  const page = beside?.page ?? engine.page!
   const { isSoftDeleted, sourceLibraryKey } = main.rec
   // the component comes from a library, or was pasted together with an instance
   const isForeign = !!sourceLibraryKey || (!isSoftDeleted && !!main.page?.rec.internalOnly)
-  if (!isSoftDeleted && !isForeign) it.refuse({ code: 'nothing-to-apply' })
-  const set = isSoftDeleted ? findSetOfDeletedVariant(it, main) : null
+  if (!isSoftDeleted && !isForeign) engine.refuse({ code: 'nothing-to-apply' })
+  const set = isSoftDeleted ? findSetOfDeletedVariant(engine, main) : null
   if (set && set !== main) {
     write.move(main, set, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: undefined })
@@ -90,7 +90,7 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
       at = { x: x + width - main.size.x, y }
       // if this position is occupied, move the component to the right
       write.set(main, { transform: translation(at.x, at.y) })
-      at.x += offsetToFreeSpace(it, page, [main])?.x ?? 0
+      at.x += offsetToFreeSpace(engine, page, [main])?.x ?? 0
     }
     write.set(main, {
       transform: translation(at.x, at.y),
@@ -105,7 +105,7 @@ function restoreComponent(it: EngineInstance, _args: unknown, refs: readonly str
       }),
     })
   }
-  it.select([main.key])
+  engine.select([main.key])
   return [main.key]
 }
 

@@ -63,7 +63,7 @@ function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean
 
 /** Replaces the overrides of an instance. Fields without an override get the component's values again. */
 function replaceOverrides(
-  it: EngineInstance,
+  engine: EngineInstance,
   instance: DocNode,
   entries: Entries,
   fields: Partial<NodeChange> = {},
@@ -74,7 +74,7 @@ function replaceOverrides(
   const copies = Object.entries(main ? fieldsCopiedToInstance(main) : {}).filter(
     ([field]) => !(field in root),
   )
-  it.steps.write!.set(instance, {
+  engine.steps.write!.set(instance, {
     ...Object.fromEntries(copies),
     ...fields,
     symbolData: { ...instance.rec.symbolData, symbolOverrides: kept as NodeChange[] },
@@ -87,11 +87,15 @@ const RESET_ARGS = {
   prop: optional(text('a property alone: its id or name')),
 }
 
-function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeof RESET_ARGS>, layer: Layer) {
+function resetOverrides(
+  engine: EngineInstance,
+  { kind, prop }: ArgumentValues<typeof RESET_ARGS>,
+  layer: Layer,
+) {
   const top = storedNodeOf(layer)
-  if (prop !== undefined) return resetProperty(it, layer, prop)
+  if (prop !== undefined) return resetProperty(engine, layer, prop)
   const group = RESET_KINDS.find((each) => each.kind === kind)
-  setUndoLabel(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
+  setUndoLabel(engine, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
   const path = layer instanceof InnerLayer
   const inside = ({ guidPath }: Rec) =>
     !path ||
@@ -104,7 +108,7 @@ function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeo
     return [kind === 'TEXT' && isNamedByText(top, entry) ? withoutOverridesOfKind(rest, 'NAME') : rest]
   })
   const values = !kind || kind === 'PROPERTY_ASSIGNMENTS'
-  replaceOverrides(it, top, entries, {
+  replaceOverrides(engine, top, entries, {
     ...(values && !path && { componentPropAssignments: undefined }),
     ...(!path && (!kind || kind === 'MODES') && { variableModeBySetMap: undefined }),
   })
@@ -112,7 +116,7 @@ function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeo
   for (const entry of path ? (layer.sharedLayer.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
     const id = boundPropertyId(entry as never)
     if (id && (!kind || kind === kindOfBinding(entry)))
-      setPropertyValue(it.steps.write!, layer.holder!, id, null)
+      setPropertyValue(engine.steps.write!, layer.holder!, id, null)
   }
 }
 
@@ -127,27 +131,27 @@ const leadsInto = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
   `${pathKey(guids)};`.startsWith(`${path.join(';')};`)
 
 /** Deletes slot content that no property value refers to any more, because it can never be shown again. */
-function removeUnusedSlotContent(it: EngineInstance, instance: DocNode) {
-  it.updateDerivedState()
-  const named = assetRegistryOf(it.doc).refs(instance)
+function removeUnusedSlotContent(engine: EngineInstance, instance: DocNode) {
+  engine.updateDerivedState()
+  const named = assetRegistryOf(engine.doc).refs(instance)
   for (const node of [...instance.nodes])
-    if (node.rec.isSlotContent && !named.includes(node.key)) it.steps.write!.remove(node)
+    if (node.rec.isSlotContent && !named.includes(node.key)) engine.steps.write!.remove(node)
 }
 
 /**
  * Removes an instance's value for a property. Also removes overrides of the controlled layers, which would otherwise
  * appear now.
  */
-function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
-  setUndoLabel(it, 'Reset property')
+function resetProperty(engine: EngineInstance, layer: Layer, prop: string) {
+  setUndoLabel(engine, 'Reset property')
   const property = findInstanceProperty(layer, prop)
-  if (!property) it.refuse({ code: 'not-found', name: 'The property' })
-  setPropertyValue(it.steps.write!, layer, property.id, null)
+  if (!property) engine.refuse({ code: 'not-found', name: 'The property' })
+  setPropertyValue(engine.steps.write!, layer, property.id, null)
   const top = storedNodeOf(layer)
   const { main } = contentOf(layer)!
   const before = layer instanceof InnerLayer ? [...layer.path] : []
   let data = top.rec.symbolData ?? {}
-  for (const [key, source] of main.keys)
+  for (const [key, source] of main.layersByKey)
     for (const { variableField, variableData } of source.rec.parameterConsumptionMap?.entries ?? []) {
       if (guidText(variableData?.value?.propRefValue?.defId) !== property.id) continue
       const path = [...before, key]
@@ -160,7 +164,7 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
           Object.fromEntries(hidden.map((field) => [field, undefined])),
         )
     }
-  if (data !== top.rec.symbolData) replaceOverrides(it, top, data.symbolOverrides ?? [])
+  if (data !== top.rec.symbolData) replaceOverrides(engine, top, data.symbolOverrides ?? [])
 }
 
 /** Overrides that can't be pushed to the component, and stay on the instance. */
@@ -179,9 +183,9 @@ export function canPushToMainComponent(node: DocNode): boolean {
   return !!node.rec.symbolData?.symbolOverrides?.some(canPushOverrides)
 }
 
-function pushOverridesToComponent(it: EngineInstance, topInstance: DocNode) {
+function pushOverridesToComponent(engine: EngineInstance, topInstance: DocNode) {
   const content = resolvedInstanceOf(topInstance).content!
-  const write = it.steps.write!
+  const write = engine.steps.write!
   const rest: Rec[] = []
   // find all layers before the component is changed
   const entries = (topInstance.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
@@ -227,7 +231,7 @@ function pushOverridesToComponent(it: EngineInstance, topInstance: DocNode) {
     )
     write.set(at, given)
   }
-  replaceOverrides(it, topInstance, rest)
+  replaceOverrides(engine, topInstance, rest)
 }
 
 /** Adds pushed overrides to those that a nested instance in the component already has. */

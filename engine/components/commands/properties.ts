@@ -94,9 +94,9 @@ function findProperty(propertyOwner: DocNode, idOrName: string): ComponentPropDe
 const findVariantProperty = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
 
-function requireProperty(it: EngineInstance, propertyOwner: DocNode, idOrName: string): ComponentPropDef {
+function requireProperty(engine: EngineInstance, propertyOwner: DocNode, idOrName: string): ComponentPropDef {
   const def = findProperty(propertyOwner, idOrName)
-  if (!def) it.refuse({ code: 'not-found', name: 'The property' })
+  if (!def) engine.refuse({ code: 'not-found', name: 'The property' })
   return def
 }
 
@@ -109,34 +109,35 @@ const ADD_ARGS = {
 }
 
 export function addComponentProperty(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: ArgumentValues<typeof ADD_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ): string[] {
   const { type } = args
   const kind = PROPERTY_TYPE_NAMES[type]
-  setUndoLabel(it, `Create ${kind.word} property`)
-  const write = it.steps.write!
-  let definer = requirePropertyOwner(it, refs)
+  setUndoLabel(engine, `Create ${kind.word} property`)
+  const write = engine.steps.write!
+  let definer = requirePropertyOwner(engine, layerIds)
   const given = args.name?.trim() ?? ''
-  if (type === 'VARIANT') requireVariantNames(it, given || kind.base, String(args.defaultValue ?? 'Default'))
-  if (type === 'VARIANT' && !isComponentSet(definer)) definer = wrapInComponentSet(it, definer)
+  if (type === 'VARIANT')
+    requireVariantNames(engine, given || kind.base, String(args.defaultValue ?? 'Default'))
+  if (type === 'VARIANT' && !isComponentSet(definer)) definer = wrapInComponentSet(engine, definer)
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
-    refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
-  const layers = storedLayers(it, args.bind ?? [])
+    refuseCircularDefault(engine, requireComponent(engine, args.defaultValue), definer)
+  const layers = storedLayers(engine, args.bind ?? [])
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
     const main = closestComponent(layer.parent)
     return !!main && propertyOwnerOf(main) === definer
   }
   if (layers.some((layer) => !inside(layer) || !canBindToLayer(def0 as DefLike, layer.rec.type)))
-    it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
+    engine.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
   const isFree = given && !(type === 'VARIANT' && findVariantProperty(definer, given))
   const name = isFree
     ? given
     : uniquePropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
-  const id = it.doc.newGuid()
+  const id = engine.doc.newGuid()
   const shown = layers[0] && propertyValueFromFields(visibleRecordOf(layers[0]), type)
   const value =
     args.defaultValue === undefined ? shown : toStoredPropertyValue({ type }, args.defaultValue).value
@@ -164,7 +165,7 @@ export function addComponentProperty(
         variantPropSpecs: [...(variant.rec.variantPropSpecs ?? []), { propDefId: id, value: first }],
       })
   }
-  for (const layer of layers) changePropertyBinding(it, layer, BINDING_OF[type]!.field, def)
+  for (const layer of layers) changePropertyBinding(engine, layer, BINDING_OF[type]!.field, def)
   return [guidText(id)]
 }
 
@@ -172,11 +173,11 @@ export function addComponentProperty(
  * Creates a component set around a single component, to which the caller adds a variant property. Removes the property
  * that `combineAsVariants` creates by default, unless it comes from the component's name.
  */
-function wrapInComponentSet(it: EngineInstance, main: DocNode): DocNode {
+function wrapInComponentSet(engine: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null
-  const set = combineAsVariants(it, [main])
+  const set = combineAsVariants(engine, [main])
   if (isNamed) return set
-  const write = it.steps.write!
+  const write = engine.steps.write!
   write.set(set, { componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT') })
   write.set(main, { name: '', variantPropSpecs: [] })
   return set
@@ -200,28 +201,28 @@ function toPropertyDetailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Parti
  * they have set for the previous property.
  */
 export function changePropertyBinding(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: DocNode,
   field: string,
   def: ComponentPropDef | null,
 ) {
   const old = layer.rec.parameterConsumptionMap?.entries?.find((each) => each.variableField === field)
   const left = old && boundPropertyId(old as never)
-  if (left && left !== guidText(def?.id)) keepValuesAsOverrides(it, [[layer, field]], left)
-  writePropertyBinding(it, layer, field, def)
+  if (left && left !== guidText(def?.id)) keepValuesAsOverrides(engine, [[layer, field]], left)
+  writePropertyBinding(engine, layer, field, def)
 }
 
 function writePropertyBinding(
-  it: EngineInstance,
+  engine: EngineInstance,
   layer: DocNode,
   field: string,
   def: ComponentPropDef | null,
 ) {
-  if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
+  if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') engine.refuse({ code: 'grid-slot' })
   // a disconnected layer keeps its present value
-  if (!def) it.steps.write!.set(layer, overrideForVisibleValue(layer, field))
+  if (!def) engine.steps.write!.set(layer, overrideForVisibleValue(layer, field))
   const map = replaceFieldBinding(layer.rec, field, def as DefLike | null)
-  it.steps.write!.set(layer, {
+  engine.steps.write!.set(layer, {
     ...(field === 'SLOT_CONTENT_ID' && { isSlot: def ? true : undefined }),
     parameterConsumptionMap: map.entries.length ? (map as NodeChange['parameterConsumptionMap']) : undefined,
   })
@@ -235,18 +236,18 @@ const EDIT_ARGS = {
 }
 
 function editComponentProperty(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: ArgumentValues<typeof EDIT_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ) {
-  const definer = requirePropertyOwner(it, refs)
-  const def = requireProperty(it, definer, args.prop)
-  const write = it.steps.write!
+  const definer = requirePropertyOwner(engine, layerIds)
+  const def = requireProperty(engine, definer, args.prop)
+  const write = engine.steps.write!
   const variant = def.type === 'VARIANT'
   const old = def.name ?? ''
   const change: Partial<ComponentPropDef> = toPropertyDetailFields(args)
   if (args.defaultValue !== undefined && def.type === 'INSTANCE_SWAP')
-    refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
+    refuseCircularDefault(engine, requireComponent(engine, args.defaultValue), definer)
   if (args.defaultValue !== undefined)
     Object.assign(change, {
       initialValue: toStoredPropertyValue(def, args.defaultValue).value ?? def.initialValue,
@@ -254,14 +255,14 @@ function editComponentProperty(
     })
   const name = args.name?.trim() ?? ''
   if (name && name !== old) {
-    if (variant && findVariantProperty(definer, name)) it.refuse({ code: 'name-taken', name })
+    if (variant && findVariantProperty(definer, name)) engine.refuse({ code: 'name-taken', name })
     change.name = name
-    if (Object.keys(change).length === 1) setUndoLabel(it, 'Rename property')
+    if (Object.keys(change).length === 1) setUndoLabel(engine, 'Rename property')
   }
   const orders = definer.rec.stateGroupPropertyValueOrders
   const values = variant && args.oldValue !== undefined ? [args.oldValue, String(args.newValue)] : null
-  if (values) setUndoLabel(it, 'Rename value')
-  if (variant) requireVariantNames(it, change.name ?? old, ...(values?.slice(1) ?? []))
+  if (values) setUndoLabel(engine, 'Rename value')
+  if (variant) requireVariantNames(engine, change.name ?? old, ...(values?.slice(1) ?? []))
   if (values && def.initialValue?.textValue?.characters === values[0])
     change.initialValue = toStoredPropertyValue(def, values[1]).value
   if (variant && (change.name || values)) {
@@ -296,7 +297,7 @@ function editComponentProperty(
   })
   if (!change.initialValue || variant) return
   // store the new default in the layers, too, so that they keep it when they are moved out of the component
-  it.updateDerivedState()
+  engine.updateDerivedState()
   for (const [layer, field] of layersBoundTo(definer, guidText(def.id)))
     write.set(layer, overrideForVisibleValue(layer, field))
 }
@@ -313,26 +314,26 @@ const layersBoundTo = (definer: DocNode, id: string): BoundField[] =>
     })
 
 function deleteComponentProperty(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: ArgumentValues<typeof PROPERTY_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ) {
-  const definer = requirePropertyOwner(it, refs)
-  const def = requireProperty(it, definer, args.prop)
+  const definer = requirePropertyOwner(engine, layerIds)
+  const def = requireProperty(engine, definer, args.prop)
   const defs = definer.rec.componentPropDefs!
   const variant = def.type === 'VARIANT'
   if (variant && defs.filter(({ type }) => type === 'VARIANT').length < 2)
-    it.refuse({ code: 'last-variant-property', name: def.name })
-  const write = it.steps.write!
+    engine.refuse({ code: 'last-variant-property', name: def.name })
+  const write = engine.steps.write!
   const id = guidText(def.id)
   const bound = layersBoundTo(definer, id)
-  keepValuesAsOverrides(it, bound, id)
+  keepValuesAsOverrides(engine, bound, id)
   unbindNestedProperties(
-    it,
+    engine,
     componentsOf(definer).flatMap((root) => [...layersFrom(root)]),
     def,
   )
-  for (const [layer, field] of bound) writePropertyBinding(it, layer, field, null)
+  for (const [layer, field] of bound) writePropertyBinding(engine, layer, field, null)
   for (const root of variant ? componentsOf(definer) : []) {
     const pairs = (parseVariantName(root.rec.name ?? '') ?? []).filter(([name]) => name !== def.name)
     write.set(root, {
@@ -355,21 +356,21 @@ const BIND_ARGS = {
 }
 
 function bindLayersToProperty(
-  it: EngineInstance,
+  engine: EngineInstance,
   args: ArgumentValues<typeof BIND_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ) {
   const { field } = args
-  setUndoLabel(it, args.prop ? 'Apply property' : 'Detach property')
+  setUndoLabel(engine, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
-  runOnApplicableLayers(it, refs, isStored, (shown) => {
+  runOnApplicableLayers(engine, layerIds, isStored, (shown) => {
     const layer = shown as DocNode
     const main = closestComponent(layer.parent)
-    if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
-    const def = args.prop ? requireProperty(it, propertyOwnerOf(main), args.prop) : null
+    if (!main) engine.refuse({ code: 'not-a-component', name: layer.rec.name })
+    const def = args.prop ? requireProperty(engine, propertyOwnerOf(main), args.prop) : null
     if (def && (!canBindToLayer(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
-      it.refuse({ code: 'wrong-type', name: def.name })
-    changePropertyBinding(it, layer, field, def)
+      engine.refuse({ code: 'wrong-type', name: def.name })
+    changePropertyBinding(engine, layer, field, def)
   })
 }
 
@@ -380,20 +381,20 @@ const EXPOSE_ARGS = { refs: layerRefs, exposed: flag() }
  * corresponding nested instance in every variant.
  */
 function setNestedInstanceExposed(
-  it: EngineInstance,
+  engine: EngineInstance,
   { exposed }: ArgumentValues<typeof EXPOSE_ARGS>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ) {
-  const nested = storedLayers(it, refs)[0]
+  const nested = storedLayers(engine, layerIds)[0]
   const main = nested && closestComponent(nested.parent)
   if (!nested || nested.rec.type !== 'INSTANCE' || !main)
-    it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
-  setUndoLabel(it, exposed ? 'Expose properties' : 'Hide properties')
+    engine.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
+  setUndoLabel(engine, exposed ? 'Expose properties' : 'Hide properties')
   const key = layerKeyOf(nested.rec)
   for (const root of componentsOf(propertyOwnerOf(main)))
     for (const layer of layersFrom(root))
       if (layer === nested || (layer.rec.type === 'INSTANCE' && layerKeyOf(layer.rec) === key))
-        it.steps.write!.set(layer, { propsAreBubbled: exposed || undefined })
+        engine.steps.write!.set(layer, { propsAreBubbled: exposed || undefined })
 }
 
 export const propertyCommands: Record<string, Command> = {

@@ -19,20 +19,20 @@ const layersInComponents = (it: EngineInstance, refs: readonly string[]): DocNod
   storedLayers(it, refs).filter((node) => node.parent && closestComponent(node.parent))
 
 /** Converts a frame in a component to a slot. Returns the id of the property that the slot gets. */
-export function convertToSlot(it: EngineInstance, frame: DocNode): string {
+export function convertToSlot(engine: EngineInstance, frame: DocNode): string {
   const definer = propertyOwnerOf(closestComponent(frame)!)
   const name = uniquePropertyName(
     (definer.rec.componentPropDefs ?? []) as DefLike[],
     frame.rec.name || 'Slot',
   )
-  return addComponentProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
+  return addComponentProperty(engine, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
 }
 
-function convertFramesToSlots(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const frames = layersInComponents(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
-  if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-  if (frames.some((frame) => frame.get('stackMode') === 'GRID')) it.refuse({ code: 'grid-slot' })
-  for (const frame of frames) convertToSlot(it, frame)
+function convertFramesToSlots(engine: EngineInstance, _args: unknown, layerIds: readonly string[]): string[] {
+  const frames = layersInComponents(engine, layerIds).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
+  if (!frames.length) engine.refuse({ code: 'nothing-to-apply' })
+  if (frames.some((frame) => frame.get('stackMode') === 'GRID')) engine.refuse({ code: 'grid-slot' })
+  for (const frame of frames) convertToSlot(engine, frame)
   return frames.map(({ key }) => key)
 }
 
@@ -45,13 +45,13 @@ function layersInOneComponent(it: EngineInstance, refs: readonly string[]): DocN
   return new Set(nodes.map(closestComponent)).size === 1 ? nodes : []
 }
 
-function wrapInNewSlot(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
-  const nodes = layersInOneComponent(it, refs)
-  if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-  const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
-  it.updateDerivedState()
-  convertToSlot(it, frame)
-  it.select([frame.key])
+function wrapInNewSlot(engine: EngineInstance, _args: unknown, layerIds: readonly string[]): string[] {
+  const nodes = layersInOneComponent(engine, layerIds)
+  if (!nodes.length) engine.refuse({ code: 'nothing-to-apply' })
+  const frame = wrapInFrame(engine, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
+  engine.updateDerivedState()
+  convertToSlot(engine, frame)
+  engine.select([frame.key])
   return [frame.key]
 }
 
@@ -59,10 +59,10 @@ function wrapInNewSlot(it: EngineInstance, _args: unknown, refs: readonly string
  * Returns the slot that the first id stands for. This can be the id of the slot in the instance, or of the frame with
  * the instance's own content.
  */
-function requireSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
-  const layer: Layer | null = it.doc.layer(refs[0] ?? '')
+function requireSlot(engine: EngineInstance, layerIds: readonly string[]): InnerLayer {
+  const layer: Layer | null = engine.doc.layer(layerIds[0] ?? '')
   const slot = layer instanceof InnerLayer ? layer : layer && slotReplacedBy(layer as DocNode)
-  if (!slot?.sharedLayer.merged.rec.isSlot) it.refuse({ code: 'nothing-to-apply' })
+  if (!slot?.sharedLayer.merged.rec.isSlot) engine.refuse({ code: 'nothing-to-apply' })
   return slot
 }
 

@@ -35,12 +35,12 @@ export function sidePosition({ x, y, width, height }: Box, side: Side): number {
  * considers only sides that are parallel to this one.
  */
 export function nearestSideAt(
-  it: EngineInstance,
+  engine: EngineInstance,
   { page: at }: PointerInput,
   parallelTo?: Side,
 ): LayerSide | null {
-  const reach = REACH / it.camera.zoom
-  const layers = new Set(visibleLayersAt(it, at, reach).flatMap(withAncestors))
+  const reach = REACH / engine.camera.zoom
+  const layers = new Set(visibleLayersAt(engine, at, reach).flatMap(withAncestors))
   let found: LayerSide | null = null
   let nearest = reach
   for (const layer of layers) {

@@ -47,11 +47,11 @@ export function isSameGuid(a: GUID | undefined, b: GUID | undefined): boolean {
 }
 
 /** Returns the ruler guide that is at most 3 pixels away from a position on the canvas. */
-export function guideAt(it: EngineInstance, x: number, y: number) {
-  const page = it.shownPage
-  if (!page || !it.view.rulers) return null
+export function guideAt(engine: EngineInstance, x: number, y: number) {
+  const page = engine.shownPage
+  if (!page || !engine.view.rulers) return null
   for (const guide of page.rec.guides ?? []) {
-    const at = it.toScreen(guide.offset ?? 0, guide.offset ?? 0)
+    const at = engine.toScreen(guide.offset ?? 0, guide.offset ?? 0)
     if (Math.abs(guide.axis === 'Y' ? at.y - y : at.x - x) <= 3) return guide
   }
   return null

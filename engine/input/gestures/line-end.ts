@@ -19,9 +19,9 @@ const STEP = Math.PI / 4
  * Returns the selected layer if it is a single straight line, whose ends can be dragged. While an animation is shown,
  * this returns null, and the line is resized like any other layer.
  */
-export function selectedStraightLine(it: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
+export function selectedStraightLine(engine: EngineInstance, { layers, size }: SelectionBox): DocNode | null {
   const [layer] = layers
-  return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !it.doc.animation?.shows
+  return layers.length === 1 && layer!.get('type') === 'LINE' && !size.y && !engine.doc.animation?.shows
     ? layer!.node
     : null
 }

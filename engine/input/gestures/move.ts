@@ -477,7 +477,7 @@ function captureInstanceState(layer: Layer): Omit<OwnSlotContent, 'content'> {
   return { instance, before: { componentPropAssignments, symbolData } }
 }
 
-function layoutAncestorsOf(it: EngineInstance, parent: DocNode): OriginalParent[] {
+function layoutAncestorsOf(engine: EngineInstance, parent: DocNode): OriginalParent[] {
   const homes: OriginalParent[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isFitted = isSizedByContent(node)

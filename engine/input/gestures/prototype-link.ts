@@ -104,8 +104,8 @@ const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
  * Returns the screen under the pointer. If the source is in a variant, another variant of the same set is possible as
  * well.
  */
-function linkTargetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
-  const way = pickTopmostLayer(it, p.page)?.chain ?? []
+function linkTargetAt(engine: EngineInstance, source: Layer, p: PointerInput): Target | null {
+  const way = pickTopmostLayer(engine, p.page)?.chain ?? []
   const around = withAncestors(source)
   const own = around.find(isVariant)
   const variant = own && way.find((layer) => isVariant(layer) && layer.parent === own.parent && layer !== own)

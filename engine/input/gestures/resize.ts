@@ -55,7 +55,7 @@ export class ResizeLayers implements Gesture {
     const { animation: pose } = it.doc
     if (pose?.shows) {
       this.#layersWithScaleKeyframes = new Set(
-        scaling ? [] : this.#nodes.filter((node) => pose.resizesByKeyframes(node)),
+        scaling ? [] : this.#nodes.filter((node) => pose.resizingSetsScaleKeyframes(node)),
       )
       // scaling a layer or resizing a group also changes the layers inside, which is done without the animation
       const isDeep = (node: DocNode) =>

@@ -75,14 +75,14 @@ function rotateLayerAround(
 }
 
 /** Rotates the selection clockwise by an angle in degrees, as part of the open undo step. */
-export function rotateSelection(it: EngineInstance, degrees: number) {
-  const box = selectionBox(it)
-  const write = it.steps.write
+export function rotateSelection(engine: EngineInstance, degrees: number) {
+  const box = selectionBox(engine)
+  const write = engine.steps.write
   if (!box || !write) return
-  const middle = rotationCentreOf(it, box)
+  const middle = rotationCentreOf(engine, box)
   for (const node of rotatableLayers(box))
-    rotateLayerAround(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
-  it.redraw()
+    rotateLayerAround(write, node, engine.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
+  engine.redraw()
 }
 
 /** Moves the centre around which the selection is rotated. */

@@ -71,14 +71,14 @@ export function defineMotionCommand<S extends ArgumentShape>(
  * of their keyframes. A node with a single child is left out, since it can't have duplicate tracks.
  */
 function trackParentsIn(
-  it: EngineInstance,
+  engine: EngineInstance,
   commandArguments: Readonly<Record<string, unknown>>,
 ): Set<DocNode> {
   const found = new Set<DocNode>()
   for (const id of Object.values(commandArguments).flat()) {
     if (typeof id !== 'string') continue
-    const layer = it.doc.layer(id)
-    let node: DocNode | null = layer ? trackParentOf(layer as AnimatableLayer) : it.doc.node(id)
+    const layer = engine.doc.layer(id)
+    let node: DocNode | null = layer ? trackParentOf(layer as AnimatableLayer) : engine.doc.node(id)
     while (node?.type?.startsWith('KEYFRAME')) node = node.parent
     if (node && node.motion.length > 1) found.add(node)
   }
@@ -107,48 +107,52 @@ export const readEasingArgument = (it: EngineInstance, value: unknown): EasingOr
  * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local
  * copies of library assets and top-level frames can't be animated.
  */
-export function requireAnimatableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
-  const layers = it.layers(refs)
-  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+export function requireAnimatableLayers(engine: EngineInstance, layerIds: readonly string[]): DocNode[] {
+  const layers = engine.layers(layerIds)
+  if (!layers.length)
+    engine.refuse({ code: layerIds.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
-  if (!free.length) it.refuse({ code: 'inside-instance' })
+  if (!free.length) engine.refuse({ code: 'inside-instance' })
   const own = free.filter((node) => !isLibraryCopy(node))
-  if (!own.length) it.refuse({ code: 'read-only' })
+  if (!own.length) engine.refuse({ code: 'read-only' })
   const designs = own.map((node) => timelineFrameOf(node))
   const taken = own.filter((node, i) => designs[i] && designs[i] !== node)
-  if (!taken.length) it.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
+  if (!taken.length) engine.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
   return taken
 }
 
 /**
  * Returns the layers that can have keyframes, including layers inside instances. Refuses the command if there are none.
  */
-export function requireKeyframeLayers(it: EngineInstance, refs: readonly string[]): AnimatableLayer[] {
-  const inside = it.layers(refs).filter(isInsideInstance)
+export function requireKeyframeLayers(
+  engine: EngineInstance,
+  layerIds: readonly string[],
+): AnimatableLayer[] {
+  const inside = engine.layers(layerIds).filter(isInsideInstance)
   const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineFrameOf(top))
-  const stored = refs.filter((ref) => !inside.some(({ id }) => id === ref))
-  return found.length && !stored.length ? found : [...found, ...requireAnimatableLayers(it, stored)]
+  const stored = layerIds.filter((ref) => !inside.some(({ id }) => id === ref))
+  return found.length && !stored.length ? found : [...found, ...requireAnimatableLayers(engine, stored)]
 }
 
 /**
  * Returns the keyframes, tracks or clips with these ids. Unknown ids are skipped, but the command is refused if none is
  * found.
  */
-export function requireMotionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
+export function requireMotionNodes(engine: EngineInstance, ids: readonly string[], type: string): DocNode[] {
   const found = ids.flatMap((id) => {
-    const node = it.doc.node(id)
+    const node = engine.doc.node(id)
     return node?.type === type && !isLibraryCopy(node) ? node : []
   })
   if (!found.length)
-    it.refuse({ code: 'not-found', name: type === 'KEYFRAME' ? 'The keyframe' : 'The animation' })
+    engine.refuse({ code: 'not-found', name: type === 'KEYFRAME' ? 'The keyframe' : 'The animation' })
   return found
 }
 
 /** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
-export function requireTimelineFrame(it: EngineInstance, id: string): DocNode {
-  const layer = it.doc.node(id)
+export function requireTimelineFrame(engine: EngineInstance, layerId: string): DocNode {
+  const layer = engine.doc.node(layerId)
   const design = layer && timelineFrameOf(layer)
-  if (!design) it.refuse({ code: 'no-timeline' })
-  if (isLibraryCopy(design)) it.refuse({ code: 'read-only' })
+  if (!design) engine.refuse({ code: 'no-timeline' })
+  if (isLibraryCopy(design)) engine.refuse({ code: 'read-only' })
   return design
 }

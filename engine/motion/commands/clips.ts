@@ -142,7 +142,7 @@ const presetFields = (preset: string, name = findPreset(preset)?.name ?? preset)
 
 /** Creates the clip (a preset animation on a layer's timeline) that `presetArguments` describes. */
 function addPresetClip(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   layer: DocNode,
   presetArguments: ArgumentValues<typeof PRESET_ARGUMENTS>,
@@ -150,7 +150,7 @@ function addPresetClip(
   styleBindingId: GUID | null = null,
 ): DocNode {
   const durationUs = roundedTimeUs(presetArguments.durationUs, 1)
-  const easing: EasingOrVariable = readEasingArgument(it, presetArguments.easing) ?? DEFAULT_PRESET_EASING
+  const easing: EasingOrVariable = readEasingArgument(engine, presetArguments.easing) ?? DEFAULT_PRESET_EASING
   const clip = write.create(layer, {
     ...presetFields(presetArguments.preset, presetArguments.name),
     type: 'ANIMATION_PRESET_INSTANCE',
@@ -320,7 +320,7 @@ function animationStyleIdOf(it: EngineInstance, style: string): StyleIdForAnimat
 }
 
 function bindClipVariables(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   clip: DocNode,
   variables: ArgumentValues<typeof BINDINGS>,
@@ -331,7 +331,7 @@ function bindClipVariables(
     ...(duration !== undefined && { timelineDurationVar: timingVariableData(duration) }),
   }
   if (easing !== undefined) {
-    const bound = easing === null ? null : readEasingArgument(it, { variable: easing })
+    const bound = easing === null ? null : readEasingArgument(engine, { variable: easing })
     const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(DEFAULT_PRESET_EASING))
     Object.assign(fields, easingFields(clip.rec, bound ?? own))
   }

@@ -74,7 +74,7 @@ function canAddTrack(layer: AnimatableLayer, field: KeyframeField): boolean {
 }
 
 function addKeyframes(
-  it: EngineInstance,
+  engine: EngineInstance,
   write: Write,
   layers: readonly AnimatableLayer[],
   field: KeyframeField,
@@ -83,7 +83,7 @@ function addKeyframes(
   const given = keyframes.map(({ timeUs, value, easing }) => ({
     timeUs: roundedTimeUs(timeUs),
     value: readValueArgument(field, value),
-    easing: readEasingArgument(it, easing),
+    easing: readEasingArgument(engine, easing),
   }))
   return layers.flatMap((layer) =>
     canAddTrack(layer, field) ? given.flatMap((key) => setKeyframe(write, layer, field, key)?.key ?? []) : [],

@@ -42,8 +42,8 @@ function updateTimeline(write: Write, frame: DocNode, data: Record<string, unkno
  * Returns the design after making sure that it has its own timeline. A top-level instance uses its component's timeline
  * until its first change, which copies it.
  */
-function ensureOwnTimeline(it: EngineInstance, layerId: string, write: Write): DocNode {
-  const design = requireTimelineFrame(it, layerId)
+function ensureOwnTimeline(engine: EngineInstance, layerId: string, write: Write): DocNode {
+  const design = requireTimelineFrame(engine, layerId)
   const source = timelineOwnerOf(design)
   if (source === design) return design
   const { audioFills, audioTracks } = audioOwnerOf(design).rec
@@ -70,7 +70,7 @@ const ROW = {
 }
 
 /** Writes a design's sounds, and removes audio tracks that have no sound left. */
-function writeAudio(
+function writeAudioWithoutEmptyTracks(
   write: Write,
   frame: DocNode,
   fills: readonly AudioFill[],
@@ -160,7 +160,12 @@ export const timelineCommands = {
         startTimeUs: 0n,
         durationUs: toBigIntUs(roundedTimeUs(durationUs, 1)),
       }
-      writeAudio(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
+      writeAudioWithoutEmptyTracks(
+        write,
+        design,
+        [...audioFills, fill],
+        known ? audioTracks : [...audioTracks, row],
+      )
       // Sounds can't be played backwards, so a timeline that plays to and fro is changed to a loop.
       const playback = design.rec.timelineDefinitions?.entries?.[0]?.data?.playbackStyle
       if (playback === 'PING_PONG') updateTimeline(write, design, { playbackStyle: 'LOOP' })
@@ -204,7 +209,7 @@ export const timelineCommands = {
         }
       })
       if (!found) it.refuse({ code: 'not-found', name: 'The sound' })
-      writeAudio(write, design, fills, rows)
+      writeAudioWithoutEmptyTracks(write, design, fills, rows)
     },
   ),
   MOTION_SPLIT_AUDIO: defineMotionCommand(
@@ -228,7 +233,7 @@ export const timelineCommands = {
       const fills = audioFills.flatMap((one) =>
         one === fill ? [{ ...fill, durationUs: toBigIntUs(left) }, right] : one,
       )
-      writeAudio(write, design, fills, audioTracks)
+      writeAudioWithoutEmptyTracks(write, design, fills, audioTracks)
       return [idKeyOf(right)]
     },
   ),
@@ -241,7 +246,7 @@ export const timelineCommands = {
       const { audioFills = [], audioTracks = [] } = design.rec
       const fills = audioFills.filter((fill) => !gone.has(idKeyOf(fill)))
       if (fills.length === audioFills.length) it.refuse({ code: 'not-found', name: 'The sound' })
-      writeAudio(write, design, fills, audioTracks)
+      writeAudioWithoutEmptyTracks(write, design, fills, audioTracks)
     },
   ),
 }

@@ -22,7 +22,7 @@ export function findRandomFault(
   const play: Play = { layers: createRandomDocument(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
   const stage = openStage(play)
   try {
-    stage.paint()
+    stage.paintUntilDone()
     const first = findFault(stage, -1)
     if (first) return { fault: first, play }
     while (play.steps.length < maxSteps && Date.now() < deadline)

@@ -50,7 +50,7 @@ const OWN: Record<string, (stage: TestStage, ...args: never[]) => void> = {
   },
   wait: (_, ms: number) => void (clock.now += ms),
   idle: (stage) => stage.idle(),
-  paint: (stage) => stage.paint(),
+  paint: (stage) => stage.paintUntilDone(),
   /** Paints a fixed number of frames, which may leave tiles half painted. */
   frames: (stage, count: number) => stage.frames(count),
   blurComes: (stage, name: string) => {
@@ -87,7 +87,7 @@ export function openStage(play: Play): TestStage {
 
 export function perform(stage: TestStage, step: readonly Call[]) {
   performCalls(stage, step)
-  stage.paint()
+  stage.paintUntilDone()
 }
 
 /** Performs the calls of a step without painting a frame. */
@@ -157,7 +157,7 @@ function hasSimilarPixelNearby(a: Uint8ClampedArray, b: Uint8ClampedArray, x: nu
  * difference, or null.
  */
 export function findFault(stage: TestStage, stepIndex: number): Fault | null {
-  const { seen, busy, focus, doc, shownPage } = stage.it
+  const { visibleCanvasArea, busy, focus, doc, shownPage } = stage.it
   // a focused layer is shown alone only on its own page; a new engine couldn't show it elsewhere
   if (focus && doc.node(focus)?.page !== shownPage) return null
   const shown = stage.canvas.pixels.slice()
@@ -166,12 +166,12 @@ export function findFault(stage: TestStage, stepIndex: number): Fault | null {
     what: string,
     own: Uint8ClampedArray,
     other: Uint8ClampedArray,
-    part = seen,
+    part = visibleCanvasArea,
   ): Fault | null => {
     const where = describePixelDifference(own, other, part)
     return where ? { step: stepIndex, what: `${what}: ${where}`, pictures: [own, other] } : null
   }
-  const inner = expandBox(seen, -RIM)
+  const inner = expandBox(visibleCanvasArea, -RIM)
   const late = fault('no frame', shown, rested, inner)
   // during a drag the document isn't final, so compare with a full repaint by the same engine instead
   if (busy) return failed(stage, stepIndex) ?? late ?? fault('painted', rested, stage.anew())
@@ -196,8 +196,8 @@ const failed = ({ failures }: TestStage, step: number): Fault | null =>
   failures.length ? { step, what: `failed: ${failures[0]}` } : null
 
 function findLayerDataFault(stage: TestStage, freshStage: TestStage, stepIndex: number): Fault | null {
-  const own = stage.read()
-  for (const [id, row] of freshStage.read())
+  const own = stage.readAllLayers()
+  for (const [id, row] of freshStage.readAllLayers())
     if (own.get(id) !== row)
       return { step: stepIndex, what: `read: ${describeFieldDifferences(own.get(id), row)}` }
   return null
@@ -218,7 +218,7 @@ function describeFieldDifferences(actual: string | undefined, expected: string):
 export function findFaultInPlay(play: Play, onlyAfterLastStep = false): Fault | null {
   const stage = openStage(play)
   try {
-    stage.paint()
+    stage.paintUntilDone()
     for (const [i, step] of play.steps.entries()) {
       const fault = onlyAfterLastStep ? null : findFault(stage, i - 1)
       if (fault) return fault

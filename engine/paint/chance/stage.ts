@@ -2,7 +2,7 @@ import { E_INTERNAL, E_INVALID, type NodeRecord, type Status } from '../../engin
 import { blankDocument } from '../../fixture.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { paintMasked } from '../../look/masks.ts'
+import { paintLayersWithMasks } from '../../look/masks.ts'
 import { type EngineExports, loadEngine } from '../../module/exports.ts'
 import { drawPixels, pictureLook } from '../../out/pixels.ts'
 import { pageBackgroundOf } from '../../out/thumbnails.ts'
@@ -99,7 +99,7 @@ export class TestStage {
   }
 
   /** Paints frames until the engine needs no more. */
-  paint() {
+  paintUntilDone() {
     for (let frame = 0; exports.call('needsFrame', this.#handle); frame++) {
       if (frame > 500) {
         this.failures.push('never done painting')
@@ -125,7 +125,7 @@ export class TestStage {
   pixelsAtRest(): Uint8ClampedArray {
     clock.now += 200
     this.it.redraw()
-    this.paint()
+    this.paintUntilDone()
     return this.canvas.pixels.slice()
   }
 
@@ -143,7 +143,7 @@ export class TestStage {
     const { theme, view, insets, focus, camera } = it
     Object.assign(other.it, { theme, view, insets, focus, camera })
     // paint an empty frame first, because the first frame at a new zoom isn't cached
-    other.paint()
+    other.paintUntilDone()
     other.call('loadKiwi', this.call('encodeDocumentKiwi'), { page: it.shownPage?.key })
     return other
   }
@@ -166,7 +166,7 @@ export class TestStage {
     Object.assign(look, { leaves: false, view })
     try {
       return drawPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
-        paintMasked(canvas, page.children, look),
+        paintLayersWithMasks(canvas, page.children, look),
       )!.pixels
     } catch (error) {
       this.failures.push(`painting: ${error}`)
@@ -175,7 +175,7 @@ export class TestStage {
   }
 
   /** Returns the data of all layers by id, as JSON. */
-  read(): Map<string, string> {
+  readAllLayers(): Map<string, string> {
     const pages = (this.call('pages') as { guid: string }[]).map(({ guid }) => guid)
     const rows = this.call('readNodes', pages, { subtree: true, childIds: true }) as NodeRecord[]
     return new Map(rows.map(({ editInfo, ...row }) => [row.guid, JSON.stringify(row, rounded)]))

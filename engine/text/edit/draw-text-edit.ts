@@ -34,11 +34,11 @@ export function drawCaretAndSelection(pen: ChromePen, drawing: TextEditDrawing) 
   canvas.concat([m00 * zoom, m01 * zoom, m02 * zoom + x, m10 * zoom, m11 * zoom, m12 * zoom + y, 0, 0, 1])
   const paint = new kit.Paint()
   paint.setAntiAlias(true)
-  paint.setColor(pen.color('textSelection'))
+  paint.setColor(pen.resolveColor('textSelection'))
   for (const box of drawing.selection) drawBox(pen, drawing, box, paint)
   // One screen pixel at any zoom
   const line = 1 / zoom
-  paint.setColor(pen.color('textCaret'))
+  paint.setColor(pen.resolveColor('textCaret'))
   for (const box of drawing.composed)
     drawBox(pen, drawing, { ...box, y: box.y + box.height - 2 * line, height: line }, paint)
   if (drawing.caret) {
@@ -50,7 +50,7 @@ export function drawCaretAndSelection(pen: ChromePen, drawing: TextEditDrawing) 
   if (drawing.marks.length) {
     paint.setStyle(kit.PaintStyle.Stroke)
     paint.setStrokeWidth(line)
-    paint.setColor(pen.color('measure'))
+    paint.setColor(pen.resolveColor('measure'))
     for (const box of drawing.marks) {
       const wave = new kit.PathBuilder()
       const base = box.y + box.height - 3 * line

@@ -41,7 +41,7 @@ function start(engine: TestEngine) {
 
 const edit = (engine: TestEngine) => engine.it.mode as TextEdit
 const press = (engine: TestEngine, key: string, modifiers: { shift?: boolean; primary?: boolean } = {}) =>
-  edit(engine).key({
+  edit(engine).handleKey({
     phase: 'down',
     code: key,
     key,
@@ -63,7 +63,7 @@ test('a key that is a shortcut elsewhere types its character', () => {
   const hands = new CanvasInput(engine.it)
   const comma = { phase: 'down', code: 'Backslash', key: ',', repeat: false } as const
   const held = { shift: false, alt: false, primary: false, ctrl: false }
-  expect(hands.key({ ...comma, ...held })).toBe(0)
+  expect(hands.handleKey({ ...comma, ...held })).toBe(0)
   expect([edit(engine).typing, engine.it.selection]).toEqual([true, ['1:2']])
 })
 
@@ -188,7 +188,7 @@ test('typing ends when a command selects something else', () => {
 test('shortcuts work on keyboards of other scripts', () => {
   const engine = editing('мир')
   const hold = (key: string, code: string) =>
-    edit(engine).key({
+    edit(engine).handleKey({
       phase: 'down',
       code,
       key,
@@ -264,11 +264,11 @@ test('Control+Tab is left to the window, which shows its next tab', () => {
   const hands = new CanvasInput(engine.it)
   const tab = { phase: 'down', code: 'Tab', key: 'Tab', repeat: false } as const
   const control = { shift: false, alt: false, ctrl: true }
-  expect(hands.key({ ...tab, ...control, primary: true })).toBe(0)
+  expect(hands.handleKey({ ...tab, ...control, primary: true })).toBe(0)
   expect(text(engine)).toBe('Hello')
   engine.it.setMode(null)
   // On a Mac, Control isn't the primary modifier key
-  expect(hands.key({ ...tab, ...control, primary: false })).toBe(0)
+  expect(hands.handleKey({ ...tab, ...control, primary: false })).toBe(0)
 })
 
 test.each<[string, Partial<EngineNodeChange>]>([

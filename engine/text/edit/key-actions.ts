@@ -214,7 +214,7 @@ function changeFontStyle(edit: TextEdit, undoLabel: string, change: (look: Look)
       fontName: { family: font.family, style: fontStyleNameFor(weight, italic), postscript: '' },
     }),
   )
-  edit.told()
+  edit.refreshAndNotify()
 }
 
 function toggleUnderline(edit: TextEdit) {
@@ -222,5 +222,5 @@ function toggleUnderline(edit: TextEdit) {
   edit.it.write('Underline', (write) =>
     write.setVisibleFields(edit.layer, { textDecoration: underlined ? 'NONE' : 'UNDERLINE' }),
   )
-  edit.told()
+  edit.refreshAndNotify()
 }

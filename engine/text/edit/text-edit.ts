@@ -148,7 +148,7 @@ export class TextEdit implements InputMode {
       },
       keep: (fields) => this.keepForNextCharacters(fields),
     }
-    this.told()
+    this.refreshAndNotify()
   }
 
   /** Looked up on each use, because an instance recreates its layers with every change. */
@@ -242,7 +242,7 @@ export class TextEdit implements InputMode {
     if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) it.setMode(null)
     else {
       it.updateDerivedState()
-      if (this.seen === this.text) this.told()
+      if (this.seen === this.text) this.refreshAndNotify()
       else this.moveCaretTo(this.followTextChange().end)
     }
     return done
@@ -335,11 +335,11 @@ export class TextEdit implements InputMode {
     const before = this.pending
     this.it.steps.write?.onCancel(() => {
       this.pending = before
-      if (this.it.mode === this) this.told()
+      if (this.it.mode === this) this.refreshAndNotify()
     })
     // Commands pass references as strings, which must be converted for the document
     this.pending = { ...before, ...toValidFields(fields) }
-    this.told()
+    this.refreshAndNotify()
   }
 
   remove(from: number, to: number) {
@@ -358,7 +358,7 @@ export class TextEdit implements InputMode {
     const lines = fitParagraphSettings(data.lines?.length ? data.lines : [plain], countParagraphs(text))
     const next = lines.map((line, i) => (i >= first && i <= last ? change(line) : line))
     this.writeChange(label, { textData: { ...data, lines: next } }, true)
-    this.told()
+    this.refreshAndNotify()
   }
 
   private paragraphIndexesOf(from: number, to: number) {
@@ -380,7 +380,7 @@ export class TextEdit implements InputMode {
     this.pending = null
     this.before = before
     if (!keepX) this.goalX = null
-    this.told()
+    this.refreshAndNotify()
     this.scrollToCaret()
   }
 
@@ -400,14 +400,14 @@ export class TextEdit implements InputMode {
     this.pressed = null
     this.pending = null
     this.endTypingSeries()
-    this.told()
+    this.refreshAndNotify()
   }
 
   /**
    * Updates everything that depends on the text or the caret: the view, the layout and the page, which is notified of
    * the selection. Call this after each change.
    */
-  told() {
+  refreshAndNotify() {
     if (this.over) return
     const { it, layer } = this
     it.updateDerivedState()
@@ -451,7 +451,7 @@ export class TextEdit implements InputMode {
 
   // ---------------------------------------------------------------- input
 
-  key(event: KeyInput): boolean {
+  handleKey(event: KeyInput): boolean {
     if (event.phase !== 'down' || this.composing) return false
     return handleKey(this, event)
   }
@@ -474,7 +474,7 @@ export class TextEdit implements InputMode {
       base,
     }
     previewComposedText(this.it.doc, this.layer, this.composition.shown)
-    this.told()
+    this.refreshAndNotify()
   }
 
   private stopComposing() {
@@ -495,7 +495,7 @@ export class TextEdit implements InputMode {
     this.replaceSelection(text)
     this.endTypingSeries()
     this.pending = null
-    this.told()
+    this.refreshAndNotify()
   }
 
   handlePointer(event: PointerInput): boolean {
@@ -555,7 +555,7 @@ export class TextEdit implements InputMode {
     this.focus = to
     this.before = before && unit === 1
     this.goalX = null
-    this.told()
+    this.refreshAndNotify()
   }
 
   private extendSelectionTo(at: Vector) {
@@ -567,7 +567,7 @@ export class TextEdit implements InputMode {
     this.anchor = isBefore ? pressed.to : pressed.from
     this.focus = isBefore ? from : Math.max(to, pressed.to)
     this.before = before
-    this.told()
+    this.refreshAndNotify()
   }
 
   /**
@@ -618,7 +618,7 @@ export class TextEdit implements InputMode {
     this.endTypingSeries()
     this.burst = burst
     this.own = { ...own, both: this.data, theirs: null, time: Date.now() }
-    if (!this.composition) return this.told()
+    if (!this.composition) return this.refreshAndNotify()
     this.updateComposition(this.composition.text, this.composition.caret)
   }
 
@@ -633,7 +633,7 @@ export class TextEdit implements InputMode {
     it.select([layer.id])
     this.endTypingSeries()
     this.updateSelectionAfterRemoteEdit()
-    this.told()
+    this.refreshAndNotify()
   }
 
   private updateSelectionAfterRemoteEdit() {
@@ -664,7 +664,7 @@ export class TextEdit implements InputMode {
 
   /** Moves the page's hidden input field to the caret, so that the input method's window appears there. */
   cameraMoved() {
-    this.told()
+    this.refreshAndNotify()
   }
 
   blur() {
@@ -685,7 +685,7 @@ export class TextEdit implements InputMode {
     if (this.composition) this.endComposition(this.composition.text)
     this.close()
     const { node } = this.layer
-    if (!isRemoved(node)) this.shownWhole.end(this.layer)
+    if (!isRemoved(node)) this.shownWhole.restoreTruncation(this.layer)
     // Remove a text that was emptied, because it would be invisible
     if (!this.text && this.layer === node && !isRemoved(node)) this.removeEmpty(node)
     this.it.redraw()

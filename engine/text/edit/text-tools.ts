@@ -85,7 +85,7 @@ export class TextTool implements InputMode {
     it.setMode(new TextEdit(it, node, { x: 0, y: 0 }, true))
   }
 
-  key() {
+  handleKey() {
     return false
   }
 
@@ -153,7 +153,7 @@ export class TextPathTool implements InputMode {
     return true
   }
 
-  key() {
+  handleKey() {
     return false
   }
 

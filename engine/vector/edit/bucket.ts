@@ -69,18 +69,18 @@ export class FillAreasDrag implements Drag {
       return style === null ? [] : [{ evenOdd: true, style, loops }]
     })
     path.net = { ...areas.net, regions }
-    path.store(this.step.write, false)
-    this.edit.changed()
+    path.writeToLayer(this.step.write, false)
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
-    this.path.store(this.step.write, true)
+    this.path.writeToLayer(this.step.write, true)
     this.step.commit()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }

@@ -45,7 +45,7 @@ function areasOfAllPaths(edit: VectorEdit, frontPath: EditedPath): EnclosedAreas
 }
 
 /** Returns the area that a click at a page point would select, in the coordinates of the front layer. */
-export function builderAreaAt(edit: VectorEdit, pagePoint: Vector): PathData | undefined {
+export function shapeBuilderAreaAt(edit: VectorEdit, pagePoint: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
   const areas = front && areasOfAllPaths(edit, front)
   return front && areas?.paths[innermostAreaAt(areas, front.toLayer(pagePoint))]
@@ -114,13 +114,13 @@ export class BuildShapeDrag implements Drag {
     const stays = front.net.segments.length > 0
     if (stays) {
       this.moveFillToLayer(step.write, joined)
-      front.store(step.write, true)
+      front.writeToLayer(step.write, true)
     }
     for (const path of edit.paths) if (path !== front || !stays) step.write.remove(path.node)
     step.commit()
     edit.forgetMissingLayers()
     if (stays) edit.it.select([front.node.key])
-    edit.changed()
+    edit.emitStateAndRedraw()
   }
 
   /**

@@ -75,11 +75,11 @@ export class CutDrag implements Drag {
           hit.kind === 'point' ? hit.vertex : splitSegment(net, hit.segment, hit.t),
         )
       }
-      if (path.net !== before) path.store(step.write, true)
+      if (path.net !== before) path.writeToLayer(step.write, true)
     }
     step.commit()
     edit.deselectPoints()
-    edit.changed()
+    edit.emitStateAndRedraw()
   }
 
   cancel(): void {
@@ -96,7 +96,7 @@ function cutPath({ net, table, node }: EditedPath, lineStart: Vector, lineEnd: V
   const knife = straightCurve(lineStart.x, lineStart.y, lineEnd.x, lineEnd.y)
   if (!net.segments.some((s) => findCurveCrossings(segmentCurve(net, s), knife).length > 0)) return net
   const blade = networkFromPath(
-    new PathBuilder().move(lineStart.x, lineStart.y).lineTo(lineEnd.x, lineEnd.y).path(),
+    new PathBuilder().moveTo(lineStart.x, lineStart.y).lineTo(lineEnd.x, lineEnd.y).path(),
   )
   const styleOf = (style: number) => style
   const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
@@ -163,25 +163,26 @@ export class EraseDrag implements Drag {
       )
       if (next === path.net) continue
       path.net = next
-      path.store(this.step.write, false)
+      path.writeToLayer(this.step.write, false)
     }
     this.last = e
     this.edit.deselectPoints()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
     if (!this.step) return
-    for (const path of this.edit.paths) if (path.net.segments.length > 0) path.store(this.step.write, true)
+    for (const path of this.edit.paths)
+      if (path.net.segments.length > 0) path.writeToLayer(this.step.write, true)
     for (const path of this.edit.paths) if (path.net.segments.length === 0) this.step.write.remove(path.node)
     this.step.commit()
     this.edit.forgetMissingLayers()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step?.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 

@@ -8,13 +8,13 @@ import type { Matrix } from '../../layer.ts'
 import { outlineOf } from '../../look/outline.ts'
 import { fillPath } from '../../look/shape.ts'
 import { pathWithAreaAt } from './bucket.ts'
-import { BuildShapeDrag, builderAreaAt } from './builder.ts'
+import { BuildShapeDrag, shapeBuilderAreaAt } from './builder.ts'
 import { CutDrag, ERASER_RADIUS } from './cut.ts'
 import type { EditedPath } from './edited-path.ts'
 import { snapTo45Degrees } from './gesture.ts'
 import { pickPathPart, visibleHandles } from './pick.ts'
 import { SelectPointsDrag } from './point-drags.ts'
-import { widthPointEdges } from './stroke-width.ts'
+import { widthPointHandles } from './stroke-width.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
 const BLUE = 'selection'
@@ -59,7 +59,7 @@ export function drawVectorEdit(edit: VectorEdit, pen: ChromePen): void {
       )
     })
     if (edit.tool === 'VARIABLE_WIDTH') {
-      for (const mark of widthPointEdges(path)) {
+      for (const mark of widthPointHandles(path)) {
         const [a, b] = [path.toScreen(mark.left.x, mark.left.y), path.toScreen(mark.right.x, mark.right.y)]
         pen.drawLine(a.x, a.y, b.x, b.y, BLUE)
         for (const p of [a, b]) pen.drawCircle(p.x, p.y, 3, 'handleFill', 'handleStroke')
@@ -96,7 +96,7 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   }
   const to = edit.shift ? snapTo45Degrees(a, at) : at
   if (!drag)
-    strokePath(pen, new PathBuilder().move(a.x, a.y).cubicTo(c.x, c.y, to.x, to.y, to.x, to.y).path())
+    strokePath(pen, new PathBuilder().moveTo(a.x, a.y).cubicTo(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
 /**
@@ -111,7 +111,7 @@ function highlightHoveredAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): 
   }
   const front = edit.paths.at(-1)
   if (drag instanceof BuildShapeDrag) for (const area of drag.crossedAreas) light(front, area)
-  else if (tool === 'SHAPE_BUILDER') light(front, builderAreaAt(edit, pointerAt))
+  else if (tool === 'SHAPE_BUILDER') light(front, shapeBuilderAreaAt(edit, pointerAt))
   const path = tool === 'PAINT_BUCKET' && !drag && pathWithAreaAt(edit, pointerAt)
   if (!path) return
   const areas = enclosedAreasOf(path.net)
@@ -123,7 +123,7 @@ function strokePath(pen: ChromePen, path: PathData, width = 1): void {
   paint.setAntiAlias(true)
   paint.setStyle(pen.kit.PaintStyle.Stroke)
   paint.setStrokeWidth(width)
-  paint.setColor(pen.color(BLUE))
+  paint.setColor(pen.resolveColor(BLUE))
   fillPath(pen.canvas, path, paint)
   paint.delete()
 }
@@ -131,7 +131,7 @@ function strokePath(pen: ChromePen, path: PathData, width = 1): void {
 function fillWithHighlight(pen: ChromePen, path: PathData): void {
   const paint = new pen.kit.Paint()
   paint.setAntiAlias(true)
-  paint.setColor(pen.color('textSelection'))
+  paint.setColor(pen.resolveColor('textSelection'))
   fillPath(pen.canvas, path, paint)
   paint.delete()
 }

@@ -11,7 +11,7 @@ import { PointerType } from '../../engine.ts'
 import { endVertices } from '../../geom/network-edits.ts'
 import { CanvasInput } from '../../input/input.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
+import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../../look/fixture.ts'
 import { networkOf, outlineOf } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
@@ -21,7 +21,7 @@ import { VectorEdit } from './vector-edit.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 type Keys = Partial<Pick<PointerInput, 'shift' | 'alt' | 'primary' | 'clicks'>>
@@ -66,7 +66,7 @@ class Hand {
   }
 
   press(key: string, shift = false) {
-    this.edit.key({
+    this.edit.handleKey({
       phase: 'down',
       code: key,
       key,
@@ -80,10 +80,10 @@ class Hand {
   }
 }
 
-const box: Drawn = { x: 100, y: 100, w: 100, h: 100, fillPaints: [solid(1, 0, 0)] }
+const box: Drawn = { x: 100, y: 100, w: 100, h: 100, fillPaints: [solidPaint(1, 0, 0)] }
 
 function edited(layers: Drawn[], tool = 'MOVE'): { engine: EngineInstance; edit: VectorEdit; hand: Hand } {
-  const engine = engineOf(kit, layers)
+  const engine = createTestEngine(kit, layers)
   const edit = new VectorEdit(engine, engine.doc.pages[0].nodes)
   engine.setMode(edit)
   edit.setTool(tool)
@@ -425,7 +425,7 @@ describe('the pen', () => {
 
   it('draws at the pointer in a frame with auto layout, which positions the path once it is finished', () => {
     const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
-    const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
+    const engine = createTestEngine(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
     const edit = new VectorEdit(engine, []).withTool('PEN')
     engine.setMode(edit)
     new Hand(edit).click(150, 20).click(190, 20).click(190, 60)
@@ -445,7 +445,7 @@ describe('the pen', () => {
 
   it('keeps a path in the auto layout after a point was undone, and can redo this point', () => {
     const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', w: 400 } as const
-    const engine = engineOf(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
+    const engine = createTestEngine(kit, [{ ...row, h: 200, stackSpacing: 10, children: [{ w: 100 }] }])
     const edit = new VectorEdit(engine, []).withTool('PEN')
     engine.setMode(edit)
     new Hand(edit).click(150, 20).click(190, 20).click(190, 60)
@@ -458,7 +458,7 @@ describe('the pen', () => {
 
   it('continues a path from an open end, and splits a clicked segment', () => {
     const { engine, edit, hand } = edited(
-      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] }],
+      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solidPaint(0, 0, 0)] }],
       'PEN',
     )
     hand.click(150, 100)
@@ -470,7 +470,7 @@ describe('the pen', () => {
 
 describe('freehand drawing', () => {
   it('keeps an unfinished stroke when the window loses focus, as one undo step', () => {
-    const engine = engineOf(kit, [])
+    const engine = createTestEngine(kit, [])
     const hands = new CanvasInput(engine)
     engine.input = hands
     engine.setTool('PENCIL')
@@ -522,7 +522,7 @@ describe('other tools', () => {
   })
 
   it('keeps a filled shape whole if the cut ends inside it, and opens an unfilled one', () => {
-    const line = { ...box, x: 300, fillPaints: [], strokePaints: [solid(0, 0, 1)] }
+    const line = { ...box, x: 300, fillPaints: [], strokePaints: [solidPaint(0, 0, 1)] }
     const { engine, edit, hand } = edited([box, line], 'CUT')
     for (const x of [150, 350])
       hand.pull([
@@ -584,7 +584,7 @@ describe('other tools', () => {
       })!.pixels
       return r === 245 ? '-' : [r, g, b].map((v) => Math.round(v / 255)).join('')
     })
-  const blue = { ...box, fillPaints: [solid(0, 0, 1)] }
+  const blue = { ...box, fillPaints: [solidPaint(0, 0, 1)] }
 
   it.each([
     [
@@ -621,7 +621,7 @@ describe('other tools', () => {
     ])
     engine.setMode(null)
     const [path] = engine.doc.pages[0].nodes
-    engine.write('Colour', (write) => write.set(path, { fillPaints: [solid(0, 1, 0)] }))
+    engine.write('Colour', (write) => write.set(path, { fillPaints: [solidPaint(0, 1, 0)] }))
     expect(colours(engine, [120, 150], [220, 150])).toEqual(['010', '010'])
   })
 
@@ -646,7 +646,7 @@ describe('other tools', () => {
   })
 
   it('cuts only the areas that the line crosses, and keeps colours after flattening and simplifying', () => {
-    const engine = engineOf(kit, [box, { ...blue, y: 300 }])
+    const engine = createTestEngine(kit, [box, { ...blue, y: 300 }])
     runCommand(engine, 'FLATTEN', { refs: engine.doc.pages[0].nodes.map((n) => n.key) })
     const edit = new VectorEdit(engine, [first(engine)]).withTool('CUT')
     new Hand(edit).pull([
@@ -662,7 +662,7 @@ describe('other tools', () => {
   it('draws each corner with its point’s own join style', () => {
     const stroked = {
       ...box,
-      strokePaints: [solid(0, 0, 1)],
+      strokePaints: [solidPaint(0, 0, 1)],
       strokeWeight: 40,
       strokeAlign: 'CENTER',
     } as Drawn
@@ -675,7 +675,7 @@ describe('other tools', () => {
   })
 
   it('erases part of a long line even if the pointer crosses it fast', () => {
-    const line: Drawn = { type: 'LINE', x: 0, y: 100, w: 5000, h: 0, strokePaints: [solid(0, 0, 0)] }
+    const line: Drawn = { type: 'LINE', x: 0, y: 100, w: 5000, h: 0, strokePaints: [solidPaint(0, 0, 0)] }
     const { edit, hand } = edited([line], 'ERASE')
     hand.pull([
       [120, 50],
@@ -686,7 +686,7 @@ describe('other tools', () => {
 
   it('widens a stroke at one position', () => {
     const { engine, hand } = edited(
-      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)], strokeWeight: 4 }],
+      [{ type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solidPaint(0, 0, 0)], strokeWeight: 4 }],
       'VARIABLE_WIDTH',
     )
     hand.pull([
@@ -726,7 +726,7 @@ describe('commands on points', () => {
 
   it('close a path of two halves by joining one pair of ends after the other', () => {
     const path = parseAbsoluteSvgPath('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
-    const engine = engineOf(kit, [box])
+    const engine = createTestEngine(kit, [box])
     engine.write('Draw', (write) => {
       write.set(first(engine), {
         type: 'VECTOR',
@@ -748,7 +748,7 @@ describe('commands on points', () => {
   })
 
   it('are refused if no points are selected', () => {
-    expect(runCommand(engineOf(kit, [box]), 'VECTOR_DELETE_AND_HEAL').error).toEqual({
+    expect(runCommand(createTestEngine(kit, [box]), 'VECTOR_DELETE_AND_HEAL').error).toEqual({
       code: 'nothing-selected',
     })
   })
@@ -760,9 +760,9 @@ describe('commands on points', () => {
       y: 50,
       w: 40,
       h: 0,
-      strokePaints: [solid(0, 0, 0)],
+      strokePaints: [solidPaint(0, 0, 0)],
     })
-    const engine = engineOf(kit, [line(0), line(60)])
+    const engine = createTestEngine(kit, [line(0), line(60)])
     const { created } = runCommand(engine, 'VECTOR_JOIN', { refs: ['1:10', '1:11'] })
     expect(onPage(engine, first(engine))).toEqual([0, 50, 100, 50])
     expect(engine.doc.pages[0].nodes).toHaveLength(1)
@@ -771,8 +771,8 @@ describe('commands on points', () => {
 })
 
 it('keeps an arrowhead at the end of its path when the path gets longer or shorter', () => {
-  const engine = engineOf(kit, [
-    { type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solid(0, 0, 0)] },
+  const engine = createTestEngine(kit, [
+    { type: 'LINE', x: 100, y: 100, w: 100, h: 0, strokePaints: [solidPaint(0, 0, 0)] },
   ])
   const caps = () => {
     const { net, table } = new EditedPath(engine, first(engine))
@@ -803,8 +803,8 @@ it('keeps an arrowhead at the end of its path when the path gets longer or short
 
 it('simplifying or offsetting keeps a rectangle with a stroke on one side a rectangle', () => {
   const borders = { borderStrokeWeightsIndependent: true, borderBottomWeight: 4 }
-  const engine = engineOf(kit, [
-    { ...box, cornerRadius: 10, strokePaints: [solid(0, 0, 1)], ...borders } as Drawn,
+  const engine = createTestEngine(kit, [
+    { ...box, cornerRadius: 10, strokePaints: [solidPaint(0, 0, 1)], ...borders } as Drawn,
   ])
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })
   expect(first(engine).rec).toMatchObject(borders)
@@ -814,7 +814,7 @@ it('simplifying or offsetting keeps a rectangle with a stroke on one side a rect
 })
 
 it('simplifying curves keeps the straight sides between them', () => {
-  const engine = engineOf(kit, [{ ...box, w: 300, cornerRadius: 30 }])
+  const engine = createTestEngine(kit, [{ ...box, w: 300, cornerRadius: 30 }])
   runCommand(engine, 'VECTOR_SIMPLIFY', { refs: ['1:10'], threshold: 0 })
   const { segments } = new EditedPath(engine, first(engine)).net
   expect(segments.filter((s) => !s.ax && !s.ay && !s.bx && !s.by)).toHaveLength(4)
@@ -822,7 +822,7 @@ it('simplifying curves keeps the straight sides between them', () => {
 })
 
 it('simplifying a blunt corner doesn’t bend the long sides next to it', () => {
-  const engine = engineOf(kit, [box])
+  const engine = createTestEngine(kit, [box])
   const path = parseAbsoluteSvgPath('M10 80L10 70L30 10L90 10L90 80Z')!
   engine.write('Draw', (write) => {
     write.set(first(engine), {
@@ -836,7 +836,7 @@ it('simplifying a blunt corner doesn’t bend the long sides next to it', () => 
 })
 
 it('sets the caps at the start and end of a line separately', () => {
-  const engine = engineOf(kit, [{ type: 'LINE', w: 40, h: 0, strokePaints: [solid(0, 0, 0)] }])
+  const engine = createTestEngine(kit, [{ type: 'LINE', w: 40, h: 0, strokePaints: [solidPaint(0, 0, 0)] }])
   runCommand(engine, 'SET_END_CAPS', { refs: ['1:10'], end: 'ARROW' })
   const caps = () => hooks.calls.endCaps?.(engine, '1:10')
   expect(caps()).toEqual({ start: 'NONE', end: 'ARROW' })
@@ -847,7 +847,7 @@ it('sets the caps at the start and end of a line separately', () => {
 
 it('moves the ends of a progressive blur within its layer, with one undo step per drag', () => {
   const blur = { type: 'FOREGROUND_BLUR', blurOpType: 'PROGRESSIVE', radius: 8 } as const
-  const engine = engineOf(kit, [{ ...box, effects: [blur] }])
+  const engine = createTestEngine(kit, [{ ...box, effects: [blur] }])
   expect(hooks.calls.startBlurEdit?.(engine, '1:10', 1)).toBe(-3)
   expect(hooks.calls.startBlurEdit?.(engine, '1:10', 0)).toBe(0)
   const hand = new Hand(engine.mode as VectorEdit)
@@ -870,7 +870,7 @@ it('moves the ends of a progressive blur within its layer, with one undo step pe
 describe('a gradient on the canvas', () => {
   const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
   const start = (type: Paint['type']) => {
-    const engine = engineOf(kit, [{ ...box, fillPaints: [{ type, stops }] }])
+    const engine = createTestEngine(kit, [{ ...box, fillPaints: [{ type, stops }] }])
     expect(hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 0 })).toBe(0)
     const paint = () => first(engine).get('fillPaints')[0]
     const points = () =>
@@ -927,7 +927,7 @@ describe('while another client changes the layer', () => {
   const stop = (position: number) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } })
   const gradient = (...positions: number[]) =>
     ({ type: 'GRADIENT_LINEAR', stops: positions.map(stop) }) as Paint
-  const [red, all, blue] = [solid(1, 0, 0), gradient(0, 0.5, 0.75, 1), solid(0, 0, 1)]
+  const [red, all, blue] = [solidPaint(1, 0, 0), gradient(0, 0.5, 0.75, 1), solidPaint(0, 0, 1)]
 
   it.each([
     ['a fill below goes', [all, blue], [[0, 0.75, 1], 1]],
@@ -936,7 +936,7 @@ describe('while another client changes the layer', () => {
     ['the stop itself goes', [red, gradient(0, 0.75, 1), blue], [1, [0, 0.75, 1], 1]],
     ['the gradient goes', [red, gradient(0, 0.25, 1)], [1, [0, 0.25, 1]]],
   ])('Delete removes only the selected colour stop of a gradient: %s', (_, next, left) => {
-    const engine = engineOf(kit, [{ ...box, fillPaints: [red, all, blue] }])
+    const engine = createTestEngine(kit, [{ ...box, fillPaints: [red, all, blue] }])
     hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 1 })
     hooks.calls.setPaintEditStop?.(engine, 1)
     engine.steps.run('Fill', (write) => write.set(first(engine), { fillPaints: next }))

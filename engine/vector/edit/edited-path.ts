@@ -1,4 +1,4 @@
-import { findNewValueIndices } from '../../../src/shared/document/index.ts'
+import { mapOldToNewIndices } from '../../../src/shared/document/index.ts'
 import { isDesign, isInstance } from '../../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
@@ -14,7 +14,7 @@ import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
 import { editableNetwork, StyleTable } from '../path-styles.ts'
 
-interface Placed {
+interface PlacedNetwork {
   net: VectorNetwork
   home: Matrix
 }
@@ -24,12 +24,12 @@ interface Placed {
  * number is unchanged, so are the indexes. Otherwise parts are found by their position; removed ones give null.
  */
 function createIndexMapper(
-  before: Placed | undefined,
-  after: Placed,
+  before: PlacedNetwork | undefined,
+  after: PlacedNetwork,
   partKind: 'vertices' | 'segments',
 ): (at: number) => number | null {
   if (!before || before.net[partKind].length === after.net[partKind].length) return (at) => at
-  const looks = ({ net, home }: Placed) => {
+  const looks = ({ net, home }: PlacedNetwork) => {
     const points = net.vertices.map(({ x, y }) => {
       const p = transformPoint(home, x, y)
       // Rounds to 0.01. Adding 0.3 keeps common fractions such as 0.125 away from the rounding limit, where tiny
@@ -38,7 +38,7 @@ function createIndexMapper(
     })
     return partKind === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
   }
-  const to = findNewValueIndices(looks(before), looks(after))
+  const to = mapOldToNewIndices(looks(before), looks(after))
   return (at) => to[at] ?? null
 }
 
@@ -55,7 +55,7 @@ export class EditedPath {
     readonly it: EngineInstance,
     readonly node: DocNode,
   ) {
-    this.reload()
+    this.reloadAndMapVertices()
   }
 
   /**
@@ -63,7 +63,7 @@ export class EditedPath {
    * removed points, the selection follows the remaining ones. Returns a function that maps a vertex's old index to its
    * new one, or to null if the vertex is gone.
    */
-  reload(): (vertex: number) => number | null {
+  reloadAndMapVertices(): (vertex: number) => number | null {
     const { node } = this
     const before = this.net && { net: this.net, home: this.home }
     this.table = new StyleTable(node)
@@ -164,7 +164,7 @@ export class EditedPath {
    * path would move away from the pointer. With `shouldFitBounds` = true the box is fitted to the path, which keeps its position
    * on the page.
    */
-  store(write: Write, shouldFitBounds: boolean): void {
+  writeToLayer(write: Write, shouldFitBounds: boolean): void {
     const { node, net, table, it } = this
     it.steps.tidy()
     const styles = table.usedStyles(net)
@@ -173,7 +173,7 @@ export class EditedPath {
     if (shouldFitBounds) {
       write.set(node, { ...become, ...networkLayerFields(it.doc, net, node.laid.transform, styles) })
       it.updateDerivedState()
-      this.reload()
+      this.reloadAndMapVertices()
       return
     }
     write.set(node, {
@@ -227,13 +227,13 @@ export class EditedPath {
 }
 
 /** Returns the innermost frame under a page point that can receive new layers, or else the page. */
-export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
-  const page = it.page
+export function containerAt(engine: EngineInstance, pagePoint: Vector): DocNode | null {
+  const page = engine.page
   if (!page) return null
   const find = (parent: DocNode): DocNode => {
     for (const child of [...parent.nodes].reverse()) {
       if (!child.get('visible') || child.get('locked') || isInstance(child) || !isDesign(child)) continue
-      const p = transformPoint(invert(it.doc.pageMatrix(child)), point.x, point.y)
+      const p = transformPoint(invert(engine.doc.pageMatrix(child)), pagePoint.x, pagePoint.y)
       const { x, y } = child.laid.size
       if (p.x >= 0 && p.y >= 0 && p.x <= x && p.y <= y) return find(child)
     }

@@ -34,16 +34,16 @@ export type DrawTool = 'PENCIL' | 'BRUSH'
 
 const settings = new WeakMap<EngineInstance, { pencil?: DrawSettings; brush?: DrawSettings }>()
 
-export function setDrawSettings(it: EngineInstance, given: Record<string, unknown>): void {
-  settings.set(it, { ...settings.get(it), ...given })
+export function setDrawSettings(engine: EngineInstance, given: Record<string, unknown>): void {
+  settings.set(engine, { ...settings.get(engine), ...given })
 }
 
 /** Returns the stroke fields for a new drawing. `defaultColor` is the colour to use if the user hasn't chosen one. */
-function newStrokeFields(it: EngineInstance, tool: DrawTool, defaultColor: Color): Partial<NodeChange> {
-  const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
+function newStrokeFields(engine: EngineInstance, tool: DrawTool, defaultColor: Color): Partial<NodeChange> {
+  const own = settings.get(engine)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
   const weight = Math.min(high, Math.max(low, own.weight ?? (tool === 'PENCIL' ? 1 : 10)))
-  const brush = tool === 'BRUSH' ? it.doc.node(own.brush) : null
+  const brush = tool === 'BRUSH' ? engine.doc.node(own.brush) : null
   const color = own.color ?? defaultColor
   return {
     fillPaints: [],
@@ -160,7 +160,7 @@ export class Freehand implements InputMode {
     return true
   }
 
-  key(e: KeyInput): boolean {
+  handleKey(e: KeyInput): boolean {
     if (e.key !== 'Escape' || e.phase === 'up') return false
     if (this.step) this.discardStroke()
     else {

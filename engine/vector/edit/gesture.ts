@@ -24,11 +24,11 @@ export class GestureUndoStep {
    * Opens an undo step. Returns null if another step is open or the file is read-only. Passing `onUndo` makes the step
    * a preview: pointer input and a loss of focus don't end it, and undo calls `onUndo`, which discards the preview.
    */
-  static begin(it: EngineInstance, label: string, onUndo?: () => void): GestureUndoStep | null {
-    // Don't check `it.busy` here: it is also true while the edit mode that calls this function is dragging.
-    if (it.steps.open !== null || it.readOnly) return null
-    const step = new GestureUndoStep(it, it.steps.begin('gesture', label))
-    if (onUndo) it.steps.preview = onUndo
+  static begin(engine: EngineInstance, label: string, onUndo?: () => void): GestureUndoStep | null {
+    // Don't check `engine.busy` here: it is also true while the edit mode that calls this function is dragging.
+    if (engine.steps.open !== null || engine.readOnly) return null
+    const step = new GestureUndoStep(engine, engine.steps.begin('gesture', label))
+    if (onUndo) engine.steps.preview = onUndo
     return step
   }
 

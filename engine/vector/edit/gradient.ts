@@ -1,6 +1,6 @@
 import { colorAt } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
-import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
+import { mapOldToNewEntryIndices } from '../../../src/shared/document/index.ts'
 import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
 import { isGradient, layerToGradientTransform, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
@@ -248,7 +248,7 @@ export class GradientEdit implements InputMode {
     }
   }
 
-  key(e: KeyInput): boolean {
+  handleKey(e: KeyInput): boolean {
     if (e.phase === 'up') return false
     if (e.key === 'Escape' || e.key === 'Enter') {
       if (this.step) this.blur()
@@ -299,11 +299,11 @@ export class GradientEdit implements InputMode {
     if (this.step) return
     const at = hasLeftPage(this.it.shownPage, layer)
       ? null
-      : findNewEntryIndices(lastLists.paints, layer.get(field))[this.index]
+      : mapOldToNewEntryIndices(lastLists.paints, layer.get(field))[this.index]
     if (at == null || !GradientEdit.canEdit(layer, field, at)) return this.it.setMode(null)
     this.index = at
     const stops = this.paint?.stops ?? []
-    const stop = findNewEntryIndices(lastLists.stops, stops)[this.stop] ?? -1
+    const stop = mapOldToNewEntryIndices(lastLists.stops, stops)[this.stop] ?? -1
     const isMoved = stop !== this.stop
     this.stop = stop
     if (isMoved) this.notifyState()

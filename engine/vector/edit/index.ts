@@ -12,12 +12,12 @@ import { installPointCommands } from './point-commands.ts'
 import { ProgressiveBlurEdit } from './progressive-blur.ts'
 import { VectorEdit } from './vector-edit.ts'
 
-function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
+function createVectorEdit(engine: EngineInstance, layer: Layer): VectorEdit | null {
   if (layer.node !== layer || !isEditableAsPath(layer.node.type)) return null
-  const selected = it.selection
-    .map((ref) => it.doc.node(ref))
+  const selected = engine.selection
+    .map((ref) => engine.doc.node(ref))
     .filter((n): n is DocNode => n !== null && isEditableAsPath(n.type))
-  return new VectorEdit(it, selected.includes(layer.node) ? sortBackToFront(selected) : [layer.node])
+  return new VectorEdit(engine, selected.includes(layer.node) ? sortBackToFront(selected) : [layer.node])
 }
 
 /**
@@ -27,58 +27,59 @@ function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
 const hasImageFill = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export const editCalls = {
-  startVectorEdit(it, ref) {
-    const layer = it.doc.layer(ref)
+  startVectorEdit(engine, ref) {
+    const layer = engine.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
-    if (it.readOnly) return E_READONLY
-    const edit = createVectorEdit(it, layer)
+    if (engine.readOnly) return E_READONLY
+    const edit = createVectorEdit(engine, layer)
     if (!edit) return E_INVALID
-    it.setMode(edit)
+    engine.setMode(edit)
     // If another edit was open, it has just reported its end. Report the new edit again, so that the interface shows it
     // as active.
-    edit.changed()
+    edit.emitStateAndRedraw()
     return OK
   },
-  setVectorEditTool(it, tool) {
-    if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
+  setVectorEditTool(engine, tool) {
+    if (engine.mode instanceof VectorEdit) engine.mode.setTool(tool)
   },
-  endVectorEdit(it) {
-    if (it.mode instanceof VectorEdit) it.mode.exitEditMode()
+  endVectorEdit(engine) {
+    if (engine.mode instanceof VectorEdit) engine.mode.exitEditMode()
   },
-  letFlow(it, refs) {
+  letFlow(engine, refs) {
     placePathsInAutoLayout(
-      it,
-      refs.flatMap((ref) => it.doc.node(ref) ?? []),
+      engine,
+      refs.flatMap((ref) => engine.doc.node(ref) ?? []),
     )
   },
-  startPaintEdit(it, ref, { paints, index }) {
-    const layer = it.doc.layer(ref)
+  startPaintEdit(engine, ref, { paints, index }) {
+    const layer = engine.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
-    if (it.readOnly) return E_READONLY
+    if (engine.readOnly) return E_READONLY
     if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.canEdit(layer, paints, index))
       return E_INVALID
-    it.setMode(new GradientEdit(it, layer, paints, index))
+    engine.setMode(new GradientEdit(engine, layer, paints, index))
     return OK
   },
-  setPaintEditStop(it, stop) {
-    if (it.mode instanceof GradientEdit) it.mode.setStop(stop)
+  setPaintEditStop(engine, stop) {
+    if (engine.mode instanceof GradientEdit) engine.mode.setStop(stop)
   },
-  endPaintEdit(it) {
-    if (it.mode instanceof GradientEdit || it.mode instanceof ProgressiveBlurEdit) it.setMode(null)
+  endPaintEdit(engine) {
+    if (engine.mode instanceof GradientEdit || engine.mode instanceof ProgressiveBlurEdit)
+      engine.setMode(null)
   },
-  startBlurEdit(it, ref, index) {
-    const layer = it.doc.layer(ref)
+  startBlurEdit(engine, ref, index) {
+    const layer = engine.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
-    if (it.readOnly) return E_READONLY
+    if (engine.readOnly) return E_READONLY
     if (!ProgressiveBlurEdit.canEdit(layer, index)) return E_INVALID
-    it.setMode(new ProgressiveBlurEdit(it, layer, index))
+    engine.setMode(new ProgressiveBlurEdit(engine, layer, index))
     return OK
   },
-  setBlurEditHandle(it, handle) {
-    if (it.mode instanceof ProgressiveBlurEdit) it.mode.selectHandle(handle)
+  setBlurEditHandle(engine, handle) {
+    if (engine.mode instanceof ProgressiveBlurEdit) engine.mode.selectHandle(handle)
   },
-  setDrawToolSettings(it, given) {
-    setDrawSettings(it, given)
+  setDrawToolSettings(engine, given) {
+    setDrawSettings(engine, given)
     return OK
   },
 } satisfies Hooks['calls']

@@ -2,14 +2,14 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { engineOf, startLookInNode } from '../../look/fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../../look/fixture.ts'
 import { networkOf } from '../../look/outline.ts'
 import { networkLayerFields } from '../network.ts'
 import { VectorEdit } from './vector-edit.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const MB = 1 << 20
@@ -17,7 +17,7 @@ const POINTS = 3000
 
 /** Creates a circle with 3000 points and a vector edit for it. */
 function drawing(): { engine: EngineInstance; edit: VectorEdit } {
-  const engine = engineOf(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
+  const engine = createTestEngine(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
   const [node] = engine.doc.pages[0].nodes
   const net = emptyNetwork()
   for (let i = 0; i < POINTS; i++) {
@@ -45,7 +45,7 @@ it.each([
   const x = () => path.node.laid.transform.m02 + networkOf(path.node)!.vertices[point].x
   const begin = x()
   const nudges = 60
-  for (let i = 0; i < nudges; i++) edit.key({ phase: 'down', code: key, key, ...keys, repeat: false })
+  for (let i = 0; i < nudges; i++) edit.handleKey({ phase: 'down', code: key, key, ...keys, repeat: false })
   expect(x()).toBeCloseTo(begin + by * nudges)
   // Each stored version of the path takes about 0.11 MB, so only a few may stay in memory.
   expect(engine.doc.blobBytes).toBeLessThan(2 * MB)
@@ -65,7 +65,7 @@ it('keeps few of a path’s intermediate versions during a drag', () => {
   let most = 0
   for (let frame = 0; frame < 60; frame++) {
     path.net.vertices[400].x++
-    path.store(write, false)
+    path.writeToLayer(write, false)
     most = Math.max(most, engine.doc.blobBytes)
   }
   engine.steps.commit()

@@ -339,7 +339,7 @@ class PathTool implements InputMode {
     return true
   }
 
-  key(e: KeyInput): boolean {
+  handleKey(e: KeyInput): boolean {
     if (e.phase === 'up' || (e.key !== 'Escape' && e.key !== 'Enter')) return false
     this.close(e.key === 'Enter')
     return true
@@ -353,11 +353,11 @@ class PathTool implements InputMode {
 }
 
 export const pathToolCalls = {
-  pathTool(it, { op, ...values }) {
-    const tool = it.mode instanceof PathTool ? it.mode : null
+  pathTool(engine, { op, ...values }) {
+    const tool = engine.mode instanceof PathTool ? engine.mode : null
     if (op === 'set') tool?.set(values)
     if (op === 'apply' || op === 'cancel') tool?.close(op === 'apply')
-    return tool && it.mode === tool ? tool.state() : { active: false }
+    return tool && engine.mode === tool ? tool.state() : { active: false }
   },
 } satisfies Hooks['calls']
 

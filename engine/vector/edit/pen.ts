@@ -50,7 +50,7 @@ export class PenDrag implements Drag {
     if (hit?.kind === 'point' && running?.path === hit.path && running.vertex === hit.vertex) {
       // Pressing the last point again ends the path.
       edit.endPenPath()
-      edit.changed()
+      edit.emitStateAndRedraw()
       return null
     }
     const step = GestureUndoStep.begin(edit.it, ADD_POINT_LABEL)
@@ -92,11 +92,11 @@ export class PenDrag implements Drag {
     const continues = onto?.kind === 'point' && !running && segmentsByVertex(net)[vertex].length === 1
     path.vertices.clear()
     path.vertices.add(vertex)
-    path.store(step.write, false)
+    path.writeToLayer(step.write, false)
     edit.running =
       ends || (onto?.kind === 'segment' && !running) ? null : { path, vertex, out: { x: 0, y: 0 } }
     if (continues) edit.running = { path, vertex, out: smoothOutgoingHandle(path, vertex) }
-    edit.changed()
+    edit.emitStateAndRedraw()
     return new PenDrag(edit, step, path, vertex, arriving, running)
   }
 
@@ -110,26 +110,26 @@ export class PenDrag implements Drag {
     path.setMirroring(vertex, e.alt ? 'NONE' : 'SYMMETRIC')
     if (arriving >= 0 && !e.alt) path.moveHandle(arriving, true, -out.x, -out.y, false)
     if (this.edit.running) this.edit.running.out = out
-    path.store(this.step.write, false)
-    this.edit.changed()
+    path.writeToLayer(this.step.write, false)
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
     const at = this.path.net.vertices[this.vertex]
     const { running } = this.edit
     const kept = running && { ...running }
-    this.path.store(this.step.write, true)
+    this.path.writeToLayer(this.step.write, true)
     this.step.commit()
     // Storing the path changes its coordinates but not its vertex indexes, so `running` is still valid.
     if (kept && at) this.edit.running = kept
     this.edit.rememberPenEnd(this.path)
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step.cancel()
     this.edit.running = this.before
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 
@@ -178,13 +178,13 @@ export const absolutePathsInAutoLayout = (layers: Iterable<DocNode>): DocNode[] 
  * Adds paths drawn with the pen to the auto layout of their parent once they are finished. This isn't part of any undo
  * step, so a path stays in the layout when the user undoes some of its points.
  */
-export function placePathsInAutoLayout(it: EngineInstance, layers: Iterable<DocNode>): void {
+export function placePathsInAutoLayout(engine: EngineInstance, layers: Iterable<DocNode>): void {
   const drawn = absolutePathsInAutoLayout(layers)
-  if (drawn.length === 0 || it.busy || it.readOnly) return
-  it.writeSystem((write) => {
+  if (drawn.length === 0 || engine.busy || engine.readOnly) return
+  engine.writeSystem((write) => {
     for (const node of drawn) {
       const { x, y, width, height } = boundingBoxOnPage(node)
-      addToAutoLayout(it, write, node, { x: x + width / 2, y: y + height / 2 })
+      addToAutoLayout(engine, write, node, { x: x + width / 2, y: y + height / 2 })
     }
   })
 }
@@ -199,9 +199,9 @@ function removePoint(edit: VectorEdit, path: EditedPath, vertex: number): null {
   edit.running = null
   // Removing a vertex shifts the indexes of the following ones, so clear the selection.
   edit.deselectPoints()
-  path.store(step.write, true)
+  path.writeToLayer(step.write, true)
   step.commit()
   edit.forgetMissingLayers()
-  edit.changed()
+  edit.emitStateAndRedraw()
   return null
 }

@@ -25,12 +25,14 @@ import type { EditedPath } from './edited-path.ts'
 import { VectorEdit } from './vector-edit.ts'
 
 /** Returns the running vector edit if any points are selected in it. */
-function editWithSelectedPoints(it: EngineInstance): VectorEdit | null {
-  return it.mode instanceof VectorEdit && it.mode.paths.some((p) => p.vertices.size > 0) ? it.mode : null
+function editWithSelectedPoints(engine: EngineInstance): VectorEdit | null {
+  return engine.mode instanceof VectorEdit && engine.mode.paths.some((p) => p.vertices.size > 0)
+    ? engine.mode
+    : null
 }
 
-const requireSelectedPoints = (it: EngineInstance): VectorEdit =>
-  editWithSelectedPoints(it) ?? it.refuse({ code: 'nothing-selected' })
+const requireSelectedPoints = (engine: EngineInstance): VectorEdit =>
+  editWithSelectedPoints(engine) ?? engine.refuse({ code: 'nothing-selected' })
 
 const pointCommand = <S extends ArgumentShape>(
   label: string,
@@ -129,7 +131,7 @@ const commands: Hooks['commands'] = {
       })
     },
   ),
-  VECTOR_DELETE_AND_HEAL: pointCommand('Delete and heal', {}, (edit) => edit.remove(true)),
+  VECTOR_DELETE_AND_HEAL: pointCommand('Delete and heal', {}, (edit) => edit.deleteSelection(true)),
   VECTOR_JOIN: defineLayerCommand('Join', {}, (it, _args, refs) => {
     const edit = it.mode instanceof VectorEdit ? it.mode : null
     const path = edit?.paths.find(
@@ -174,22 +176,22 @@ function withFilledLoops(net: VectorNetwork): VectorNetwork {
   return next
 }
 
-function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+function joinPathLayers(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const open = nodes.filter(
     (n) =>
       endVertices(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length >
       0,
   )
-  if (open.length === 0) it.refuse({ code: 'needs-path' })
+  if (open.length === 0) engine.refuse({ code: 'needs-path' })
   const front = open[open.length - 1]
-  const home = invert(it.doc.pageMatrix(front))
+  const home = invert(engine.doc.pageMatrix(front))
   const styles = new StyleTable(null)
   let net = combineNetworks(
     open.map((n) => ({
       styleOf: (style) => styles.findOrAddStyle(0, { ...new StyleTable(n).entry(style) }),
       net: transformNetwork(
         networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
-        multiply(home, it.doc.pageMatrix(n)),
+        multiply(home, engine.doc.pageMatrix(n)),
       ),
     })),
   )
@@ -212,22 +214,22 @@ function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[]
     if (!best) break
     net = connectEnds(net, ...best)
   }
-  return it.write('Join', (write) => {
-    const fields = networkLayerFields(it.doc, net, front.laid.transform, styles.usedStyles(net))
+  return engine.write('Join', (write) => {
+    const fields = networkLayerFields(engine.doc, net, front.laid.transform, styles.usedStyles(net))
     write.set(front, { ...withPaintsKeptInPlace(front, fields), type: 'VECTOR' })
     const left = parentsOf(open)
     for (const node of open) if (node !== front) write.remove(node)
     removeEmptiedParents(write, left)
-    it.select([front.key])
+    engine.select([front.key])
     return [front.key]
   })
 }
 
 /** Turns each connected piece of a path into a separate layer. */
-function splitDisconnectedPaths(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+function splitDisconnectedPaths(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const parts = nodes.map((node) => ({ node, groups: connectedSegmentGroups(networkOf(node)) }))
-  if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
-  return it.write('Split', (write) => {
+  if (parts.every((p) => p.groups.length < 2)) engine.refuse({ code: 'nothing-to-apply' })
+  return engine.write('Split', (write) => {
     const made = parts.flatMap(({ node, groups }) => {
       if (groups.length < 2) return [node.key]
       const table = new StyleTable(node)
@@ -239,7 +241,7 @@ function splitDisconnectedPaths(it: EngineInstance, nodes: readonly DocNode[]): 
         const piece = removeSegments(net, gone)
         return withPaintsKeptInPlace(
           node,
-          networkLayerFields(it.doc, piece, transform, table.usedStyles(piece)),
+          networkLayerFields(engine.doc, piece, transform, table.usedStyles(piece)),
         )
       })
       // Create the copies before the original layer is changed.
@@ -251,7 +253,7 @@ function splitDisconnectedPaths(it: EngineInstance, nodes: readonly DocNode[]): 
       write.set(node, pieces[0])
       return [node.key, ...copies]
     })
-    it.select(made)
+    engine.select(made)
     return made
   })
 }

@@ -56,9 +56,9 @@ export class MovePointsDrag implements Drag {
         path.net.vertices[i].x += b.x - a.x
         path.net.vertices[i].y += b.y - a.y
       }
-      path.store(this.step.write, false)
+      path.writeToLayer(this.step.write, false)
     }
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   /** Returns the pointer position at which the dragged point snaps to another point, a guide or the pixel grid. */
@@ -92,14 +92,15 @@ export class MovePointsDrag implements Drag {
 
   release(): void {
     if (!this.step) return this.click()
-    for (const path of this.starts.keys()) if (verticesToMove(path).size) path.store(this.step.write, true)
+    for (const path of this.starts.keys())
+      if (verticesToMove(path).size) path.writeToLayer(this.step.write, true)
     this.step.commit()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step?.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 
@@ -123,20 +124,20 @@ export class MoveHandleDrag implements Drag {
     // Alt also switches the point's mirroring off, so that later drags without Alt keep the corner.
     if (e.alt) path.setMirroring(atEnd ? s.b : s.a, 'NONE')
     path.moveHandle(segment, atEnd, to.x - v.x, to.y - v.y, e.alt)
-    path.store(this.step.write, false)
-    this.edit.changed()
+    path.writeToLayer(this.step.write, false)
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
     if (!this.step) return
-    this.picked.path.store(this.step.write, true)
+    this.picked.path.writeToLayer(this.step.write, true)
     this.step.commit()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step?.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 
@@ -172,19 +173,19 @@ export class SelectPointsDrag implements Drag {
         if (takesOut ? before.has(i) && !inside : before.has(i) || inside) path.vertices.add(i)
       })
     }
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   selectionOutline() {
     const [a, b = a] = this.points
     const corners = this.lasso ? this.points : [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }]
-    const pen = new PathBuilder().move(corners[0].x, corners[0].y)
+    const pen = new PathBuilder().moveTo(corners[0].x, corners[0].y)
     for (const p of corners.slice(1)) pen.lineTo(p.x, p.y)
     return pen.close().path()
   }
 
   release(): void {
-    if (!this.moved) this.edit.changed()
+    if (!this.moved) this.edit.emitStateAndRedraw()
     this.edit.it.redraw()
   }
 
@@ -193,7 +194,7 @@ export class SelectPointsDrag implements Drag {
       path.vertices.clear()
       for (const i of before) path.vertices.add(i)
     }
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 }
 
@@ -251,22 +252,22 @@ export class BendDrag implements Drag {
         by: s.by - way.y + dy,
       })
     }
-    path.store(step.write, false)
-    this.edit.changed()
+    path.writeToLayer(step.write, false)
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
     const { picked } = this
     if (!this.step && picked.kind === 'point' && this.begin()) toggleCorner(picked.path, picked.vertex)
     if (!this.step) return
-    picked.path.store(this.step.write, true)
+    picked.path.writeToLayer(this.step.write, true)
     this.step.commit()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step?.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 

@@ -1,4 +1,4 @@
-import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
+import { mapOldToNewEntryIndices } from '../../../src/shared/document/index.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
@@ -90,7 +90,7 @@ export class ProgressiveBlurEdit implements InputMode {
     this.it.redraw()
   }
 
-  key(e: KeyInput): boolean {
+  handleKey(e: KeyInput): boolean {
     if (e.phase === 'up' || (e.key !== 'Escape' && e.key !== 'Enter')) return false
     if (this.step) this.blur()
     else this.it.setMode(null)
@@ -111,7 +111,7 @@ export class ProgressiveBlurEdit implements InputMode {
   outside(): void {
     if (this.step) return
     const effects = hasLeftPage(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
-    const at = findNewEntryIndices(this.lastEffects, effects)[this.index]
+    const at = mapOldToNewEntryIndices(this.lastEffects, effects)[this.index]
     if (at == null || !ProgressiveBlurEdit.canEdit(this.layer, at)) return this.it.setMode(null)
     this.index = at
     this.lastEffects = effects

@@ -15,7 +15,7 @@ const SHARE = 1 / 4
 /** Paths with more drawing commands than this are cached as an image between frames. */
 const HEAVY = 5000
 
-interface Ink {
+interface ComputedStroke {
   /** Number of the stroke's points that are included in this preview. */
   count: number
   /** The stroke's shape on the screen, in CSS pixels. */
@@ -33,7 +33,7 @@ interface Ink {
  * long, the newest part is drawn as a plain line for a moment, so that drawing never lags.
  */
 export class StrokePreview {
-  private ink: Ink | null = null
+  private ink: ComputedStroke | null = null
 
   draw(
     pen: ChromePen,
@@ -89,7 +89,7 @@ export class StrokePreview {
     points: readonly Point[],
     look: Partial<NodeChange>,
     error: number,
-  ): Ink {
+  ): ComputedStroke {
     const line = fitLine(points, error)
     const brush = look.strokeBrush && pen.instance.doc.node(look.strokeBrush)
     const area = brush ? placeBrushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
@@ -118,7 +118,7 @@ function renderVisiblePart(
   { kit, ratio, instance }: ChromePen,
   path: PathData,
   paint: Parameters<typeof fillPath>[2],
-): Ink['picture'] {
+): ComputedStroke['picture'] {
   const box = pathBounds(path)
   const view = instance.viewport
   if (!box) return null

@@ -1,4 +1,4 @@
-import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
+import { mapOldToNewEntryIndices } from '../../../src/shared/document/index.ts'
 import {
   parseWidthPoints,
   strokeWidthsAt,
@@ -31,7 +31,7 @@ const widthPointsOf = ({ node }: EditedPath) => parseWidthPoints(node.get('varia
 export function remapSelectedWidthPoint(selected: SelectedWidthPoint | null): SelectedWidthPoint | null {
   if (!selected) return null
   const points = widthPointsOf(selected.path)
-  const index = findNewEntryIndices(selected.points, points)[selected.index] ?? null
+  const index = mapOldToNewEntryIndices(selected.points, points)[selected.index] ?? null
   return index === null ? null : { ...selected, index, points }
 }
 
@@ -60,7 +60,7 @@ function nearestPositionOnPath(contour: MeasuredContour, point: Vector): { share
 }
 
 /** Returns the width points in layer coordinates, each with the two edges of the stroke at its position. */
-export function widthPointEdges(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
+export function widthPointHandles(path: EditedPath): { x: number; y: number; left: Vector; right: Vector }[] {
   const r = rulerOf(path)
   const weight = path.node.get('strokeWeight')
   if (!r) return []
@@ -147,17 +147,17 @@ export class WidthDrag implements Drag {
     }
     this.edit.widthPoint = { path, index: this.index, points: [...points] }
     this.step.write.set(path.node, { variableWidthPoints: points.map((p) => ({ ...p })) })
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   release(): void {
     this.step?.commit()
-    this.edit.changed()
+    this.edit.emitStateAndRedraw()
   }
 
   cancel(): void {
     this.step?.cancel()
-    this.edit.reload()
+    this.edit.reloadPaths()
   }
 }
 
@@ -170,6 +170,6 @@ export function removeSelectedWidthPoint(edit: VectorEdit): boolean {
     write.set(at.path.node, { variableWidthPoints: points.length ? points : undefined }),
   )
   edit.widthPoint = null
-  edit.changed()
+  edit.emitStateAndRedraw()
   return true
 }

@@ -64,7 +64,7 @@ export class VectorEdit implements InputMode {
     SELECT_ALL: () => this.selectPoints(() => true),
     SELECT_NONE: () => this.selectPoints(() => false),
     SELECT_INVERSE: () => this.selectPoints((chosen) => !chosen),
-    DELETE: () => this.remove(false),
+    DELETE: () => this.deleteSelection(false),
   }
 
   constructor(
@@ -72,7 +72,7 @@ export class VectorEdit implements InputMode {
     nodes: readonly DocNode[],
   ) {
     this.paths = nodes.map((node) => new EditedPath(it, node))
-    this.changed()
+    this.emitStateAndRedraw()
   }
 
   get busy(): boolean {
@@ -84,12 +84,12 @@ export class VectorEdit implements InputMode {
   }
 
   /** Returns where a point snaps to: guides, edges and points near the edited paths, or else whole pixels. */
-  snapPoint(p: Vector): Vector {
+  snapPoint(pagePoint: Vector): Vector {
     const it = this.it
     const nodes = this.paths.map(({ node }) => node)
     this.snapping ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
-    const by = this.snapping.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
-    return { x: p.x + by.x, y: p.y + by.y }
+    const by = this.snapping.shift({ ...pagePoint, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
+    return { x: pagePoint.x + by.x, y: pagePoint.y + by.y }
   }
 
   handlePointer(e: PointerInput): boolean {
@@ -160,7 +160,7 @@ export class VectorEdit implements InputMode {
     const had = set.has(index)
     if (!had && !e.shift) this.deselectPoints()
     set.add(index)
-    this.changed()
+    this.emitStateAndRedraw()
     const grabbed = hit.kind === 'point' ? { path: hit.path, vertex: hit.vertex } : null
     return new MovePointsDrag(this, e, grabbed, () => {
       if (had && e.shift) set.delete(index)
@@ -168,11 +168,11 @@ export class VectorEdit implements InputMode {
         this.deselectPoints()
         set.add(index)
       }
-      this.changed()
+      this.emitStateAndRedraw()
     })
   }
 
-  key(e: KeyInput): boolean {
+  handleKey(e: KeyInput): boolean {
     if (e.phase === 'up') return false
     const selected = this.paths.some((p) => p.vertices.size + p.segments.size > 0)
     switch (e.key) {
@@ -183,20 +183,20 @@ export class VectorEdit implements InputMode {
           // presses it only once.
           this.endPenPath()
           this.deselectPoints()
-          this.changed()
+          this.emitStateAndRedraw()
         } else this.exitEditMode()
         return true
       case 'Enter':
         if (this.running) {
           this.endPenPath()
           this.deselectPoints()
-          this.changed()
+          this.emitStateAndRedraw()
         } else this.exitEditMode()
         return true
       case 'Delete':
       case 'Backspace':
         if (this.tool === 'VARIABLE_WIDTH' && removeSelectedWidthPoint(this)) return true
-        this.remove(e.shift)
+        this.deleteSelection(e.shift)
         return true
       case 'ArrowLeft':
       case 'ArrowRight':
@@ -243,14 +243,14 @@ export class VectorEdit implements InputMode {
       path.segments.clear()
       for (const i of path.net.vertices.keys()) if (shouldSelect(before.has(i))) path.vertices.add(i)
     }
-    this.changed()
+    this.emitStateAndRedraw()
   }
 
   setTool(tool: string): void {
     this.tool = VECTOR_TOOLS.find((t) => t === tool) ?? 'MOVE'
     this.endPenPath()
     this.widthPoint = null
-    this.changed()
+    this.emitStateAndRedraw()
   }
 
   /**
@@ -267,16 +267,16 @@ export class VectorEdit implements InputMode {
         if (!net) continue
         any = true
         path.net = net
-        if (net.segments.length > 0) path.store(write, true)
+        if (net.segments.length > 0) path.writeToLayer(write, true)
         else write.remove(path.node)
       }
       this.forgetMissingLayers()
-      this.changed()
+      this.emitStateAndRedraw()
       return any
     })
   }
 
-  remove(heal: boolean): void {
+  deleteSelection(heal: boolean): void {
     if (!this.paths.some((p) => p.vertices.size + p.segments.size > 0)) return
     this.changePaths(heal ? 'Delete and heal' : 'Delete points', (path) => {
       if (path.vertices.size + path.segments.size === 0) return null
@@ -335,13 +335,13 @@ export class VectorEdit implements InputMode {
     this.penEnds = new WeakMap()
   }
 
-  reload(): void {
+  reloadPaths(): void {
     this.forgetMissingLayers()
     const { running } = this
     if (running && !this.paths.includes(running.path)) this.running = null
     this.widthPoint = remapSelectedWidthPoint(this.widthPoint)
     for (const path of this.paths) {
-      const to = path.reload()
+      const to = path.reloadAndMapVertices()
       const shape = path.node.get('vectorData')
       const way = shape && this.penEnds.get(shape)
       if (way) {
@@ -353,19 +353,19 @@ export class VectorEdit implements InputMode {
         this.running = vertex !== null && path.net.vertices[vertex] ? { ...running, vertex } : null
       }
     }
-    this.changed()
+    this.emitStateAndRedraw()
   }
 
   outside(nodes: readonly DocNode[]): void {
     if (this.drag) return
     const own = new Set(this.paths.map((p) => p.node))
     const haveLeft = this.paths.some(({ node }) => hasLeftPage(this.it.shownPage, node))
-    if (haveLeft || nodes.some((n) => own.has(n))) this.reload()
+    if (haveLeft || nodes.some((n) => own.has(n))) this.reloadPaths()
     // Undo may have removed the last edited path. The pen stays the current tool, so the user can start another path.
     if (this.paths.length === 0) this.it.setMode(null)
   }
 
-  changed(): void {
+  emitStateAndRedraw(): void {
     if (this.ended) return
     const main = this.paths.find((p) => p.vertices.size + p.segments.size > 0) ?? this.paths[0]
     const mirrorings = new Set(main ? [...main.vertices].map((v) => main.mirroringOf(v)) : [])

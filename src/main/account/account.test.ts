@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registerIpcHandlers } from '../ipc.ts'
-import { openLink } from '../lifecycle/links.ts'
+import { openDeepLink } from '../lifecycle/links.ts'
 import { createFakePlatform, type FakePlatform, type FakeView } from '../platform/memory-platform.ts'
 import { Shell } from '../shell.ts'
 import { openFile } from '../tabs/open-tabs.ts'
@@ -92,7 +92,7 @@ async function start(setSession: (given: unknown) => unknown): Promise<void> {
   shell = new Shell(memory)
   registerIpcHandlers(shell)
   shell.menu.install()
-  shell.account.connectToConfiguredServer()
+  shell.account.selectConfiguredServer()
   shell.store.start(() => {})
   await shell.gate.start()
 }
@@ -197,13 +197,13 @@ test('takes over files of accounts deleted while logged out, and those of other 
   await vi.waitFor(() => expect([...released]).toEqual(['bob']))
   expect(askedOf).toEqual([[HERE, ['bob', 'carol']]])
   owners = ['ada at here.test', 'carol', 'dan']
-  expect(await shell.account.releaseSignedOutFiles()).toBe(2)
+  expect(await shell.account.releaseFilesOfSignedOutAccounts()).toBe(2)
   expect([...released]).toEqual(['bob', 'carol', 'dan'])
   expect(seated).toMatchObject({ userId: 'ada at here.test', token: 'token of here.test' })
 
   // a user who can log in after all keeps the account, which no longer counts as deleted
   await shell.account.signOut()
-  expect(await shell.account.releaseSignedOutFiles()).toBe(1)
+  expect(await shell.account.releaseFilesOfSignedOutAccounts()).toBe(1)
   expect(await shell.account.signIn()).toMatchObject({ ok: true })
   expect(shell.settings.read()).toMatchObject({
     person: 'ada at here.test',
@@ -293,7 +293,7 @@ test('a single sign-on link asks before it starts to log in', async () => {
   await draws()
   const signIn = vi.spyOn(shell.account, 'signIn')
   memory.answers = ['Cancel', 'Log in']
-  for (const tenant of ['theirs', 'ours']) openLink(shell, `quorix://sso?tenant=${tenant}`)
+  for (const tenant of ['theirs', 'ours']) openDeepLink(shell, `quorix://sso?tenant=${tenant}`)
   await vi.waitFor(() => expect(signIn).toHaveBeenCalled())
   expect([memory.asked.length, signIn.mock.calls]).toEqual([2, [[{ tenant: 'ours' }]]])
   await signIn.mock.results[0]!.value

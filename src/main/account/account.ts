@@ -33,7 +33,7 @@ const DELETED_ACCOUNTS_TIMEOUT = 10_000
 const MAX_ACCOUNTS_PER_REQUEST = 100
 /** Stands in while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
-  saveAllTabs: async () => true,
+  saveAllTabsBeforeClosing: async () => true,
   confirmOfflineLogOut: async () => true,
   saveAndCloseAllTabs: async () => {},
   reloadHome: async () => {},
@@ -103,7 +103,7 @@ export class Account {
    * Reads the server's URL from the environment or the settings, and connects to it if the administrator's policy
    * allows that.
    */
-  connectToConfiguredServer(policy = this.#policy): void {
+  selectConfiguredServer(policy = this.#policy): void {
     this.#policy = policy
     const wanted = process.env.MIRELO_SERVER || this.#needs.settings.read().server
     const { server, ignored } = chooseAllowedServer(wanted, this.#policy, '')
@@ -291,7 +291,7 @@ export class Account {
    * Releases the files of all accounts that aren't signed in, so that they open without an account. Meant for accounts
    * whose users can't log in any more. Returns the number of accounts.
    */
-  async releaseSignedOutFiles(): Promise<number> {
+  async releaseFilesOfSignedOutAccounts(): Promise<number> {
     await this.load()
     const people = await this.#findSignedOutOwners()
     await this.#releaseFiles(people)
@@ -397,7 +397,7 @@ export class Account {
 
   /** Restarts the inactivity timer, because the user has pressed a key or used the pointer. */
   input(): void {
-    this.#idle.input()
+    this.#idle.handleUserInput()
   }
 
   /** Updates the inactivity timer after the device was asleep. */

@@ -126,7 +126,7 @@ export class AccountsFile {
     try {
       const { notKept } = this
       if (accounts.length > 0 || notKept)
-        this.folder.write(FILE, { version: 1, current, accounts, ...(notKept && { notKept }) }, 0o600)
+        this.folder.writeJson(FILE, { version: 1, current, accounts, ...(notKept && { notKept }) }, 0o600)
       else this.#remove(FILE)
       if (sealed.length === sessions.length) this.#remove(OLD_FILE)
     } catch (error) {

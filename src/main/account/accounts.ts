@@ -14,7 +14,7 @@ import { ProfilePictures } from './profile-pictures.ts'
 /** What windows do when the account changes. */
 export interface AccountWindows {
   /** Saves all work, and asks the user if that fails. Returns false if the user wants to keep the windows open. */
-  saveAllTabs(): Promise<boolean>
+  saveAllTabsBeforeClosing(): Promise<boolean>
   /** Asks whether to log out although the server can't be reached. Files open again only after a log-in. */
   confirmOfflineLogOut(server: string): Promise<boolean>
   /** Closes the files of the account that was current. */
@@ -70,7 +70,10 @@ export class Accounts {
   }
 
   get state(): AccountState {
-    const view = ({ user }: AccountSession) => ({ ...user, picture: this.#pictures.view(user.picture) })
+    const view = ({ user }: AccountSession) => ({
+      ...user,
+      picture: this.#pictures.getOrLoadDataUrl(user.picture),
+    })
     const { current } = this.#list
     return {
       loading: !this.#isLoaded,
@@ -201,7 +204,7 @@ export class Accounts {
       if (!this.#list.has(id) && this.#list.isFull) return 'full'
       this.parts.file.removeUndecryptedEntries(id)
       const isOther = current !== null && current.user.id !== id
-      const isStaying = isOther && !(await this.parts.windows.saveAllTabs())
+      const isStaying = isOther && !(await this.parts.windows.saveAllTabsBeforeClosing())
       if (isOther && !isStaying) await this.parts.windows.saveAndCloseAllTabs()
       this.#list.addOrReplace(session)
       if (!isStaying) this.#list.select(id)
@@ -217,7 +220,7 @@ export class Accounts {
       const { current } = this.#list
       if (!this.#list.has(userId)) return 'unknown'
       if (current?.user.id === userId) return 'same'
-      if (current && !(await windows.saveAllTabs())) return 'stayed'
+      if (current && !(await windows.saveAllTabsBeforeClosing())) return 'stayed'
       if (current) await windows.saveAndCloseAllTabs()
       this.#list.select(userId)
       this.#saveAndNotify()
@@ -233,7 +236,7 @@ export class Accounts {
   async #prepareLogOut(): Promise<boolean> {
     const { windows, server } = this.parts
     const { ok } = await fetchServerStatus(server, HEALTH_TIMEOUT)
-    return (ok === true || (await windows.confirmOfflineLogOut(server))) && windows.saveAllTabs()
+    return (ok === true || (await windows.confirmOfflineLogOut(server))) && windows.saveAllTabsBeforeClosing()
   }
 
   signOut(): Promise<AccountState> {
@@ -283,7 +286,7 @@ export class Accounts {
     return this.#runInTurn(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
-      if (session === this.#list.current && !(await this.parts.windows.saveAllTabs())) return
+      if (session === this.#list.current && !(await this.parts.windows.saveAllTabsBeforeClosing())) return
       if (ending === 'deleted') this.parts.accountDeleted(session.user.id)
       await this.#removeSessions([session], ending)
     })

@@ -16,7 +16,7 @@ export class ProfilePictures {
     private readonly arrived: () => void,
   ) {}
 
-  view(pictureUrl: string | null): string | null {
+  getOrLoadDataUrl(pictureUrl: string | null): string | null {
     if (pictureUrl === null || pictureUrl.startsWith('data:')) return pictureUrl
     const known = this.#dataUrls.get(pictureUrl)
     if (known !== undefined) return known

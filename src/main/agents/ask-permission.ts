@@ -4,7 +4,7 @@ import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { PermissionQuestions } from './permission-questions.ts'
 import type { ToolCallHandler } from './router.ts'
-import { describeSubject, listFilesRecursively, type NameSources } from './subject-names.ts'
+import { describeQuestionSubject, listFilesRecursively, type NameSources } from './subject-names.ts'
 
 function deletedIds(about: QuestionSubject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
@@ -15,7 +15,7 @@ function deletedIds(about: QuestionSubject): readonly unknown[] {
  * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
  * agent may have moved it into such a folder since.
  */
-async function filesInFoldersToDelete(
+async function fileKeysInFoldersToDelete(
   subject: QuestionSubject,
   { workspace }: NameSources,
 ): Promise<readonly unknown[]> {
@@ -45,14 +45,14 @@ export const createPermissionHandler =
     const { action, target, preview, about } = question
     const confirm = {
       action,
-      target: target && ((about && (await describeSubject(about, call, nameSources))) || t(target)),
+      target: target && ((about && (await describeQuestionSubject(about, call, nameSources))) || t(target)),
       ...(preview && { preview }),
     }
     const { allow } = await questions.ask(
       turn.id,
       { tool: name, confirm },
       signal,
-      about && { things: deletedIds(about), along: await filesInFoldersToDelete(about, nameSources) },
+      about && { things: deletedIds(about), along: await fileKeysInFoldersToDelete(about, nameSources) },
     )
     if (allow) return null
     return createErrorResult(

@@ -163,7 +163,9 @@ export class Agents {
       runInFile: (call, { turn, agent, signal }) =>
         this.router.run(turn.fileKey, { ...call, turnId: turn.id, client: agent }, signal),
     })
-    this.toolSources.push(async ({ chat }) => (chat ? this.reach.hub.tools().catch(() => []) : []))
+    this.toolSources.push(async ({ chat }) =>
+      chat ? this.reach.hub.listAvailableTools().catch(() => []) : [],
+    )
     this.chats.messageNote = this.reach.messageNote
     this.skills = new Skills({
       store: needs.ai,
@@ -210,7 +212,7 @@ export class Agents {
         {
           version: platform.app.version,
           tools: TOOLS,
-          activeFileKey: () => editors.front(),
+          activeFileKey: () => editors.frontFileKey(),
           isOpen: (fileKey) => editors.isOpen(fileKey),
           runTool: (fileKey, call, signal) => this.router.run(fileKey, call, signal),
           isManagerTool: (name) => this.managerNames.has(name),
@@ -268,7 +270,7 @@ export class Agents {
     return attached.length === 0 && (await stat(folder)).mtimeMs < this.#since
   }
 
-  state(): McpState {
+  getServerState(): McpState {
     const { server } = this
     return {
       running: Boolean(server?.url),
@@ -278,7 +280,7 @@ export class Agents {
   }
 
   sendServerState(): void {
-    sendEventToPages(this.needs.platform.views(), agentCalls, 'onMcpState', this.state())
+    sendEventToPages(this.needs.platform.views(), agentCalls, 'onMcpState', this.getServerState())
   }
 
   async start(): Promise<void> {
@@ -359,7 +361,7 @@ export class Agents {
     if (this.server && heldTokens.includes(this.server.token))
       this.server.replaceSharedToken(await this.#createToken())
     await this.#publishAccess()
-    this.server?.reportChangedConnections()
+    this.server?.reportConnectionsIfChanged()
   }
 
   /**
@@ -390,8 +392,8 @@ export class Agents {
 }
 
 /** Creates the service for agents. Its server starts after the first window has opened, to show that window sooner. */
-export function startAgents(needs: AgentsNeeds, windowsOpened: Promise<unknown>): Agents {
-  const agents = new Agents(needs)
+export function startAgents(dependencies: AgentsNeeds, windowsOpened: Promise<unknown>): Agents {
+  const agents = new Agents(dependencies)
   windowsOpened
     .then(() => agents.start())
     .catch((error) => console.error('[agents] the MCP server didn’t start:', error))

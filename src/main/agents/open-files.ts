@@ -38,7 +38,7 @@ export class OpenFiles {
   }
 
   /** Returns the file that the user is looking at. With several windows, it is null if none of them has the focus. */
-  front(): string | null {
+  frontFileKey(): string | null {
     const windows = [...this.#windows.controllers.values()]
     for (const { tabs, win } of windows) {
       if (windows.length > 1 && !win.state.focused) continue
@@ -76,7 +76,7 @@ export class OpenFiles {
     const background = Date.now() - typedAt < TYPING_MS
     openFile(tabs, { fileKey, title: name, unasked: true, background })
     const place = this.#findTab(fileKey)
-    if (place?.tab.status === 'crashed') void place.tabs.saver.reload(place.tab.id)
+    if (place?.tab.status === 'crashed') void place.tabs.saver.saveAndReload(place.tab.id)
     const view = await this.page(fileKey, AbortSignal.timeout(OPENING_MS))
     if (!view && !this.isOpen(fileKey)) throw new Error('The file was closed while it opened.')
   }

@@ -55,7 +55,7 @@ export function registerAgentCalls(agents: Agents): void {
   }
 
   registerCallHandlers(platform.channels, agentCalls, {
-    mcp: () => agents.state(),
+    mcp: () => agents.getServerState(),
     clients: async () => listOutsideApps(thisDevice(), await keysOf()),
     clientConfig: async ({ client }) =>
       settingsToPaste(client, (await running(client)).command, thisDevice()),
@@ -91,8 +91,8 @@ export function registerAgentCalls(agents: Agents): void {
 
     turn: (request, view) => agents.chats.start(view, request),
     stop: ({ turnId }, view) => agents.chats.stop(view, turnId),
-    answerConsent: (answer, view) => agents.consent.answer(view, answer),
-    saveFiles: ({ reqId, files }, view) => agents.calls.save(view, reqId, files as ToolFile[]),
+    answerConsent: (answer, view) => agents.consent.receiveAnswer(view, answer),
+    saveFiles: ({ reqId, files }, view) => agents.calls.saveFiles(view, reqId, files as ToolFile[]),
     attach: ({ chatId, files }) => save(chatId, files.slice(0, MAX_ATTACHMENTS + 1).filter(isGivenFile)),
     async pickAttachments({ chatId }, view) {
       const paths = await dialogs.open(view.window, {
@@ -113,6 +113,6 @@ export function registerAgentCalls(agents: Agents): void {
     forgetChat: ({ chatId }) => agents.deleteChatKeepingExports(chatId),
   })
   platform.channels.listen('agents:tool-result', ['editor'], (view, result) => {
-    if (isObject(result)) agents.calls.answer(view, result)
+    if (isObject(result)) agents.calls.receiveResult(view, result)
   })
 }

@@ -113,7 +113,7 @@ export class PageToolCalls {
   }
 
   /** Receives the result of a tool call. Only the page that was called can return it. */
-  answer(sender: View, answer: Partial<PageToolResult>): void {
+  receiveResult(sender: View, answer: Partial<PageToolResult>): void {
     const call = this.#pending.get(Number(answer.reqId))
     if (call?.view !== sender) return
     const { content, isError, files } = answer
@@ -128,7 +128,7 @@ export class PageToolCalls {
    * Saves files while a tool call is still running, for pages that go on only when their files are safe. Throws an
    * error whose message is meant for the agent.
    */
-  async save(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
+  async saveFiles(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
     const call = this.#pending.get(reqId)
     if (call?.view !== sender) throw new Error('Nobody waits for these files any more.')
     const { text, isError } = await saveFilesAndDescribe(files, call.folder)

@@ -139,7 +139,7 @@ export class PermissionQuestions {
   }
 
   /** Receives the user's answer. Only the page that was asked can send it, and only once. */
-  answer(sender: View, { reqId, allow, remember, windowId }: ConsentAnswer & { reqId: number }): void {
+  receiveAnswer(sender: View, { reqId, allow, remember, windowId }: ConsentAnswer & { reqId: number }): void {
     const question = this.#pending.get(reqId)
     if (question?.view !== sender) return
     question.asked.isRefused = !allow

@@ -29,7 +29,7 @@ const quoteNames = (names: readonly string[]) => names.map((name) => `“${name}
  * Returns the names of what a permission question is about, in the user's language. Agents only give ids, which mean
  * nothing to users. Empty if the names aren't found in time.
  */
-export async function describeSubject(
+export async function describeQuestionSubject(
   subject: QuestionSubject,
   call: RoutedCall,
   { workspace, page }: NameSources,

@@ -44,7 +44,7 @@ export class Allowance {
     this.#told++
   }
 
-  async policy(): Promise<AiPolicy> {
+  async loadPolicy(): Promise<AiPolicy> {
     const { store, account: who, now = Date.now } = this.#needs
     const account = who()
     if (account === null) return NO_RESTRICTIONS
@@ -67,11 +67,11 @@ export class Allowance {
    * Returns why an action may not run now, or null if it may. Actions are allowed if the balance of credits can't be
    * read.
    */
-  async findRefusal(action: string): Promise<AiError | null> {
+  async findActionError(action: string): Promise<AiError | null> {
     const { settings: read, store } = this.#needs
     const settings = read()
     if (!settings.enabled) return new AiError('disabled', t('AI is turned off in Settings › AI.'))
-    const policy = await this.policy()
+    const policy = await this.loadPolicy()
     if (policy.disabled) return new AiError('disabled', t('Your organization has turned off AI features.'))
     const allowance = costsCredits(action) ? monthlyCreditLimit(settings, policy) : null
     if (allowance === null) return null

@@ -16,7 +16,7 @@ import { listImageProviders } from './images/routes.ts'
 import { deleteInterruptedRuns, type ImageNeeds, runImageAction } from './images/run.ts'
 import { openModelStore } from './models/index.ts'
 import { parseAiRunRequest } from './runs/request.ts'
-import { type ProviderInfoSource, resolveRoute } from './runs/routes.ts'
+import { type ProviderInfoSource, resolveProviderAndModel } from './runs/routes.ts'
 import { askModel, type RunNeeds } from './runs/run.ts'
 import { AiSettingsFile } from './settings-file.ts'
 import { TrackedRuns } from './tracked-runs.ts'
@@ -52,7 +52,7 @@ export function startAi(services: AiNeeds): Ai {
   const unfollow = store.orgs.watch(({ type }) => {
     if (type === 'org.updated' || type === 'orgs.changed') allowance.clearPolicy()
   })
-  const refusal = (action: string) => allowance.findRefusal(action)
+  const refusal = (action: string) => allowance.findActionError(action)
   const runs = new TrackedRuns()
   const models = openModelStore(
     platform,
@@ -64,7 +64,7 @@ export function startAi(services: AiNeeds): Ai {
   const needs: ImageNeeds = {
     ...places,
     settings: () => settings.read(),
-    findRefusal: refusal,
+    findActionError: refusal,
     imageKey: (provider) => settings.imageKey(provider),
     program: (name) => programs.which(name),
     spawn: programs.spawn,
@@ -76,7 +76,7 @@ export function startAi(services: AiNeeds): Ai {
     ...places,
     programs,
     refusal,
-    resolve: (action, asked) => resolveRoute(action, asked, settings.read(), answerers),
+    resolve: (action, asked) => resolveProviderAndModel(action, asked, settings.read(), answerers),
     takesSchema: ({ path }) => helpMentions(path, '--json-schema', programs),
   }
   const follow = (view: View, runId: string) => {
@@ -102,7 +102,7 @@ export function startAi(services: AiNeeds): Ai {
     setImageKey: async ({ provider, key }) => told(await settings.setImageKey(provider, key)),
     models: () => models.list(),
     modelDownload: ({ id }) => models.download(id),
-    modelStop: ({ id }) => models.stop(id),
+    modelStop: ({ id }) => models.cancelDownload(id),
     modelRemove: ({ id }) => models.remove(id),
     imageRoutes: () => listImageProviders(needs),
     run(given, view) {

@@ -34,7 +34,7 @@ export class AiSettingsFile {
   change(patch: unknown): AiSettingsView {
     const { imageKeys: _, ...now } = this.read()
     const next: AiSettings = sanitizeAiSettings({ ...now, ...(typeof patch === 'object' ? patch : {}) }, now)
-    this.data.write(SETTINGS, next, PRIVATE_MODE)
+    this.data.writeJson(SETTINGS, next, PRIVATE_MODE)
     return this.read()
   }
 
@@ -53,7 +53,7 @@ export class AiSettingsFile {
           throw new Error(t("This computer's keychain isn't available: the key wasn't kept"))
         })
       : undefined
-    this.data.write(KEYS, { ...this.#keys(), [provider as ImageKeyProvider]: sealed }, PRIVATE_MODE)
+    this.data.writeJson(KEYS, { ...this.#keys(), [provider as ImageKeyProvider]: sealed }, PRIVATE_MODE)
     return this.read()
   }
 

@@ -6,7 +6,7 @@ import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { convertPdfInWorker } from './convert.ts'
 import { createLimitedInflate } from './inflate.ts'
-import { pdfToSvg } from './pdf/page.ts'
+import { firstPageToSvg } from './pdf/page.ts'
 import { createTestPagePdf, streamOf } from './pdf/testing.ts'
 import { readVectorClipboard } from './vector.ts'
 
@@ -21,7 +21,7 @@ const read = (flavours: Record<string, string | Uint8Array | null>) =>
         },
       }),
     },
-    async (pdf) => pdfToSvg(pdf, createLimitedInflate()),
+    async (pdf) => firstPageToSvg(pdf, createLimitedInflate()),
   )
 
 const shape = createTestPagePdf('0 0 9 9 re f BT (Hi) Tj ET')

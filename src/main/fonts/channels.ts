@@ -18,7 +18,7 @@ const withoutInvalidTexts = (values: readonly string[], count: number, maxLength
   values.filter((each) => each !== '' && each.length <= maxLength).slice(0, count)
 
 /** Validates a scope sent by a page: the organisation or team whose fonts the request is about. */
-function checkScope(value: FontScope): FontScope {
+function parseFontScope(value: FontScope): FontScope {
   const { type, orgId, teamId }: Record<string, unknown> = { ...value }
   const id = (raw: unknown) => checkText(raw, 100, 'scope')
   if (type === 'org') return { type, orgId: id(orgId) }
@@ -43,7 +43,7 @@ export function registerFontCalls(
     read: ({ id }) => fonts.read(checkText(id, 400, 'id')),
     withSign: ({ codePoint }) => fonts.findFontWithCharacter(codePoint),
     preview: ({ family, text: letters }) =>
-      fonts.google.preview(checkText(family, 200, 'family'), checkText(letters, 200, 'text')),
+      fonts.google.loadPreviewFont(checkText(family, 200, 'family'), checkText(letters, 200, 'text')),
 
     uploaded: () => fonts.uploaded.list(),
     removeUploaded: ({ id }) => fonts.uploaded.remove(checkText(id, 400, 'id')),
@@ -54,14 +54,14 @@ export function registerFontCalls(
       return { fonts: await fonts.uploaded.list(), failed }
     },
 
-    sharedList: ({ scope }) => fonts.shared.listFontsOfScope(checkScope(scope)),
+    sharedList: ({ scope }) => fonts.shared.listFontsOfScope(parseFontScope(scope)),
     async sharedPick({ scope }, view) {
-      const checked = checkScope(scope)
+      const checked = parseFontScope(scope)
       const paths = await pick(view, t('Upload fonts'), t('Open'), ['ttf', 'otf'])
       return paths.length > 0 ? fonts.shared.prepareUpload(checked, paths.slice(0, MAX_FILES)) : CANCELLED
     },
     sharedUpload({ scope, tokens, licenceConfirmed, choices }) {
-      const checked = checkScope(scope)
+      const checked = parseFontScope(scope)
       if (!licenceConfirmed) throw new Error("fonts:sharedUpload: the licence isn't confirmed")
       const chosen = Object.entries(choices)
         .filter(([family]) => family.length <= 300)
@@ -73,7 +73,7 @@ export function registerFontCalls(
       )
     },
     sharedRemove({ scope, ids = [], family = '' }) {
-      const checked = checkScope(scope)
+      const checked = parseFontScope(scope)
       const wanted = {
         ids: withoutInvalidTexts(ids, MAX_IDS, 64),
         family: withoutInvalidTexts([family], 1, 300)[0],

@@ -2,7 +2,12 @@ import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import { type CharacterRanges, readCharacterRanges } from '../../shared/fonts/character-coverage.ts'
 import type { FontFaceEntry } from '../../shared/fonts/face.ts'
-import { type FontReader, isCollection, readFontFaces, readTableList } from '../../shared/fonts/font-file.ts'
+import {
+  type FontReader,
+  isCollection,
+  readFontFaces,
+  readTableDirectory,
+} from '../../shared/fonts/font-file.ts'
 
 /** Reads font files on this device, and extracts single fonts from collections. */
 
@@ -79,7 +84,7 @@ async function extractFaceAsCollection(
   faceOffset: number,
   faceIndex: number,
 ): Promise<Uint8Array | null> {
-  const directory = await readTableList(font, faceOffset)
+  const directory = await readTableDirectory(font, faceOffset)
   // The new collection needs four bytes for each index, so a false index could make it huge.
   if (!directory || faceIndex >= 1 << 16) return null
   const { head, tables } = directory

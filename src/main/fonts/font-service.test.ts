@@ -88,7 +88,7 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
 
   const heard = vi.fn()
   service.onChanged = heard
-  service.watch()
+  service.startWatching()
   install('c.ttf', createTestFont('Gamma'))
   await vi.waitFor(async () => expect(await families(service)).toEqual(['Alpha', 'Beta', 'Gamma']))
   const { added, failed } = await service.uploaded.add([
@@ -193,7 +193,7 @@ test('Google fonts come from the repository or else the download list, and inval
     '/subset?family=Vary',
     () => `@font-face { src: url(${address}/bold-italic) format('truetype') }`,
   )
-  expect((await service.google.preview('Vary', 'Vary')).length).toBeGreaterThan(100)
+  expect((await service.google.loadPreviewFont('Vary', 'Vary')).length).toBeGreaterThan(100)
 })
 
 test.each([

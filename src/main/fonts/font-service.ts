@@ -104,9 +104,10 @@ export class FontService {
 
   /** Returns the data of the font with this ID. Google fonts and shared fonts are downloaded if necessary. */
   async read(faceId: string): Promise<Uint8Array> {
-    if (faceId.startsWith('g:')) return new Uint8Array(await readFile(await this.google.path(faceId)))
+    if (faceId.startsWith('g:'))
+      return new Uint8Array(await readFile(await this.google.ensureFontFile(faceId)))
     if (faceId.startsWith('s:'))
-      return new Uint8Array(await readFile(await this.shared.path(faceId.slice(2))))
+      return new Uint8Array(await readFile(await this.shared.ensureFontFile(faceId.slice(2))))
     if (!this.installed.place(faceId)) await this.index()
     const place = this.installed.place(faceId)
     if (!place) throw new Error(`fonts: no face ${faceId}`)
@@ -120,12 +121,12 @@ export class FontService {
   }
 
   /** Watches the font folders and refreshes the shared fonts. Returns a function that stops watching. */
-  watch(): () => void {
+  startWatching(): () => void {
     const watch = new FolderWatcher(() => void this.rescan().catch(() => {}), this.options.quietMs)
     this.#watch = watch
-    watch.follow(this.installed.foldersToWatch)
+    watch.setWatchedFolders(this.installed.foldersToWatch)
     this.index().then(
-      () => this.#watch === watch && watch.follow(this.installed.foldersToWatch),
+      () => this.#watch === watch && watch.setWatchedFolders(this.installed.foldersToWatch),
       () => {},
     )
     void this.shared.refreshAndNotify()
@@ -151,7 +152,7 @@ export class FontService {
     await this.#index?.catch(() => {})
     const faces = await this.installed.scan()
     // Fonts may have been added to a new folder before it was watched. Another scan finds them.
-    if (this.#watch?.follow(this.installed.foldersToWatch)) this.#watch.reportSoon()
+    if (this.#watch?.setWatchedFolders(this.installed.foldersToWatch)) this.#watch.reportSoon()
     if (signatureOfFonts(faces) === this.#signature) return
     this.#changed(this.#buildIndex(faces))
   }

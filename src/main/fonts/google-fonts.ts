@@ -138,7 +138,7 @@ export class GoogleFonts {
   }
 
   /** Returns the path of a font's file, which is downloaded the first time. */
-  path(faceId: string): Promise<string> {
+  ensureFontFile(faceId: string): Promise<string> {
     const face = parseGoogleFaceId(faceId)
     const dir = face && familyFolderName(face.family)
     if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${faceId}`))
@@ -224,7 +224,7 @@ export class GoogleFonts {
   }
 
   /** Returns a small font that contains only the characters of `text`. Font menus show the family's name in it. */
-  preview(family: string, text: string): Promise<Uint8Array> {
+  loadPreviewFont(family: string, text: string): Promise<Uint8Array> {
     const key = createHash('sha1').update(`${family}\n${text}`).digest('hex').slice(0, 20)
     return this.#previews(
       key,

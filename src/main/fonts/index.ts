@@ -38,7 +38,7 @@ export function startFonts(services: FontNeeds, mirrorUrl?: string): { service: 
   })
   const unfollow = keepSharedFontsCurrent(services, service.shared)
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
-  const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
+  const watch = setTimeout(() => service.startWatching(), WATCH_AFTER_MS)
   return {
     service,
     stop() {

@@ -197,7 +197,7 @@ export class FolderWatcher {
    * Watches exactly these folders and stops watching others. For a folder that doesn't exist yet, watches the nearest
    * existing parent. Returns whether new folders are watched.
    */
-  follow(folders: readonly string[]): boolean {
+  setWatchedFolders(folders: readonly string[]): boolean {
     const gone = new Set(this.#watchers.keys())
     let added = false
     for (const folder of folders) {

@@ -207,7 +207,7 @@ export class SharedFonts {
   }
 
   /** Returns the path of a font's file, which is downloaded and verified the first time. */
-  async path(faceId: string): Promise<string> {
+  async ensureFontFile(faceId: string): Promise<string> {
     await this.#loadStoredList()
     const face = this.#faces.find((each) => each.id === faceId)
     if (!face || !this.#account) throw new Error(`shared fonts: no face ${faceId}`)
@@ -274,7 +274,7 @@ export class SharedFonts {
     const candidates: UploadCandidate[] = []
     const failed: Failure[] = []
     for (const path of paths) {
-      const read = await checkPickedFile(path)
+      const read = await readUploadCandidate(path)
       if ('reason' in read) {
         failed.push(read)
         continue
@@ -390,7 +390,7 @@ const parseFaces = (answer: unknown) => ({
 })
 
 /** Reads a picked file and returns the details for its upload, or the reason why it can't be uploaded. */
-async function checkPickedFile(path: string): Promise<UploadCandidate | Failure> {
+async function readUploadCandidate(path: string): Promise<UploadCandidate | Failure> {
   const fileName = basename(path)
   const refuse = (reason: string): Failure => ({ fileName, reason })
   if (!['.ttf', '.otf'].includes(extname(path).toLowerCase())) {

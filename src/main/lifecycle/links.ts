@@ -26,7 +26,7 @@ export interface LinkNeeds {
  * Opens the file or folder of a link to this application, or signs in to the organisation that it names. Links that
  * complete a sign-in are handled elsewhere.
  */
-export function openLink(services: LinkNeeds, url: string) {
+export function openDeepLink(services: LinkNeeds, url: string) {
   const { windows, gate } = services
   if (!isApplicationLink(url) || url.startsWith('quorix://auth/')) return
   const tenant = signOnTenantFromLink(url)

@@ -53,14 +53,15 @@ export class SignInGate {
    * Runs an action that opens something: at once if a window with files is open, otherwise as soon as there is one. It
    * replaces a waiting action with the same key.
    */
-  whenOpen(key: string, action: () => void): 'ran' | 'queued' {
+  whenOpen(dedupeKey: string, action: () => void): 'ran' | 'queued' {
     if (this.#hasStarted && this.#canOpenFiles && this.#needs.windows.controllers.size > 0) {
       action()
       return 'ran'
     }
-    this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run: action }].slice(
-      -MAX_WAITING_ACTIONS,
-    )
+    this.#queue = [
+      ...this.#queue.filter((kept) => kept.key !== dedupeKey),
+      { key: dedupeKey, run: action },
+    ].slice(-MAX_WAITING_ACTIONS)
     this.#welcome?.focus()
     // The application may be running without any window. Open one, which then runs the waiting actions.
     if (this.#hasStarted && this.#canOpenFiles && !this.#needs.windows.keepSession) void this.#open()

@@ -256,7 +256,7 @@ export class AppMenu {
     }
   }
 
-  enabled(tabs: TabManager, commandId: string): boolean {
+  isCommandEnabled(tabs: TabManager, commandId: string): boolean {
     const entry = findMenuCommand(commandId)
     if (!entry || entry.scope === 'app') return entry !== undefined
     const { state, front } = tabs
@@ -281,7 +281,7 @@ export class AppMenu {
     for (const id of [...menuCommandIds(), SETTINGS]) {
       const kind = findMenuCommand(id)?.kind
       this.#needs.platform.menus.updateItem(id, {
-        enabled: this.enabled(tabs, id),
+        enabled: this.isCommandEnabled(tabs, id),
         ...(kind ? { checked: this.#checked(tabs, id) } : {}),
       })
     }

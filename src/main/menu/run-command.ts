@@ -97,7 +97,7 @@ const COMMANDS: Record<string, Run> = {
   'window.previous-tab-alt': (tabs) => activateTab(tabs, neighbourTab(tabs, -1)),
   'view.reload-tab': (tabs, _, target) => {
     const id = tabs.tabIdOf(target)
-    return id ? tabs.saver.reload(id) : target.reload()
+    return id ? tabs.saver.saveAndReload(id) : target.reload()
   },
   'view.toggle-devtools': (_tabs, _needs, target) => target.toggleDevTools(),
   'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.toggleDevTools(),

@@ -64,7 +64,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.role = options.role
     this.query = options.query
     this.id =
-      (options.role === 'editor' && layer.blank.take(this.#window)) ||
+      (options.role === 'editor' && layer.blank.takeHostName(this.#window)) ||
       layer.findFreeHostName(LETTER[options.role])
     this.#look = { background: options.background, dark: options.facts().theme.split(':')[1] === 'dark' }
     layer.views.set(this.id, this)
@@ -75,7 +75,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     return this.#window
   }
 
-  frame(): FrameState {
+  getFrameState(): FrameState {
     const { rect, zoom, shown, layer } = this.#place
     const { content } = this.#window
     return {
@@ -96,12 +96,12 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   #show() {
-    if (!this.destroyed) this.#window.sendToHostPage({ t: 'frame', frame: this.frame() })
+    if (!this.destroyed) this.#window.sendToHostPage({ t: 'frame', frame: this.getFrameState() })
   }
 
-  place(at: { rect: Rect; zoom: number; shown: boolean; layer: number }) {
-    if (at.shown !== this.#place.shown) this.send({ t: 'shown', on: at.shown })
-    this.#place = at
+  place(placement: { rect: Rect; zoom: number; shown: boolean; layer: number }) {
+    if (placement.shown !== this.#place.shown) this.send({ t: 'shown', on: placement.shown })
+    this.#place = placement
     this.#show()
   }
 
@@ -132,7 +132,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#isolation = this.#layer.isolation
     this.emit('navigated')
     const start: BridgeStart = {
-      token: this.#layer.token(this.id, 'main'),
+      token: this.#layer.issueToken(this.id, 'main'),
       role: this.role,
       platform: process.platform as BridgeStart['platform'],
       ...this.#options.facts(),
@@ -141,11 +141,11 @@ export class BrowserView extends Events<ViewEvents> implements View {
       leaving: this.#layer.menus.leaving,
       shown: this.#place.shown,
       isolation: this.#isolation,
-      ...(this.#store && { store: { ...this.#store, token: this.#layer.token(this.id, 'store') } }),
+      ...(this.#store && { store: { ...this.#store, token: this.#layer.issueToken(this.id, 'store') } }),
       engineFiles: this.#layer.documents.engineFiles(this.query),
     }
     this.#storeInDocument = start.store?.generation
-    return this.#layer.documents.view(nonce, start, this.query)
+    return this.#layer.documents.viewHtml(nonce, start, this.query)
   }
 
   acceptSocket(socket: WebSocket) {
@@ -270,7 +270,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   connectStore(generation: number) {
     this.#store = { generation }
-    if (this.#line) this.#line.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
+    if (this.#line)
+      this.#line.post({ t: 'store', token: this.#layer.issueToken(this.id, 'store'), generation })
   }
 
   /**
@@ -312,7 +313,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
    * Resolves when all messages that the page has sent so far have arrived, or after `timeoutMs` ms. A hung page isn't
    * waited for.
    */
-  heard(timeoutMs: number): Promise<void> {
+  waitForPingResponse(timeoutMs: number): Promise<void> {
     if (!this.#line || this.state === 'hung') return Promise.resolve()
     return new Promise((done) => {
       this.#heard.push(done)

@@ -33,12 +33,12 @@ function openWindow() {
     views,
     menus: { keys: [] },
     system: {},
-    blank: { take: () => '' },
+    blank: { takeHostName: () => '' },
     documents: { windowHtml: (_nonce: string, given: HostStart) => (documents.start = given) },
     address: (name: string) => `http://${name}/`,
     findFreeHostName: () => (views.has('e1') ? 'e2' : 'e1'),
     number: () => ++numbers,
-    token: () => 'token',
+    issueToken: () => 'token',
     updateActiveState() {},
   } as unknown as PlatformCore
   const window = new BrowserWindow(layer, '1', { bounds: { width: 800, height: 600 }, background: '#fff' })

@@ -83,7 +83,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const frames = this.#frames()
     this.#given = frames.map(({ id }) => id)
     const start: HostStart = {
-      token: this.#layer.token(this.id, 'host'),
+      token: this.#layer.issueToken(this.id, 'host'),
       title: this.#options.title ?? 'Mirelo',
       ...this.#look,
       keys: this.#layer.menus.keys,
@@ -100,7 +100,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const seen = (frame: FrameState) => (frame.shown ? frame.width * frame.height : 0)
     return [...this.#layer.views.values()]
       .filter((view) => view.window === this)
-      .map((view) => view.frame())
+      .map((view) => view.getFrameState())
       .sort((a, b) => seen(b) - seen(a))
   }
 
@@ -160,7 +160,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
 
   /** Resolves when all input from the page that the user left last has arrived, or after a time limit. */
   async whenInputReceived() {
-    await this.leftView?.heard(LEFT_PATIENCE_MS)
+    await this.leftView?.waitForPingResponse(LEFT_PATIENCE_MS)
   }
 
   /**
@@ -170,7 +170,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   forwardInput(events: UserInputEvent[], from: BrowserView | null) {
     const to = this.focusedView
     if (to?.role !== 'editor') return
-    const [was, is] = [from?.frame() ?? { x: 0, y: 0, zoom: 1 }, to.frame()]
+    const [was, is] = [from?.getFrameState() ?? { x: 0, y: 0, zoom: 1 }, to.getFrameState()]
     const moved = (event: UserInputEvent): UserInputEvent => {
       const { clientX, clientY } = event.init
       if (typeof clientX !== 'number' || typeof clientY !== 'number') return event
@@ -195,7 +195,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     return () => this.#questions.delete(shownMessage.id)
   }
 
-  again(shownMessage: MessageToHost & { id: number }) {
+  updateQuestion(shownMessage: MessageToHost & { id: number }) {
     const question = this.#questions.get(shownMessage.id)
     if (question) question.show = shownMessage
     this.sendToHostPage(shownMessage)

@@ -6,7 +6,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { prepareProfile } from './profile.ts'
+import { prepareBrowserProfile } from './profile.ts'
 import type { Off } from './types.ts'
 
 // A result from the browser's DevTools protocol. Each caller knows the fields of the method that it uses.
@@ -108,7 +108,7 @@ function browserFlags(options: BrowserOptions): string[] {
 }
 
 export function startBrowser(options: BrowserOptions): Browser {
-  prepareProfile(options.profile, options.preferences)
+  prepareBrowserProfile(options.profile, options.preferences)
   const child = spawn(options.path, browserFlags(options), {
     // A separate process group: Ctrl+C in the terminal then reaches only the main process, which saves all work before
     // it ends the browser.

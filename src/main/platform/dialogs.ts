@@ -38,7 +38,7 @@ export class BrowserDialogs implements Dialogs {
     this.#layer = layer
   }
 
-  box(window: AppWindow | null, options: BoxOptions): Promise<number> {
+  showMessageBox(window: AppWindow | null, options: BoxOptions): Promise<number> {
     const host = (window && !window.closed ? window : this.#layer.anyWindow()) as BrowserWindow | null
     if (!host || options.signal?.aborted) {
       if (!host) console.error(`[dialog] ${options.message} ${options.detail ?? ''}`)
@@ -148,7 +148,7 @@ export class BrowserDialogs implements Dialogs {
         const { path = null, open = false, make } = answer.t === 'folder' ? answer : {}
         if (path !== null && (open || make)) {
           const data = await this.#list(options, path, make)
-          if (open || data.problem) return host.again({ t: 'folder', id, data })
+          if (open || data.problem) return host.updateQuestion({ t: 'folder', id, data })
           host.sendToHostPage({ t: 'unbox', id })
           return finish(data.path)
         }

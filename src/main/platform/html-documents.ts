@@ -65,7 +65,7 @@ export class HtmlDocuments {
     return readFileSync(join(this.#folder, path), 'utf8')
   }
 
-  view(nonce: string, start: BridgeStart, query: string): string {
+  viewHtml(nonce: string, start: BridgeStart, query: string): string {
     const first = `<script>window.__start=${toScriptJson(start)}</script><script>${this.#bridge}</script>`
     return (
       this.#page

@@ -238,7 +238,7 @@ export function createFakePlatform(
     channels,
     menus,
     dialogs: {
-      box(_window, options) {
+      showMessageBox(_window, options) {
         memory.asked.push(options)
         const label = memory.answers.shift()
         if (label !== undefined) return Promise.resolve(options.buttons.indexOf(label))

@@ -258,7 +258,7 @@ export class PlatformCore {
   handleWindowClosed(window: BrowserWindow) {
     this.windows.delete(window.id)
     if (this.front === window) this.front = this.anyWindow()
-    this.blank.closed(window)
+    this.blank.handleWindowClosed(window)
     this.updateActiveState()
   }
 
@@ -287,7 +287,7 @@ export class PlatformCore {
     return ++this.#numbers
   }
 
-  token(ownerId: string, use: 'main' | 'store' | 'host'): string {
+  issueToken(ownerId: string, use: 'main' | 'store' | 'host'): string {
     for (const [token, own] of this.#tokens) {
       if (own.name === ownerId && own.use === use) this.#tokens.delete(token)
     }

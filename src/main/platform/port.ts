@@ -23,10 +23,10 @@ export const urlOfHost = (name: string, port: number) => `http://${name}.${DOMAI
  * Opens the port of the last run if it is free, because the browser's cache of compiled scripts depends on the URL.
  * Otherwise opens another one.
  */
-export async function openPort(userData: string): Promise<LoopbackPort> {
+export async function openPort(userDataFolder: string): Promise<LoopbackPort> {
   const waiting: Parameters<http.RequestListener>[] = []
   let answer: http.RequestListener = (...asked) => void waiting.push(asked)
-  const file = join(userData, 'port')
+  const file = join(userDataFolder, 'port')
   const last = readLastPort(file)
   const { port, servers } = await listenOnLoopback((request, response) => answer(request, response), last)
   if (port !== last) {

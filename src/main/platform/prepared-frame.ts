@@ -23,7 +23,7 @@ export class PreparedFrame {
   }
 
   /** Returns the reserved host name for a new page in this window, or '' if the window has no frame ready. */
-  take(window: BrowserWindow): string {
+  takeHostName(window: BrowserWindow): string {
     if (this.#window !== window) return ''
     const { name } = this
     this.#forget()
@@ -35,7 +35,7 @@ export class PreparedFrame {
     this.#window = null
   }
 
-  closed(window: BrowserWindow) {
+  handleWindowClosed(window: BrowserWindow) {
     if (this.#window !== window) return
     this.#forget()
     this.prepareLater()

@@ -11,7 +11,7 @@ import {
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { clearCachesIfDiskFull, prepareProfile } from './profile.ts'
+import { clearCachesIfDiskFull, prepareBrowserProfile } from './profile.ts'
 
 let free = 0
 vi.mock('node:fs', async (original) => ({
@@ -26,13 +26,13 @@ test('adds missing settings to a profile, and removes the lock of a device that 
   const lock = join(profile, 'SingletonLock')
   const file = join(profile, 'Default/Preferences')
   const settings = () => JSON.parse(readFileSync(file, 'utf8'))
-  prepareProfile(profile, wanted)
+  prepareBrowserProfile(profile, wanted)
   expect(settings()).toEqual(wanted)
   writeFileSync(file, '{"saved":{"folder":"/work"},"theirs":1}')
-  prepareProfile(profile, wanted)
+  prepareBrowserProfile(profile, wanted)
   expect(settings()).toEqual({ download: { ask: true }, saved: { folder: '/work' }, theirs: 1 })
   writeFileSync(file, '{"saved":')
-  prepareProfile(profile, wanted)
+  prepareBrowserProfile(profile, wanted)
   expect(settings()).toEqual(wanted)
 
   for (const [holder, stays] of [
@@ -40,7 +40,7 @@ test('adds missing settings to a profile, and removes the lock of a device that 
     ['my-old-name-42', false],
   ] as const) {
     symlinkSync(holder, lock)
-    prepareProfile(profile, wanted)
+    prepareBrowserProfile(profile, wanted)
     expect(lstatSync(lock, { throwIfNoEntry: false }) !== undefined).toBe(stays)
     rmSync(lock, { force: true })
   }

@@ -16,7 +16,7 @@ import { isObject } from '../../shared/json.ts'
 
 type Settings = Record<string, unknown>
 
-export function prepareProfile(profileFolder: string, settings: object) {
+export function prepareBrowserProfile(profileFolder: string, settings: object) {
   removeStaleLock(profileFolder)
   const file = join(profileFolder, 'Default/Preferences')
   const kept = readSettings(file)

@@ -31,18 +31,23 @@ const STALE_LOCK_MS = 5000
 const MAX_ATTEMPTS = 150
 
 /** Returns the path of the socket on which the running instance listens. */
-async function socketPathOf(userData: string): Promise<string> {
+async function socketPathOf(userDataFolder: string): Promise<string> {
   // Load `node:crypto` only when it is needed, because the browser isn't started before this module has loaded.
   const digest = () =>
-    process.getBuiltinModule('node:crypto').createHash('sha1').update(userData).digest('hex').slice(0, 16)
+    process
+      .getBuiltinModule('node:crypto')
+      .createHash('sha1')
+      .update(userDataFolder)
+      .digest('hex')
+      .slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\mirelo-${digest()}`
-  const inside = join(userData, 'instance.sock')
+  const inside = join(userDataFolder, 'instance.sock')
   if (inside.length <= MAX_SOCKET_PATH) return inside
   // The socket must be in a folder that belongs to this user. Otherwise another user could create a socket there first
   // and receive the arguments.
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
   return join(
-    ensurePrivateFolder(folder) ? folder : await findOrCreateRandomFolder(userData),
+    ensurePrivateFolder(folder) ? folder : await findOrCreateRandomFolder(userDataFolder),
     `${digest()}.sock`,
   )
 }
@@ -63,8 +68,8 @@ function ensurePrivateFolder(folder: string): boolean {
  * Returns another folder for the socket if a different user has already created the usual one. Its name is random, so
  * the file `door` in the data folder stores it.
  */
-async function findOrCreateRandomFolder(userData: string): Promise<string> {
-  const name = join(userData, 'door')
+async function findOrCreateRandomFolder(userDataFolder: string): Promise<string> {
+  const name = join(userDataFolder, 'door')
   const known = () => {
     const folder = existsSync(name) ? readFileSync(name, 'utf8') : ''
     return folder && existsSync(folder) && ensurePrivateFolder(folder) ? folder : null
@@ -79,7 +84,7 @@ async function findOrCreateRandomFolder(userData: string): Promise<string> {
       }))
     if (folder) return folder
   }
-  throw new Error(`Mirelo can't write in ${userData}`)
+  throw new Error(`Mirelo can't write in ${userDataFolder}`)
 }
 
 /**
@@ -131,23 +136,23 @@ export interface Instance {
  * Makes this process the only instance for a data folder. Returns null if another instance is running, which has then
  * received the arguments.
  */
-export async function becomeOnlyInstance(userData: string, args: string[]): Promise<Instance | null> {
+export async function becomeOnlyInstance(userDataFolder: string, args: string[]): Promise<Instance | null> {
   try {
-    return await claimDataFolder(userData, args)
+    return await claimDataFolder(userDataFolder, args)
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
     // Users see only this message when they start the application on a read-only disk or with another user's folder.
     if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) throw error
-    throw new Error(`Mirelo can't write in ${userData} (${code})`, { cause: error })
+    throw new Error(`Mirelo can't write in ${userDataFolder} (${code})`, { cause: error })
   }
 }
 
-async function claimDataFolder(userData: string, args: string[]): Promise<Instance | null> {
+async function claimDataFolder(userDataFolder: string, args: string[]): Promise<Instance | null> {
   const early: string[][] = []
   let onSecond: HandleArguments = (given) => void early.push(given)
   const waiting = new Set<Socket>()
-  ensureOwnerOnlyFolder(userData)
-  const door = await socketPathOf(userData)
+  ensureOwnerOnlyFolder(userDataFolder)
+  const door = await socketPathOf(userDataFolder)
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const server = await listenOnSocket(door, waiting, (given) => onSecond(given))
     if (server) {

@@ -285,7 +285,7 @@ export interface Saved<T> {
 }
 export interface Dialogs {
   /** Shows a message box. Returns the index of the chosen button, or `cancelId` if `signal` has closed the box. */
-  box(window: AppWindow | null, options: BoxOptions): Promise<number>
+  showMessageBox(window: AppWindow | null, options: BoxOptions): Promise<number>
   /** Lets the user choose files and returns their paths. The list is empty if the user cancels. */
   open(
     window: AppWindow,

@@ -23,27 +23,28 @@ export const insetByWindowFrame = ({ x, y, width, height }: Rect): Rect => ({
 
 /**
  * Returns a position and size at which a window can be used. The screen on which the user placed it may be
- * disconnected, or smaller than a window's default size. `screen` is the area without the task bar. `placed` says
+ * disconnected, or smaller than a window's default size. `screenBounds` is the area without the task bar. `placed` says
  * whether the user has placed the window, `others` whether there are more screens.
  */
 export function fitToScreen(
-  window: Rect,
-  screen: Rect,
+  windowBounds: Rect,
+  screenBounds: Rect,
   { placed, others }: { placed: boolean; others: boolean },
 ): Rect {
-  const [right, bottom] = [screen.x + screen.width, screen.y + screen.height]
-  const { x, y, width, height } = window
+  const [right, bottom] = [screenBounds.x + screenBounds.width, screenBounds.y + screenBounds.height]
+  const { x, y, width, height } = windowBounds
   const seen =
-    x + width > screen.x + MIN_VISIBLE_PX &&
+    x + width > screenBounds.x + MIN_VISIBLE_PX &&
     x < right - MIN_VISIBLE_PX &&
-    y >= screen.y &&
+    y >= screenBounds.y &&
     y < bottom - MIN_VISIBLE_PX
   // Don't move a window that the user has extended over several screens or partly beyond the edge.
-  if (placed && seen && (others || (width <= screen.width && height <= screen.height))) return window
-  const fitted = { width: Math.min(width, screen.width), height: Math.min(height, screen.height) }
+  if (placed && seen && (others || (width <= screenBounds.width && height <= screenBounds.height)))
+    return windowBounds
+  const fitted = { width: Math.min(width, screenBounds.width), height: Math.min(height, screenBounds.height) }
   return {
-    x: Math.max(screen.x, Math.min(x, right - fitted.width)),
-    y: Math.max(screen.y, Math.min(y, bottom - fitted.height)),
+    x: Math.max(screenBounds.x, Math.min(x, right - fitted.width)),
+    y: Math.max(screenBounds.y, Math.min(y, bottom - fitted.height)),
     ...fitted,
   }
 }

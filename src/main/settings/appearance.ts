@@ -55,9 +55,9 @@ export class Appearance {
     return this.notifyIfThemeChanged()
   }
 
-  setUnderlineLinks(on: boolean): ThemeState {
-    this.#underlineLinks = on
-    this.#settings.update({ underlineLinks: on || undefined })
+  setUnderlineLinks(enabled: boolean): ThemeState {
+    this.#underlineLinks = enabled
+    this.#settings.update({ underlineLinks: enabled || undefined })
     return this.notifyIfThemeChanged()
   }
 

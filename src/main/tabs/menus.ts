@@ -62,8 +62,10 @@ function createTabMenuItems(tabs: TabManager, actions: MenuActions, tabId: strin
   const tab = tabs.tab(tabId)
   if (!tab) return []
   const loaded = tabs.loadedTabs.has(tabId)
-  const reload = actions.createItem(t('Reload'), () => void tabs.saver.reload(tabId), { enabled: loaded })
-  const close = actions.createItem(t('Close'), () => void tabs.saver.close([tabId]))
+  const reload = actions.createItem(t('Reload'), () => void tabs.saver.saveAndReload(tabId), {
+    enabled: loaded,
+  })
+  const close = actions.createItem(t('Close'), () => void tabs.saver.saveAndCloseTabs([tabId]))
   if (isPageTab(tab)) return [reload, SEPARATOR, close]
 
   const ids = () => tabs.state.tabs.map((one) => one.id)
@@ -91,12 +93,12 @@ function createTabMenuItems(tabs: TabManager, actions: MenuActions, tabId: strin
     close,
     actions.createItem(
       t('Close Other Tabs'),
-      () => void tabs.saver.close(ids().filter((id) => id !== tabId)),
+      () => void tabs.saver.saveAndCloseTabs(ids().filter((id) => id !== tabId)),
       {
         enabled: tabs.state.tabs.length > 1,
       },
     ),
-    actions.createItem(t('Close All Tabs'), () => void tabs.saver.close(ids())),
+    actions.createItem(t('Close All Tabs'), () => void tabs.saver.saveAndCloseTabs(ids())),
   ]
 }
 
@@ -193,7 +195,7 @@ export const showGroupMenu = (tabs: TabManager, groupId: string, x: number, y: n
         },
         SEPARATOR,
         actions.createItem(t('Ungroup'), () => tabs.dispatch({ type: 'ungroup', groupId })),
-        actions.createItem(t('Delete group'), () => void tabs.saver.close(members())),
+        actions.createItem(t('Delete group'), () => void tabs.saver.saveAndCloseTabs(members())),
       ]
     },
     x,

@@ -47,7 +47,7 @@ export function openFile(
   const tab = find()
   if (!tab) return { tabId: HOME_TAB_ID, existing }
   if (place) tabs.land(tab.id, place)
-  if (!existing && !title) void tabs.files.name(fileKey)
+  if (!existing && !title) void tabs.files.refreshTabTitles(fileKey)
   return { tabId: tab.id, existing }
 }
 

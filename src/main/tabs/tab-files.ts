@@ -13,20 +13,20 @@ export class TabFiles {
   }
 
   /** Closes the tabs of files that were deleted while the application wasn't running. */
-  async check() {
+  async closeTabsOfMissingFiles() {
     for (const fileKey of new Set(this.#tabs.state.tabs.map((tab) => tab.fileKey).filter(Boolean))) {
       if ((await this.state(fileKey)) === 'gone') this.#tabs.dispatch({ type: 'drop-file', fileKey })
     }
   }
 
   /** Gives the tabs of a file the file's name, in case they were opened without a title. */
-  async name(fileKey: string) {
+  async refreshTabTitles(fileKey: string) {
     const state = await this.state(fileKey)
     if (state === 'gone') this.#tabs.dispatch({ type: 'drop-file', fileKey })
     else if (state !== 'unknown') this.#tabs.dispatch({ type: 'retitle-file', fileKey, title: state.name })
   }
 
-  follow(event: WorkspaceEvent) {
+  handleWorkspaceEvent(event: WorkspaceEvent) {
     switch (event.type) {
       case 'file.renamed':
         return this.#tabs.dispatch({ type: 'retitle-file', fileKey: event.fileKey, title: event.name })

@@ -127,11 +127,11 @@ test('a page that is still exporting isn’t reported as unresponsive, and reloa
   const page = pageOf(0)
   const kill = vi.spyOn(page, 'kill')
   page.saving = (reason) => (reason === 'hide' ? undefined : 'works')
-  void tabs.saver.reload(tabs.front!.id)
+  void tabs.saver.saveAndReload(tabs.front!.id)
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([page.loads, kill.mock.calls.length]).toEqual([2, 0])
   memory.answers = ['Close Tab']
-  void tabs.saver.close([tabs.front!.id])
+  void tabs.saver.saveAndCloseTabs([tabs.front!.id])
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect(memory.asked.map(({ message }) => message)).toEqual(['“A” is still exporting or adding files.'])
   expect(titles()).toEqual([])
@@ -142,7 +142,7 @@ test('when a slow page has saved after all, the question about it is withdrawn a
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const answers = ['never', undefined]
   pageOf(0).saving = () => answers.shift()
-  void tabs.saver.close([tabs.state.tabs[0]!.id])
+  void tabs.saver.saveAndCloseTabs([tabs.state.tabs[0]!.id])
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([memory.asked.map(({ signal }) => signal?.aborted), titles()]).toEqual([[true], []])
 })
@@ -219,7 +219,7 @@ test('a crash asks the user once; the question about a hung page is withdrawn wh
   // a page that doesn't respond needs a new process to reload
   const kill = vi.spyOn(page, 'kill')
   page.saving = () => 'never'
-  void tabs.saver.reload(tabs.front!.id)
+  void tabs.saver.saveAndReload(tabs.front!.id)
   await vi.advanceTimersByTimeAsync(FLUSH_TIMEOUT_MS)
   expect([tabs.front?.status, page.loads, kill.mock.calls.length, memory.asked.length]).toEqual([
     'loading',
@@ -304,7 +304,7 @@ test('the spare editor takes the next opened file and is replaced, unless it kee
 test('deleting a file closes its tab and removes it from the recently closed tabs', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
-  await tabs.saver.close([tabs.state.tabs[0]!.id])
+  await tabs.saver.saveAndCloseTabs([tabs.state.tabs[0]!.id])
   openFile(tabs, { fileKey: key('b'), title: 'B' })
   memory.stores[0]!.tell('workspace', { type: 'file.renamed', fileKey: key('b'), name: 'New' })
   expect(titles()).toEqual(['New'])
@@ -325,7 +325,7 @@ test('deleting a file closes its tab and removes it from the recently closed tab
 test('reopening twice in quick succession reopens two closed tabs', async () => {
   const tabs = await start()
   const open = ['a', 'b', 'c'].map((letter) => openFile(tabs, { fileKey: key(letter), title: letter }).tabId)
-  await tabs.saver.close(open)
+  await tabs.saver.saveAndCloseTabs(open)
   await Promise.all([reopenLastClosedTab(tabs), reopenLastClosedTab(tabs)])
   expect(titles()).toEqual(['c', 'b'])
 })
@@ -333,8 +333,8 @@ test('reopening twice in quick succession reopens two closed tabs', async () => 
 test('recently closed tabs leave out files that are open again in any window', async () => {
   const tabs = await start()
   const open = (into: typeof tabs, letter: string) => openFile(into, { fileKey: key(letter), title: letter })
-  await tabs.saver.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
-  await tabs.saver.close([open(tabs, 'c').tabId])
+  await tabs.saver.saveAndCloseTabs(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
+  await tabs.saver.saveAndCloseTabs([open(tabs, 'c').tabId])
   open(tabs, 'a')
   open(shell.windows.openNewWindow().tabs, 'b')
   const popup = vi.spyOn(memory.menus, 'popup')

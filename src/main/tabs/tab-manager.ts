@@ -92,7 +92,7 @@ export class TabManager {
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
   #pendingPlaces = new Map<string, LinkedPosition>()
   #home: HomePage
-  /** The half of a split view that has just received the focus by itself, so that `show` doesn't focus it again. */
+  /** The half of a split view that has just received the focus by itself, so that `showActiveTab` doesn't focus it again. */
   #justFocused: View | null = null
   #off: Off[] = []
 
@@ -115,7 +115,7 @@ export class TabManager {
       },
       primary && process.env.QUORIX_DISABLE_SPARE !== '1',
     )
-    this.#off.push(needs.store.workspaceEvents.on((event) => this.files.follow(event)))
+    this.#off.push(needs.store.workspaceEvents.on((event) => this.files.handleWorkspaceEvent(event)))
   }
 
   /**
@@ -123,10 +123,10 @@ export class TabManager {
    * viewed tabs in the background.
    */
   start() {
-    this.show()
+    this.showActiveTab()
     this.broadcastState()
     this.saver.startUnloadingUnusedTabs()
-    void this.files.check().then(() => (this.primary ? this.loadRecentTabs() : undefined))
+    void this.files.closeTabsOfMissingFiles().then(() => (this.primary ? this.loadRecentTabs() : undefined))
   }
 
   async loadRecentTabs() {
@@ -164,7 +164,7 @@ export class TabManager {
     const partner = (state: TabsState) => findSplitPartner(state, state.active)?.id
     const lost =
       this.shownTabId !== null && this.shownTabId !== HOME_TAB_ID && !this.loadedTabs.has(this.shownTabId)
-    if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
+    if (next.active !== before.active || partner(next) !== partner(before) || lost) this.showActiveTab()
     else if (splits(next) !== splits(before)) this.layout()
     this.broadcastState()
     this.ctl.persist()
@@ -202,7 +202,7 @@ export class TabManager {
   }
 
   /** Shows the page of the front tab, or Home. Pages that are no longer visible save their changes. */
-  show() {
+  showActiveTab() {
     const front = this.front
     const partner = front && findSplitPartner(this.state, front.id)
     const target = front ? this.ensureLoaded(front).view : this.home

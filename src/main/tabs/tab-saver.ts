@@ -65,7 +65,7 @@ export class TabSaver {
    * Saves and closes tabs one after another. If the user keeps one open, the remaining tabs stay open, too, and the
    * result is false.
    */
-  close(tabIds: string[]): Promise<boolean> {
+  saveAndCloseTabs(tabIds: string[]): Promise<boolean> {
     return this.#runInTurn(async () => {
       for (const id of tabIds) {
         if (!this.#tabs.tab(id)) continue
@@ -182,7 +182,7 @@ export class TabSaver {
     runtime.asking = false
     if (this.#tabs.loadedTabs.get(id) !== runtime || !runtime.crashed) return
     if (answer === 'close') this.#tabs.dispatch({ type: 'close', ids: [id] })
-    else await this.reload(id)
+    else await this.saveAndReload(id)
   }
 
   async offerReloadAfterHang(id: string) {
@@ -212,7 +212,7 @@ export class TabSaver {
     runtime.view.kill()
   }
 
-  async reload(id: string) {
+  async saveAndReload(id: string) {
     const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab) return

@@ -208,11 +208,11 @@ const announcedFiles = new WeakMap<View, Map<string, number>>()
  */
 export async function chooseExportPaths(
   services: TransferServices,
-  page: View,
+  view: View,
   files: { name: string; size: number }[],
 ): Promise<{ paths: string[] } | { cancelled: true }> {
   const first = services.settings.read().exportFolder
-  const folder = await services.files.folder(page.window, { title: t('Export'), button: t('Export'), first })
+  const folder = await services.files.folder(view.window, { title: t('Export'), button: t('Export'), first })
   if (!folder) return { cancelled: true }
   services.settings.update({ exportFolder: folder })
   const names = files.map((file) => file.name)
@@ -220,7 +220,7 @@ export async function chooseExportPaths(
     join(folder, path),
   )
   const sizes = paths.map((path, index) => [path, files[index]!.size] as const)
-  announcedFiles.set(page, new Map([...(announcedFiles.get(page) ?? []), ...sizes]))
+  announcedFiles.set(view, new Map([...(announcedFiles.get(view) ?? []), ...sizes]))
   return { paths }
 }
 
@@ -228,8 +228,8 @@ export async function chooseExportPaths(
  * Writes a file of an export. Returns false if the page hasn't announced a file with this path and size, or has already
  * sent it.
  */
-export async function writePlannedExport(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
-  const places = announcedFiles.get(page)
+export async function writePlannedExport(view: View, path: string, bytes: Uint8Array): Promise<boolean> {
+  const places = announcedFiles.get(view)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
   await createFolderWithParents(dirname(path))

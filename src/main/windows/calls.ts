@@ -37,7 +37,7 @@ export function registerTabCalls(channels: Channels, { windows, look, popupMenu 
       tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() }),
     ),
     reopen: inWindow(({ tabs }) => reopenLastClosedTab(tabs)),
-    close: inWindow(({ tabs }, { tabId }) => tabs.saver.close([tabId])),
+    close: inWindow(({ tabs }, { tabId }) => tabs.saver.saveAndCloseTabs([tabId])),
     move: inWindow(({ tabs }, { tabId, index }) =>
       tabs.dispatch({ type: 'move', id: tabId, index: index - 1 }),
     ),

@@ -6,7 +6,7 @@ import { TabPreviewView } from '../tabs/preview.ts'
 import { emptyTabs } from '../tabs/state.ts'
 import { TabManager } from '../tabs/tab-manager.ts'
 import { backgroundColorOf } from '../views.ts'
-import { reloadAfterCrash } from './reload-after-crash.ts'
+import { installCrashReload } from './reload-after-crash.ts'
 import { type Bounds, restoreTabs, toSavedTabs, type WindowSession } from './session.ts'
 
 const DEFAULT_WINDOW_SIZE = { width: 1440, height: 900 }
@@ -16,7 +16,7 @@ export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
 export interface WindowHost {
   opened(window: WindowController): void
   handleWindowFocus(window: WindowController): void
-  closed(window: WindowController): void
+  handleWindowClosed(window: WindowController): void
   /** Schedules saving the session file after a change of this window. `flushSession` saves it immediately. */
   persist(): void
   flushSession(): void
@@ -67,7 +67,7 @@ export class WindowController implements TabWindow {
    * trying again.
    */
   reloadOnCrash(view: View, getTitle: () => string) {
-    reloadAfterCrash(view, async () => {
+    installCrashReload(view, async () => {
       const answer = await this.#needs.questions.askAfterRepeatedCrashes(this.win, getTitle())
       if (answer === 'close' && !this.closed) await this.requestClose()
       return !this.closed
@@ -103,7 +103,7 @@ export class WindowController implements TabWindow {
       this.preview.destroy()
       this.tabs.destroy()
       this.tabbar.destroy()
-      this.#host.closed(this)
+      this.#host.handleWindowClosed(this)
     })
   }
 

@@ -8,7 +8,7 @@ const MAX_SILENT_RELOADS = 3
  * Reloads a page whenever its process crashes: first immediately, then after growing delays. If it keeps
  * crashing, `askToReload` decides whether to try again.
  */
-export function reloadAfterCrash(view: View, askToReload: () => Promise<boolean>) {
+export function installCrashReload(view: View, askToReload: () => Promise<boolean>) {
   let crashes: number[] = []
   const reload = () => view.destroyed || view.reload()
   view.on('gone', async () => {

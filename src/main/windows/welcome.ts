@@ -3,7 +3,7 @@ import type { AppWindow, View } from '../platform/types.ts'
 import type { TabNeeds } from '../tabs/needs.ts'
 import { backgroundColorOf } from '../views.ts'
 import { MIN_WINDOW_SIZE } from './controller.ts'
-import { reloadAfterCrash } from './reload-after-crash.ts'
+import { installCrashReload } from './reload-after-crash.ts'
 import type { Bounds } from './session.ts'
 
 export type WelcomeNeeds = Pick<TabNeeds, 'platform' | 'look' | 'views' | 'questions'>
@@ -28,7 +28,7 @@ export class WelcomeWindow {
       title: 'Mirelo',
     })
     this.#view = views.create('welcome', { id: 'welcome', win: this.#win }, null, 'welcome')
-    reloadAfterCrash(this.#view, async () => {
+    installCrashReload(this.#view, async () => {
       const answer = await questions.askAfterRepeatedCrashes(this.#win, t('Welcome'))
       if (answer === 'close') await this.close()
       return !this.#win.closed

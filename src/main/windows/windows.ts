@@ -139,7 +139,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     this.focusChanges.emit()
   }
 
-  closed(window: WindowController) {
+  handleWindowClosed(window: WindowController) {
     // the last window stays in the session file, so the next launch restores it
     if (this.controllers.size === 1) this.flushSession()
     this.controllers.delete(window.id)
@@ -152,7 +152,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /** Saves the work in all tabs before another user signs in. Returns false if the user cancels. */
-  async saveAllTabs(): Promise<boolean> {
+  async saveAllTabsBeforeClosing(): Promise<boolean> {
     for (const { tabs } of [...this.controllers.values()])
       if (!(await tabs.saver.saveAllBeforeClosing('close'))) return false
     return true

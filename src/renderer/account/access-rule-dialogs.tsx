@@ -8,13 +8,13 @@ import type { AccessRule, PolicyText } from './access-rule.ts'
 import { PolicyModal } from './gates.tsx'
 
 /** An access rule that the user can meet immediately: by setting up two-factor login, or by agreeing to policies. */
-export type MeetableRule = Extract<AccessRule, { kind: 'two_factor' | 'policy' }>
+export type SatisfiableRule = Extract<AccessRule, { kind: 'two_factor' | 'policy' }>
 
 /**
  * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog has
  * its own React root, because the calling page may not have rendered anything yet.
  */
-export function showAccessRuleDialog(rule: MeetableRule, orgId: string): Promise<boolean> {
+export function showAccessRuleDialog(rule: SatisfiableRule, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   return new Promise<boolean>((answer) =>

@@ -4,7 +4,7 @@ import { accessRuleFromError } from '../load-and-run.ts'
  * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
  * tries again. Returns null if the user cancels; all other errors are thrown.
  */
-export async function retryAfterMeetingRule<T>(attempt: () => Promise<T>): Promise<T | null> {
+export async function retryAfterSatisfyingRule<T>(attempt: () => Promise<T>): Promise<T | null> {
   for (;;) {
     try {
       return await attempt()

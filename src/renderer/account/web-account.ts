@@ -220,7 +220,7 @@ function startIdleTimer(): IdleTimer {
   })
   idleTimer = own
   for (const name of ['pointerdown', 'keydown', 'wheel'])
-    window.addEventListener(name, () => own.input(), { capture: true, passive: true })
+    window.addEventListener(name, () => own.handleUserInput(), { capture: true, passive: true })
   const follow = async () => {
     const token = currentWebSession()?.token ?? null
     if (token === timedToken) return

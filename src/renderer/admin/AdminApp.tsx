@@ -14,7 +14,7 @@ import {
   useAdminData,
   useAdminState,
 } from './admin-state.ts'
-import { type Area, areasFor } from './areas.ts'
+import { type Area, areaGroupsFor } from './areas.ts'
 
 export interface AdminAppProps extends AdminInputs {
   /** Called by the "Back" button. Without it, there is no such button. */
@@ -52,7 +52,7 @@ function OrgHeader({ org }: { org: ShownOrganisation | undefined }) {
 function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initial'>) {
   const state = useAdmin()
   const { store, orgId, workspace, groupsOnly } = state
-  const groups = areasFor(state)
+  const groups = areaGroupsFor(state)
   const areas = groups.flatMap((group) => group.areas)
   const [shown, setShown] = useState<AreaId | undefined>(initial)
   const area = areas.find(({ id }) => id === shown) ?? (areas[0] as Area)

@@ -104,7 +104,7 @@ const BILLING_GROUP_AREAS: readonly AreaGroup[] = [
   { label: '', areas: [{ ...BILLING, label: 'Billing groups' }] },
 ]
 
-export const areasFor = ({ workspace, groupsOnly, store }: AdminInputs): readonly AreaGroup[] =>
+export const areaGroupsFor = ({ workspace, groupsOnly, store }: AdminInputs): readonly AreaGroup[] =>
   (workspace ? WORKSPACE_AREAS : groupsOnly ? BILLING_GROUP_AREAS : ORGANISATION_AREAS).map((group) => ({
     ...group,
     areas: group.areas.filter(({ needs }) => !needs || store[needs]),

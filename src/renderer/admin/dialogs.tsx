@@ -126,7 +126,7 @@ interface DoneDialogProps {
 }
 
 /** A dialog whose changes are saved immediately, so that it has no "Cancel" button. */
-export function DoneDialog({ title, size = 'medium', onClose, more, children, secret }: DoneDialogProps) {
+export function InfoDialog({ title, size = 'medium', onClose, more, children, secret }: DoneDialogProps) {
   return (
     <Dialog
       open

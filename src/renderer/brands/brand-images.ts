@@ -106,7 +106,7 @@ const SVG_IMAGE_SIZE = 2048
  * Converts an SVG file to a PNG image, because the brand library can't store SVG files. Other files are returned
  * unchanged.
  */
-export async function convertSvgToPng(file: File): Promise<File> {
+export async function convertToPngIfSvg(file: File): Promise<File> {
   if (!isSvgFile(file)) return file
   const drawing = new Image()
   drawing.src = await readAsDataUrl(new File([file], file.name, { type: SVG_TYPE }))
@@ -141,7 +141,7 @@ export async function stageFiles(
 ): Promise<{ staged: StagedPicture[]; refused: string[] }> {
   const result = { staged: [] as StagedPicture[], refused: [] as string[] }
   for (const given of files) {
-    const file = await convertSvgToPng(given)
+    const file = await convertToPngIfSvg(given)
     const refusal = rejectionMessage(file)
     if (refusal) {
       result.refused.push(refusal)

@@ -5,14 +5,14 @@ import type { MainConnection } from './main-connection.ts'
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
 export const createAgentMembers = (connection: MainConnection): AgentToolCalls => ({
-  onToolCall: createOnToolCall(connection),
+  onToolCall: createToolCallSubscriber(connection),
 })
 
 /**
  * Passes tool calls of agents to the page. An agent can use a file that it has just opened, so calls are kept until the
  * page is ready to handle them.
  */
-function createOnToolCall(connection: MainConnection): AgentToolCalls['onToolCall'] {
+function createToolCallSubscriber(connection: MainConnection): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []
   const running = new Map<number, AbortController>()

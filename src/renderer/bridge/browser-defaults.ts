@@ -9,7 +9,7 @@ import { installFocusRestoration } from './restore-focus.ts'
 /**
  * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
  */
-export function disableBrowserDefaults(
+export function replaceBrowserDefaults(
   start: BridgeStart,
   connection: MainConnection,
   previews: PreviewOpener | null,

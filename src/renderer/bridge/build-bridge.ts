@@ -14,7 +14,7 @@ import type {
 import type { EarlyInput } from '../../shared/early-input.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
 import { createAgentMembers } from './agents.ts'
-import { createCallMembers } from './calls.ts'
+import { createCallFunctions } from './calls.ts'
 import { type Asset, exportAssets, registerFile } from './files.ts'
 import type { MainConnection } from './main-connection.ts'
 import {
@@ -26,7 +26,7 @@ import {
   toText,
 } from './plain-values.ts'
 import type { PreviewOpener } from './preview-window.ts'
-import { createSpellingMembers } from './spelling.ts'
+import { createSpellChecker } from './spelling.ts'
 
 export function buildBridge(
   start: BridgeStart,
@@ -35,9 +35,9 @@ export function buildBridge(
   earlyInput: EarlyInput | null,
 ): Bridge {
   // add members to this object instead of copying it: a copy would contain the current values of its getters
-  const common = createCommonMembers(start, connection)
-  reportActivity(connection)
-  const calls = createCallMembers(start.calls, connection)
+  const common = createCommonBridge(start, connection)
+  startReportingActivity(connection)
+  const calls = createCallFunctions(start.calls, connection)
   switch (start.role) {
     case 'editor':
       return deepFreeze(
@@ -73,7 +73,7 @@ function deepFreeze<T extends object>(value: T): T {
   return Object.freeze(value)
 }
 
-function createCommonMembers(start: BridgeStart, connection: MainConnection): CommonBridge {
+function createCommonBridge(start: BridgeStart, connection: MainConnection): CommonBridge {
   // a page may read theme and language long after it has loaded, when they may have changed
   let theme = parseEncodedTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
@@ -132,7 +132,7 @@ function reportOnEvents(events: readonly string[], minIntervalMs: number, report
   for (const name of events) addEventListener(name, heard, { capture: true, passive: true })
 }
 
-function reportActivity(connection: MainConnection): void {
+function startReportingActivity(connection: MainConnection): void {
   // users who are inactive for too long are logged out
   reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () =>
     connection.notify('account:input'),
@@ -142,7 +142,7 @@ function reportActivity(connection: MainConnection): void {
 }
 
 /** Creates the members that the bridges of editors and Home have in common. */
-function createContentMembers(common: CommonBridge, connection: MainConnection) {
+function createEditorAndHomeMembers(common: CommonBridge, connection: MainConnection) {
   return {
     openExternal: (url: string) => connection.notify('shell:openExternal', { url: toText(url) }),
     files: {
@@ -184,14 +184,14 @@ function createEditorMembers(
   previews: PreviewOpener,
   earlyInput: EarlyInput | null,
 ) {
-  const shared = createContentMembers(common, connection)
+  const shared = createEditorAndHomeMembers(common, connection)
   return {
     ...shared,
     clipboard: { readVector: () => connection.request('clipboard:read-vector') },
     linkTitle: (url: string) => connection.request('link:title', { url: toText(url) }),
     agents: createAgentMembers(connection),
     tab: {
-      onAttach: createOnAttach(connection),
+      onAttach: createAttachSubscriber(connection),
       report: (r: { title?: string; status?: string; error?: string }) =>
         connection.notify('tab:report', {
           title: toOptionalText(r.title),
@@ -211,7 +211,7 @@ function createEditorMembers(
       close: () => connection.notify('tab:close'),
       early: earlyInput,
     },
-    spelling: createSpellingMembers(common.locale),
+    spelling: createSpellChecker(common.locale),
   }
 }
 
@@ -219,7 +219,7 @@ function createEditorMembers(
  * Passes a tab to an editor page that was loaded in advance. If the page isn't listening yet, the last tab is kept
  * until it is.
  */
-function createOnAttach(connection: MainConnection) {
+function createAttachSubscriber(connection: MainConnection) {
   let handler: ((attach: TabAttach) => void) | null = null
   let held: TabAttach | null = null
   connection.onPush('tab:attach', (value) => {
@@ -263,7 +263,7 @@ function answerFlushRequests(connection: MainConnection) {
 }
 
 function createHomeMembers(common: CommonBridge, connection: MainConnection) {
-  const shared = createContentMembers(common, connection)
+  const shared = createEditorAndHomeMembers(common, connection)
   return {
     ...shared,
     home: {

@@ -11,7 +11,7 @@ const MEMBERS: Record<CallKind, (line: MainConnection, channel: string) => unkno
  * Creates the functions with which a page calls the main process. `names` lists the calls that this page may make.
  * Their arguments are checked in the main process.
  */
-export function createCallMembers(names: CallNames, connection: MainConnection): Record<string, object> {
+export function createCallFunctions(names: CallNames, connection: MainConnection): Record<string, object> {
   const groups = Object.entries(names).map(([group, calls]) => {
     const members = Object.entries(calls).map(([name, kind]) => [
       name,

@@ -4,7 +4,7 @@
  */
 import type { BridgeStart } from '../../shared/page-messages.ts'
 import { recordEarlyInput } from '../early-input.ts'
-import { disableBrowserDefaults } from './browser-defaults.ts'
+import { replaceBrowserDefaults } from './browser-defaults.ts'
 import { buildBridge } from './build-bridge.ts'
 import { prefetchEngineFiles } from './engine-files.ts'
 import { forwardMisdirectedInput } from './forward-input.ts'
@@ -30,7 +30,7 @@ if (start) {
   replaceLocalStorage(start, line)
   const previews = start.role === 'editor' ? createPreviewOpener(start, line) : null
   const carried = forwardMisdirectedInput(line)
-  disableBrowserDefaults(start, line, previews, carried.leave)
+  replaceBrowserDefaults(start, line, previews, carried.leave)
   overrideVisibility(start, line)
   const early = new URLSearchParams(location.search).has('editor') ? recordEarlyInput(carried.whole) : null
   line.on('hands', ({ events }) => early?.add(events))

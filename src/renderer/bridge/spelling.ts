@@ -6,7 +6,7 @@ import { startWorker } from '../workers/start-worker.ts'
 const IDLE_MS = 120_000
 
 /** Creates the functions that check spelling. The dictionaries are in a worker, which starts with the first request. */
-export function createSpellingMembers(locale: Locale): EditorBridge['spelling'] {
+export function createSpellChecker(locale: Locale): EditorBridge['spelling'] {
   const waiting = new Map<number, (answer: never) => void>()
   let worker: Worker | null = null
   let broken = false

@@ -38,11 +38,11 @@ export {
 } from '../../shared/design/color.ts'
 export { commonContrastCategory, contrastCategoryOf, contrastRatio } from '../../shared/design/contrast.ts'
 export {
-  commitTyped,
   evaluateConstantExpression,
   evaluateExpression,
   formatNumber,
   parseExpression,
+  resolveTypedNumber,
   roundAndClamp,
 } from '../../shared/design/expression.ts'
 export {

@@ -66,19 +66,19 @@ export function setThemePreference(next: ThemeState['preference']): void {
   dispatchThemeEvent()
 }
 
-export function setHighContrast(on: boolean): void {
-  writeDeviceValue(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
+export function setHighContrast(enabled: boolean): void {
+  writeDeviceValue(CONTRAST_STORAGE_KEY, enabled ? 'more' : 'off')
   const set = bridge()?.setContrast
-  if (set) adoptMainProcessTheme(set(on))
-  else if (desktopState) desktopState = { ...desktopState, contrast: on }
+  if (set) adoptMainProcessTheme(set(enabled))
+  else if (desktopState) desktopState = { ...desktopState, contrast: enabled }
   dispatchThemeEvent()
 }
 
-export function setUnderlineLinks(on: boolean): void {
-  writeDeviceValue(UNDERLINE_LINKS_STORAGE_KEY, on ? 'true' : null)
+export function setUnderlineLinks(enabled: boolean): void {
+  writeDeviceValue(UNDERLINE_LINKS_STORAGE_KEY, enabled ? 'true' : null)
   const set = bridge()?.setUnderlineLinks
-  if (set) adoptMainProcessTheme(set(on))
-  else if (desktopState) desktopState = { ...desktopState, underlineLinks: on }
+  if (set) adoptMainProcessTheme(set(enabled))
+  else if (desktopState) desktopState = { ...desktopState, underlineLinks: enabled }
   dispatchThemeEvent()
 }
 

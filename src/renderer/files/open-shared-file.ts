@@ -1,7 +1,7 @@
 import { type OpenIntent, parseOpenIntent, serverOriginFromLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { ensureLoggedIn } from '../account/log-in.tsx'
-import { retryAfterMeetingRule } from '../account/retry-after-rule.ts'
+import { retryAfterSatisfyingRule } from '../account/retry-after-rule.ts'
 import { bridgeFor, getBridge } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
@@ -44,7 +44,7 @@ export async function openSharedFile(
 ): Promise<OpenedShared | null> {
   if (!(await ensureLoggedIn(server))) return null
   const { multiplayer } = getStoreClient()
-  return retryAfterMeetingRule(() =>
+  return retryAfterSatisfyingRule(() =>
     withLinkPassword((password) => multiplayer.openShared(key, password, intent, options)),
   )
 }

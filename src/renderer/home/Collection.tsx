@@ -16,7 +16,7 @@ import type { FolderIndex } from './folders.ts'
 import { computeCardGrid, GAP, type ItemGrid, LIST_ROW, MARGIN } from './grid.ts'
 import { ItemCard, ItemRow } from './Item.tsx'
 import { dateColumn, type HomeItem } from './items.ts'
-import { useFocusAfterRemoval } from './keep-focus.ts'
+import { useFocusAfterRemovalHandlers } from './keep-focus.ts'
 import { type HomeLocation, locationKey, sortAfterHeaderClick, sortViewOf } from './locations.ts'
 import { startMarqueeSelection } from './marquee.ts'
 import type { WorkspaceData } from './workspace-data.ts'
@@ -93,7 +93,7 @@ export function FileAndFolderList({ location, items, layout, sort, index, data }
     if (browser.itemToFocus !== null) focusWantedItem()
   }, [browser, items, focusWantedItem])
 
-  const keptFocus = useFocusAfterRemoval(browser, items)
+  const keptFocus = useFocusAfterRemovalHandlers(browser, items)
 
   const key = locationKey(location)
   useLayoutEffect(() => {

@@ -32,7 +32,7 @@ import { sortInListOrder } from './selection.ts'
 import { handleFileListKey, handleMenuCommand } from './shortcuts.ts'
 import { homeSlots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
-import { connectTabHistory } from './tab-history.ts'
+import { syncWithBrowserHistory } from './tab-history.ts'
 
 interface FileBrowserProps {
   backend: FilesBackend
@@ -45,7 +45,7 @@ interface FileBrowserProps {
 export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new FileBrowserModel(backend))
   // must run before the first location is loaded, because it may restore another one from the browser tab's history
-  useLayoutEffect(() => connectTabHistory(browser), [browser])
+  useLayoutEffect(() => syncWithBrowserHistory(browser), [browser])
   useKeyboardAndDesktopEvents(browser)
   useSessionNotices(backend, showMessage)
   return (
@@ -184,7 +184,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
                   ) : (
                     <EmptyLocationMessage
                       location={place}
-                      isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
+                      isGone={arrived && place.kind === 'folder' && index.isTrashedOrMissing(place.folderId)}
                       error={data.error}
                       filtered={everything.length > 0}
                       onRetry={live.reload}

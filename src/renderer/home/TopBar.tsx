@@ -58,7 +58,7 @@ export function TopBar() {
         size="large"
         tone="secondary"
         disabled={!canGoBack}
-        onClick={() => browser.step(-1)}
+        onClick={() => browser.navigateHistory(-1)}
       />
       <IconButton
         icon="24.arrow.right"
@@ -66,7 +66,7 @@ export function TopBar() {
         size="large"
         tone="secondary"
         disabled={!canGoForward}
-        onClick={() => browser.step(1)}
+        onClick={() => browser.navigateHistory(1)}
       />
       <SearchField
         size="large"

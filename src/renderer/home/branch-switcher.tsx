@@ -43,7 +43,7 @@ class BranchCounts {
   }
 
   /** Registers a card that shows the file's number of branches. Returns a function to call when the card disappears. */
-  show(fileKey: string): () => void {
+  registerCard(fileKey: string): () => void {
     const cards = this.#shown.get(fileKey) ?? 0
     this.#shown.set(fileKey, cards + 1)
     if (cards === 0 && !this.#counts.has(fileKey)) this.#scheduleRead()
@@ -101,7 +101,7 @@ class MainFileNames {
     return () => void this.#listeners.delete(listener)
   }
 
-  read(fileKey: string) {
+  loadName(fileKey: string) {
     if (this.#names.has(fileKey)) return
     this.#names.set(fileKey, '')
     this.workspace.getFile(fileKey).then(
@@ -154,7 +154,7 @@ export function createBranchSwitcher({ branches, workspace, fileSettings }: File
 
   function useBranches(file: ListedFile | null) {
     const fileKey = file?.fileKey
-    useEffect(() => (fileKey ? counts.show(fileKey) : undefined), [fileKey])
+    useEffect(() => (fileKey ? counts.registerCard(fileKey) : undefined), [fileKey])
     const count = useSyncExternalStore(counts.subscribe, () => (fileKey ? counts.countOf(fileKey) : 0))
     if (!file || count === 0) return undefined
     return { count, onMenu: (event: MouseEvent<HTMLElement>) => void open(event, file) }
@@ -163,7 +163,7 @@ export function createBranchSwitcher({ branches, workspace, fileSettings }: File
   function useMainName(file: ListedFile | null): string | undefined {
     const main = file?.branch?.mainFileKey
     useEffect(() => {
-      if (main) names.read(main)
+      if (main) names.loadName(main)
     }, [main])
     const name = useSyncExternalStore(names.subscribe, () => (main ? names.nameOf(main) : undefined))
     return name || undefined

@@ -46,7 +46,7 @@ beforeEach(() => {
 test('typing a search adds one entry to the history, and clearing it goes back', () => {
   browser.goToLocation({ kind: 'drafts' })
   browser.goToLocation({ kind: 'trash' })
-  browser.step(-1)
+  browser.navigateHistory(-1)
   browser.searchFor('a')
   browser.searchFor('ab')
   expect(browser.state.history.map(({ kind }) => kind)).toEqual(['recents', 'drafts', 'search'])

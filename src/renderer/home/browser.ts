@@ -246,7 +246,7 @@ export class FileBrowserModel {
   }
 
   /** Goes one location back or forward in the history. */
-  step(direction: 1 | -1): void {
+  navigateHistory(direction: 1 | -1): void {
     const { space, history } = this.#state
     const at = this.#state.at + direction
     if (!history[at]) return
@@ -329,7 +329,7 @@ export class FileBrowserModel {
   }
 
   /** Opens the selected files. If only folders are selected, goes to the first one. */
-  openTargets({ files, folders }: HomeTargets): void {
+  openFilesOrFolder({ files, folders }: HomeTargets): void {
     const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
     const first = this.shown.items.find((item) => item.id === id)
     if (first && this.shown.location.kind === 'trash') this.open(first)
@@ -361,7 +361,7 @@ export class FileBrowserModel {
    */
   #folderForNewItems(): string | null {
     const folderId = folderForNewFiles(this.location)
-    return folderId !== null && this.shown.index.hidden(folderId) ? null : folderId
+    return folderId !== null && this.shown.index.isTrashedOrMissing(folderId) ? null : folderId
   }
 
   get newFolderParent(): string | null {

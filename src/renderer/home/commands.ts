@@ -12,7 +12,7 @@ import { fileItemId, folderItemId, type HomeItem, type HomeTargets, targetsOfIte
 import type { HomeLocation } from './locations.ts'
 import { emptySpaceMenu, itemMenu } from './menus.ts'
 import { guarded, showError, showMessage, showMessageWhile } from './messages.ts'
-import { type ActionContext, moveTo, moveToTrash } from './moves.ts'
+import { type ActionContext, moveToFolder, moveToTrash } from './moves.ts'
 import { selectionForContextMenu } from './selection.ts'
 import { homeSlots } from './slots.ts'
 
@@ -41,7 +41,7 @@ export async function trashOrDeleteSelected(browser: FileBrowserModel): Promise<
 }
 
 export const moveItems = (browser: FileBrowserModel, targets: HomeTargets, destination: string | null) =>
-  moveTo(actionContext(browser), targets, destination)
+  moveToFolder(actionContext(browser), targets, destination)
 
 async function copyLink(browser: FileBrowserModel, { files, folders }: HomeTargets): Promise<void> {
   try {
@@ -164,7 +164,7 @@ export async function runCommand(
   }
   switch (commandId) {
     case 'open':
-      return browser.openTargets(targets)
+      return browser.openFilesOrFolder(targets)
     case 'open-new-tab':
       return browser.openFiles(files, true)
     case 'copy-link':

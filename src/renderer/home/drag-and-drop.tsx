@@ -5,7 +5,7 @@ import { type FileBrowserModel, useFileBrowser } from './browser.ts'
 import { moveItems } from './commands.ts'
 import { importFigFiles } from './import-files.ts'
 import { type HomeItem, targetsOfItemIds } from './items.ts'
-import { droppable } from './moves.ts'
+import { filterDroppableItems } from './moves.ts'
 
 const DRAG_TYPE = 'application/x-mirelo-items'
 
@@ -36,10 +36,10 @@ export function startItemDrag(browser: FileBrowserModel, event: DragEvent, item:
 async function handleDrop(
   browser: FileBrowserModel,
   event: DragEvent,
-  destination: string | null,
+  destinationFolderId: string | null,
 ): Promise<void> {
   if (!carriesItems(event))
-    return importFigFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
+    return importFigFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destinationFolderId)
   let ids: unknown
   try {
     ids = JSON.parse(event.dataTransfer.getData(DRAG_TYPE))
@@ -47,7 +47,11 @@ async function handleDrop(
     return
   }
   if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) return
-  await moveItems(browser, droppable(targetsOfItemIds(ids), destination, browser.shown.index), destination)
+  await moveItems(
+    browser,
+    filterDroppableItems(targetsOfItemIds(ids), destinationFolderId, browser.shown.index),
+    destinationFolderId,
+  )
 }
 
 interface DropTargetProps {
@@ -67,7 +71,8 @@ export function DropTarget({ dest: folderId, filesOnly = false, className, child
   const [over, setOver] = useState(false)
   const accepts = (event: DragEvent) => {
     const { index, location } = browser.shown
-    const inTrash = folderId === null ? filesOnly && location.kind === 'trash' : index.hidden(folderId)
+    const inTrash =
+      folderId === null ? filesOnly && location.kind === 'trash' : index.isTrashedOrMissing(folderId)
     return !inTrash && (carriesFiles(event) || (!filesOnly && carriesItems(event)))
   }
   const hover = (event: DragEvent) => {

@@ -38,7 +38,7 @@ export class FolderIndex {
   }
 
   /** Whether a folder can't be shown: it or one of its parents is in Trash or no longer exists. */
-  hidden(id: string): boolean {
+  isTrashedOrMissing(id: string): boolean {
     let at: string | null = id
     for (let level = 0; at !== null && level < MAX_LEVELS; level++) {
       const folder = this.get(at)
@@ -53,7 +53,7 @@ export class FolderIndex {
    * out.
    */
   children(parentId: string | null): FolderRecord[] {
-    if (parentId !== null && this.hidden(parentId)) return []
+    if (parentId !== null && this.isTrashedOrMissing(parentId)) return []
     return (this.#inside.get(parentId) ?? []).filter((folder) => folder.trashedAt === null)
   }
 
@@ -79,7 +79,8 @@ export class FolderIndex {
   /** Returns the folders that Trash lists. A folder inside another folder that is in Trash isn't listed separately. */
   topLevelTrashedFolders(): FolderRecord[] {
     return this.all.filter(
-      ({ trashedAt, parentId }) => trashedAt !== null && (parentId === null || !this.hidden(parentId)),
+      ({ trashedAt, parentId }) =>
+        trashedAt !== null && (parentId === null || !this.isTrashedOrMissing(parentId)),
     )
   }
 
@@ -87,7 +88,9 @@ export class FolderIndex {
     const needle = normalizeForSearch(text.trim())
     if (!needle) return []
     return this.all
-      .filter((folder) => normalizeForSearch(folder.name).includes(needle) && !this.hidden(folder.id))
+      .filter(
+        (folder) => normalizeForSearch(folder.name).includes(needle) && !this.isTrashedOrMissing(folder.id),
+      )
       .sort(compareByName)
   }
 

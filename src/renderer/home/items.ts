@@ -88,7 +88,7 @@ function foldersAtLocation(
     case 'folder':
       return index.children(location.folderId)
     case 'starred':
-      return starredIds.flatMap((id) => (index.hidden(id) ? [] : (index.get(id) ?? [])))
+      return starredIds.flatMap((id) => (index.isTrashedOrMissing(id) ? [] : (index.get(id) ?? [])))
     case 'search':
       return index.search(location.text)
     case 'trash':

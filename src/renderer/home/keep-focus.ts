@@ -6,7 +6,7 @@ import type { HomeItem } from './items.ts'
  * Keeps the keyboard focus in the list when the focused item is removed: the next item gets the focus, but isn't
  * selected.
  */
-export function useFocusAfterRemoval(browser: FileBrowserModel, items: readonly HomeItem[]) {
+export function useFocusAfterRemovalHandlers(browser: FileBrowserModel, items: readonly HomeItem[]) {
   const holder = useRef<string | null>(null)
   const before = useRef(items)
   useEffect(() => {

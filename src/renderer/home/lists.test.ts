@@ -43,7 +43,7 @@ test('a folder inside a deleted folder is hidden, and Trash lists only the outer
     folder('Çizim', 'Page 2'),
   ])
   expect(index.children(null).map(({ id }) => id)).toEqual(['Page 2', 'Page 10'])
-  expect(['inside', 'lost', 'Çizim'].map((id) => index.hidden(id))).toEqual([true, true, false])
+  expect(['inside', 'lost', 'Çizim'].map((id) => index.isTrashedOrMissing(id))).toEqual([true, true, false])
   expect(index.topLevelTrashedFolders().map(({ id }) => id)).toEqual(['old'])
   expect(index.search(' cizi').map(({ id }) => id)).toEqual(['Çizim'])
   expect([index.search('inside'), index.search('  ')]).toEqual([[], []])
@@ -56,7 +56,11 @@ test('a folder inside a deleted folder is hidden, and Trash lists only the outer
 
 test('folders that contain each other don’t cause an endless loop', () => {
   const index = new FolderIndex([folder('a', 'b'), folder('b', 'a')])
-  expect([index.hidden('a'), index.path('a').length, index.subtreeIds('a').size]).toEqual([false, 32, 2])
+  expect([index.isTrashedOrMissing('a'), index.path('a').length, index.subtreeIds('a').size]).toEqual([
+    false,
+    32,
+    2,
+  ])
 })
 
 test('files with equal dates and names have the same order in both sort directions', () => {

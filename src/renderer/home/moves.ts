@@ -29,42 +29,42 @@ export async function moveToTrash({ workspace }: ActionContext, targets: HomeTar
 }
 
 /**
- * Moves files and folders into a folder. If `destination` is null, files go to Drafts and folders to the top level.
+ * Moves files and folders into a folder. If `destinationFolderId` is null, files go to Drafts and folders to the top level.
  * Returns whether anything was moved.
  */
-export async function moveTo(
+export async function moveToFolder(
   context: ActionContext,
   targets: HomeTargets,
-  destination: string | null,
+  destinationFolderId: string | null,
 ): Promise<boolean> {
   const { workspace, folders } = context
   const listed = new Map(context.files.map((file) => [file.fileKey, file]))
   const from = new Map<string | null, string[]>()
   for (const fileKey of targets.files) {
     const file = listed.get(fileKey) ?? (await workspace.getFile(fileKey).catch(() => null))
-    if (!file || file.folderId === destination) continue
+    if (!file || file.folderId === destinationFolderId) continue
     from.set(file.folderId, [...(from.get(file.folderId) ?? []), fileKey])
   }
   const moving = targets.folders
-    .filter((id) => id !== destination)
+    .filter((id) => id !== destinationFolderId)
     .map((id) => ({ id, parentId: folders.get(id)?.parentId ?? null }))
-    .filter(({ parentId }) => parentId !== destination)
+    .filter(({ parentId }) => parentId !== destinationFolderId)
 
   const fileKeys = [...from.values()].flat()
   const moved: typeof moving = []
   let movedFiles = false
   const complete = await hasSucceeded(async () => {
-    if (fileKeys.length > 0) await workspace.moveFiles(fileKeys, destination)
+    if (fileKeys.length > 0) await workspace.moveFiles(fileKeys, destinationFolderId)
     movedFiles = fileKeys.length > 0
     for (const folder of moving) {
-      await workspace.updateFolder(folder.id, { parentId: destination })
+      await workspace.updateFolder(folder.id, { parentId: destinationFolderId })
       moved.push(folder)
     }
   })
   if (!complete || (!movedFiles && moved.length === 0)) return false
   const root = movedFiles ? t('Drafts') : t('All folders')
   showMessage({
-    message: t('Moved to {place}', { place: folders.get(destination)?.name ?? root }),
+    message: t('Moved to {place}', { place: folders.get(destinationFolderId)?.name ?? root }),
     action: {
       label: t('Undo'),
       onAction: () =>
@@ -81,14 +81,16 @@ export async function moveTo(
  * Leaves out what can't be dropped on a folder: a folder can't be moved into itself or one of its subfolders, nor into
  * Drafts.
  */
-export function droppable(
+export function filterDroppableItems(
   targets: HomeTargets,
-  destination: string | null,
+  destinationFolderId: string | null,
   folders: FolderIndex,
 ): HomeTargets {
   return {
     files: targets.files,
     folders:
-      destination === null ? [] : targets.folders.filter((id) => !folders.subtreeIds(id).has(destination)),
+      destinationFolderId === null
+        ? []
+        : targets.folders.filter((id) => !folders.subtreeIds(id).has(destinationFolderId)),
   }
 }

@@ -39,7 +39,7 @@ export function handleFileListKey(browser: FileBrowserModel, event: KeyboardEven
     if (chosen) browser.select([])
   } else if (key === 'Enter' && chosen && !isOnButton(event.target)) {
     event.preventDefault()
-    browser.openTargets(browser.selectedItems)
+    browser.openFilesOrFolder(browser.selectedItems)
   } else if ((key === 'Backspace' || key === 'Delete') && chosen) {
     event.preventDefault()
     void trashOrDeleteSelected(browser)

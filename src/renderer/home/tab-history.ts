@@ -18,7 +18,7 @@ const spaceAndLocationKey = ({ space, history, at }: LocationHistory) =>
  * Makes the Back and Forward buttons of a plain browser lead through the file browser's locations, and from a file back
  * to the location where it was opened. Returns a function that ends this.
  */
-export function connectTabHistory(browser: FileBrowserModel): () => void {
+export function syncWithBrowserHistory(browser: FileBrowserModel): () => void {
   if (getBridge()) return () => {}
   const before = historyEntryOf(history.state)
   let number = before?.number ?? 0

@@ -32,15 +32,15 @@ interface ItemTimeProps {
 }
 
 /** Shows a text such as "Edited 3 hours ago", and updates it as time passes. */
-export function ItemTime({ item, sort, place, bare = false }: ItemTimeProps) {
+export function ItemTime({ item, sort, place: placeName, bare: showsOnlyTime = false }: ItemTimeProps) {
   const t = useT()
   const field = dateColumn(sort.key).value
   const own = sortDateOf(item, sort)
   const at = own ?? (item.kind === 'file' ? item.file : item.folder).updatedAt
   const time = timeAgo(at, Math.max(useNow(at), at))
-  if (bare) return capitalise(time)
+  if (showsOnlyTime) return capitalise(time)
   const phrase = capitalise(t(PHRASES[own === undefined ? 'updatedAt' : field], { time }))
-  return place ? `${phrase} · ${place}` : phrase
+  return placeName ? `${phrase} · ${placeName}` : phrase
 }
 
 const capitalise = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)

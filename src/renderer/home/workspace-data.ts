@@ -68,7 +68,7 @@ export async function loadWorkspaceData(
     repo.folderContents(),
   ])
   const index = new FolderIndex(folders)
-  const live = folders.filter(({ id }) => !index.hidden(id))
+  const live = folders.filter(({ id }) => !index.isTrashedOrMissing(id))
   return {
     ready: true,
     error,

@@ -73,30 +73,38 @@ function addDialogKeyHandler(panel: HTMLElement, onEscape: () => void) {
   })
 }
 
-export function showMessageDialog(id: number, box: MessageBoxData, onAnswer: (button: number) => void) {
+export function showMessageDialog(
+  id: number,
+  messageBox: MessageBoxData,
+  onAnswer: (button: number) => void,
+) {
   const choose = (button: number) => {
     closeDialog(id)
     onAnswer(button)
   }
-  const buttons = box.buttons.map((label, index) => {
-    const button = createElement('button', index === box.defaultId ? 'button primary' : 'button', label)
-    if (index === box.defaultId) button.dataset.first = ''
+  const buttons = messageBox.buttons.map((label, index) => {
+    const button = createElement(
+      'button',
+      index === messageBox.defaultId ? 'button primary' : 'button',
+      label,
+    )
+    if (index === messageBox.defaultId) button.dataset.first = ''
     button.addEventListener('click', () => choose(index))
     return button
   })
-  const texts = [createElement('h1', '', box.message)]
-  if (box.detail) texts.push(createElement('p', '', box.detail) as never)
+  const texts = [createElement('h1', '', messageBox.message)]
+  if (messageBox.detail) texts.push(createElement('p', '', messageBox.detail) as never)
   // reversed, so that the main button is at the end, where users expect it
   const panel = createElement('div', 'box', [
     createElement('div', 'body', [
-      createElement('span', `sign ${box.type}`),
+      createElement('span', `sign ${messageBox.type}`),
       createElement('div', 'texts', texts),
     ]),
     createElement('div', 'buttons', [...buttons].reverse()),
   ])
-  addDialogKeyHandler(panel, () => choose(box.cancelId))
-  openDialog(id, panel, box.message)
-  if (openDialogs[0]?.id === id) buttons[box.defaultId]?.focus()
+  addDialogKeyHandler(panel, () => choose(messageBox.cancelId))
+  openDialog(id, panel, messageBox.message)
+  if (openDialogs[0]?.id === id) buttons[messageBox.defaultId]?.focus()
 }
 
 type FolderAnswer = { path: string | null; open: boolean; make?: string }

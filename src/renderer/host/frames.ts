@@ -14,7 +14,7 @@ export function createOrUpdateFrame(frame: FrameState) {
   let own = frames.get(frame.id)
   if (own?.load !== frame.load) {
     // create a new frame instead of loading the page again: the old page has ended, and its history isn't needed
-    removeFrame(frame.id)
+    removeFrameAndPreview(frame.id)
     own = { element: addFrame(frame), load: frame.load }
     frames.set(frame.id, own)
   }
@@ -106,7 +106,7 @@ function addFrame(frame: FrameState): HTMLIFrameElement {
   return element
 }
 
-export function removeFrame(id: string) {
+export function removeFrameAndPreview(id: string) {
   closePreviewWindow(id)
   frames.get(id)?.element.remove()
   frames.delete(id)
@@ -125,7 +125,7 @@ export function focusFrame(id: string, removeFocusFirst = false) {
  * new frame does that while it starts: it repeats where the focus was a moment ago, for example in a menu that the user
  * has closed meanwhile. The user's typing would then reach no page.
  */
-export function keepFocusInFrame() {
+export function refocusFrameOnWindowFocus() {
   let isWindowFocused = false
   addEventListener('blur', () => {
     isWindowFocused = false

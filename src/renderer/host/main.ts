@@ -13,9 +13,9 @@ import {
   createOrUpdateFrame,
   focusFrame,
   focusHostPage,
-  keepFocusInFrame,
   prepareEmptyFrame,
-  removeFrame,
+  refocusFrameOnWindowFocus,
+  removeFrameAndPreview,
 } from './frames.ts'
 import { handleMenuKey, showMenu } from './menu.ts'
 import { showNotification } from './notification.ts'
@@ -47,7 +47,7 @@ line.listen((value) => {
     case 'frame':
       return createOrUpdateFrame(message.frame)
     case 'remove':
-      return removeFrame(message.id)
+      return removeFrameAndPreview(message.id)
     case 'blank':
       return prepareEmptyFrame(message.url)
     case 'focus':
@@ -132,7 +132,7 @@ addEventListener(
   { passive: false },
 )
 
-keepFocusInFrame()
+refocusFrameOnWindowFocus()
 suppressImeKeyEvents()
 addEventListener('keydown', (event) => {
   if (handleMenuKey(event.key)) return event.preventDefault()

@@ -39,7 +39,7 @@ interface AnalyticsTabProps {
 export function AnalyticsTab({
   store,
   library: libraryKey,
-  name,
+  name: libraryName,
   orgId,
   today,
   onOpen: onOpenAsset,
@@ -71,7 +71,7 @@ export function AnalyticsTab({
     setSaving(true)
     await runOrShowError(async () => {
       const text = await analytics.csv(libraryKey, { type, range })
-      const file = `${safeFileName(`${name} ${t(TYPE_LABEL[type])}`)}.csv`
+      const file = `${safeFileName(`${libraryName} ${t(TYPE_LABEL[type])}`)}.csv`
       downloadBytes(new TextEncoder().encode(text), file, 'text/csv')
     })
     setSaving(false)
@@ -116,7 +116,7 @@ export function AnalyticsTab({
           <InsertionsGraph
             type={data.type}
             data={data}
-            name={name}
+            name={libraryName}
             beside={others.find(({ value }) => value === data.beside)?.label}
             today={today}
           />

@@ -34,7 +34,13 @@ interface InsertionsGraphProps {
   today: string
 }
 
-export function InsertionsGraph({ type, data, name, beside, today }: InsertionsGraphProps) {
+export function InsertionsGraph({
+  type: assetType,
+  data,
+  name: libraryName,
+  beside: comparedLibraryName,
+  today,
+}: InsertionsGraphProps) {
   const t = useT()
   const box = useRef<HTMLDivElement>(null)
   const [width, setWidth] = useState(0)
@@ -47,7 +53,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
     return () => sizes.disconnect()
   }, [])
 
-  const weeks = createGraphWeeks(type, data.series, data.compare, data.throughDay, today)
+  const weeks = createGraphWeeks(assetType, data.series, data.compare, data.throughDay, today)
   const top = axisMaximum(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
   const room = Math.max(0, width - MARGINS.left - MARGINS.right)
   const step = weeks.length > 1 ? room / (weeks.length - 1) : 0
@@ -72,8 +78,8 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
       <figcaption>
         <h3>{t('Insertions per week')}</h3>
         <ul>
-          <Legend of="own" label={name} />
-          {data.compare && <Legend of="beside" label={beside ?? t('Library')} />}
+          <Legend of="own" label={libraryName} />
+          {data.compare && <Legend of="beside" label={comparedLibraryName ?? t('Library')} />}
           {weeks.some(({ unavailable }) => unavailable) && (
             <Legend of="unavailable" label={t('Not counted')} />
           )}

@@ -30,7 +30,7 @@ export function LibraryAssetsOverview({
   const { rows, counts, thisWeek } = data
   const named = (type: string) =>
     rows.filter((row) => row.type === type && hasOwnRow(row)).toSorted((a, b) => a.name.localeCompare(b.name))
-  const collections = groupVariablesByCollection(rows)
+  const collections = countVariablesByCollection(rows)
   return (
     <div className="figures-page">
       <dl className="figures-stats">
@@ -79,7 +79,7 @@ export function LibraryAssetsOverview({
   )
 }
 
-function groupVariablesByCollection(rows: readonly LibraryAssetFigures[]) {
+function countVariablesByCollection(rows: readonly LibraryAssetFigures[]) {
   const found = new Map<string, { key: string; name: string; variables: number; instances: number }>()
   for (const { type, collectionKey, collectionName, instances } of rows) {
     if (type !== 'variable') continue

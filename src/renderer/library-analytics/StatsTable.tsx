@@ -133,11 +133,15 @@ interface ModesTableProps {
   collection: string
 }
 
-export function ModeUsageTable({ analytics, library: libraryKey, collection }: ModesTableProps) {
+export function ModeUsageTable({
+  analytics,
+  library: libraryKey,
+  collection: shownCollectionKey,
+}: ModesTableProps) {
   const t = useT()
   const { data, error } = useLoadedData(
-    () => analytics.modes(libraryKey, collection || undefined),
-    [libraryKey, collection],
+    () => analytics.modes(libraryKey, shownCollectionKey || undefined),
+    [libraryKey, shownCollectionKey],
   )
   if (!data) return <LoadingOrError error={error} />
   return (

@@ -31,7 +31,7 @@ class ByteReader {
     return this.bytes[this.at++]
   }
   /** Reads an unsigned integer in LEB128, the variable-length encoding of WebAssembly. */
-  number(): number {
+  readVarint(): number {
     let value = 0
     let shift = 1
     for (;;) {
@@ -41,7 +41,7 @@ class ByteReader {
       if (byte < 128) return value
     }
   }
-  skipNumbers(numbers: number) {
+  skipVarints(numbers: number) {
     for (let left = numbers; left > 0; left--) while (this.readByte() >= 128);
   }
   take(length: number): Uint8Array {
@@ -102,32 +102,32 @@ export function makeLoopsInterruptible(module: Uint8Array): {
   let globals = 0
   while (reader.at < module.length) {
     const id = reader.readByte()
-    const size = reader.number()
+    const size = reader.readVarint()
     const section = new ByteReader(reader.take(size))
     const { bytes } = section
     let changed: Uint8Array | null = null
     if (id === 1) {
-      for (let left = section.number(); left > 0; left--) {
+      for (let left = section.readVarint(); left > 0; left--) {
         section.readByte()
-        const parameters = section.number()
+        const parameters = section.readVarint()
         section.take(parameters)
-        const results = section.take(section.number())
+        const results = section.take(section.readVarint())
         types.push({ parameters, clock: parameters === 0 && results.length === 1 && results[0] === F64 })
       }
     } else if (id === 2) {
       let functions = 0
-      for (let left = section.number(); left > 0; left--) {
-        section.take(section.number())
-        const name = new TextDecoder().decode(section.take(section.number()))
+      for (let left = section.readVarint(); left > 0; left--) {
+        section.take(section.readVarint())
+        const name = new TextDecoder().decode(section.take(section.readVarint()))
         if (section.readByte() === 0) {
-          if (types[section.number()].clock) clock = { name, index: functions }
+          if (types[section.readVarint()].clock) clock = { name, index: functions }
           functions++
-        } else section.skipNumbers(section.readByte() & 1 ? 2 : 1)
+        } else section.skipVarints(section.readByte() & 1 ? 2 : 1)
       }
     } else if (id === 3) {
-      for (let left = section.number(); left > 0; left--) typeOf.push(section.number())
+      for (let left = section.readVarint(); left > 0; left--) typeOf.push(section.readVarint())
     } else if (id === 6) {
-      globals = section.number()
+      globals = section.readVarint()
       const more = new ByteWriter(bytes.length + 16)
       more.append(encodeUnsigned(globals + 1))
       more.append(bytes.subarray(section.at))
@@ -135,18 +135,18 @@ export function makeLoopsInterruptible(module: Uint8Array): {
       changed = more.done()
     } else if (id === 7) {
       const more = new ByteWriter(bytes.length + 16)
-      more.append(encodeUnsigned(section.number() + 1))
+      more.append(encodeUnsigned(section.readVarint() + 1))
       more.append(bytes.subarray(section.at))
       const name = new TextEncoder().encode(TABLE_EXPORT)
       more.append([name.length, ...name, 1, 0])
       changed = more.done()
     } else if (id === 10) {
       if (clock.index < 0) throw new Error('The interpreter asks for no clock')
-      const count = section.number()
+      const count = section.readVarint()
       const code = new ByteWriter(bytes.length * 1.2)
       code.append(encodeUnsigned(count))
       for (let i = 0; i < count; i++) {
-        const body = section.take(section.number())
+        const body = section.take(section.readVarint())
         const counted = addLoopCounters(body, types[typeOf[i]].parameters, globals, clock.index)
         code.append(encodeUnsigned(counted.length))
         code.append(counted)
@@ -192,11 +192,11 @@ function addLoopCounters(
   clockFunctionIndex: number,
 ): Uint8Array {
   const reader = new ByteReader(functionBody)
-  const groups = reader.number()
+  const groups = reader.readVarint()
   const groupsAt = reader.at
   let locals = parameterCount
   for (let i = 0; i < groups; i++) {
-    locals += reader.number()
+    locals += reader.readVarint()
     reader.readByte()
   }
   const codeAt = reader.at
@@ -207,17 +207,17 @@ function addLoopCounters(
     const instruction = reader.readByte()
     const operands = OPERANDS[instruction]
     if (operands > 0) {
-      reader.skipNumbers(operands)
+      reader.skipVarints(operands)
       if (instruction === LOOP) places.push(reader.at)
     } else if (instruction === SWITCH) {
-      const targets = reader.number()
+      const targets = reader.readVarint()
       if (targets > MAIN_LOOP_TARGETS) return functionBody
-      reader.skipNumbers(targets + 1)
+      reader.skipVarints(targets + 1)
     } else if (instruction === F32_CONST) reader.at += 4
     else if (instruction === F64_CONST) reader.at += 8
-    else if (instruction === TYPED_SELECT) reader.at += reader.number()
+    else if (instruction === TYPED_SELECT) reader.at += reader.readVarint()
     else if (instruction === EXTENDED) {
-      const which = reader.number()
+      const which = reader.readVarint()
       if (which > FILL || which === 8 || which === 9) throw new Error(`An unknown instruction: 252 ${which}`)
       if (which < COPY) continue
       copies = true

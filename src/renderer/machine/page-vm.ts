@@ -174,7 +174,7 @@ export class PageVm implements Vm {
       const failed = result?.error && this.errorOf(result.error)
       const value = result && !result.error ? this.textOf(result.value) : ''
       this.runPromiseJobs()
-      const unheard = this.rejections.take().map((reason) => this.errorOf(reason))
+      const unheard = this.rejections.takeReasons().map((reason) => this.errorOf(reason))
       // if the script was stopped, its unhandled rejections aren't its own fault
       if (!this.ranOut) for (const error of unheard) this.options.onError?.(error)
       if (failed) throw failed

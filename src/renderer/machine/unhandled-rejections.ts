@@ -69,13 +69,13 @@ export class UnhandledRejectionTracker {
   }
 
   /** Returns the reasons of all unhandled rejections since the last call. The caller must dispose of them. */
-  take(): QuickJSHandle[] {
+  takeReasons(): QuickJSHandle[] {
     const reasons = [...this.reasons.values()]
     this.reasons.clear()
     return reasons
   }
 
   dispose(): void {
-    for (const handle of [this.any, ...this.take()]) handle.dispose()
+    for (const handle of [this.any, ...this.takeReasons()]) handle.dispose()
   }
 }

@@ -42,7 +42,7 @@ export interface OnnxOptions {
 }
 
 /** Runs models, which are identified by the paths of their files. Only one of them is loaded at a time. */
-export function createModelRunner({ address, cpuOnly }: OnnxOptions) {
+export function createModelRunner({ address: getModelUrl, cpuOnly }: OnnxOptions) {
   let runtime: Promise<Runtime> | null = null
   /**
    * The file of the last loaded model. It is kept while the model runs on the graphics card: if that fails, the model
@@ -53,7 +53,7 @@ export function createModelRunner({ address, cpuOnly }: OnnxOptions) {
   async function bytesOf(key: string): Promise<Uint8Array> {
     if (kept?.key === key) return kept.bytes
     kept = null
-    const response = await fetch(address(key))
+    const response = await fetch(getModelUrl(key))
     if (!response.ok) throw new Error(`The model's file ${key} isn't on this computer.`)
     kept = { key, bytes: new Uint8Array(await response.arrayBuffer()) }
     return kept.bytes

@@ -36,15 +36,15 @@ function listFlows(engine: Engine, pageId: string): Flow[] {
 /** Lists the page's flows. Clicking one starts the prototype there. */
 export function FlowList({
   engine,
-  page = engine.pages()[0]?.guid ?? '',
+  page: pageId = engine.pages()[0]?.guid ?? '',
   current: currentFlowId,
   onChoose,
 }: Props) {
   const t = useT()
   // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
   const flows = useMemo(
-    () => (currentFlowId === undefined ? [] : listFlows(engine, page)),
-    [engine, page, currentFlowId],
+    () => (currentFlowId === undefined ? [] : listFlows(engine, pageId)),
+    [engine, pageId, currentFlowId],
   )
   return (
     <nav className="present-flows" aria-label={t('Flows')}>

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
-import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
+import { isEmail, splitEmailList } from '../../shared/cloud/emails.ts'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import { addIntentToLink } from '../../shared/shared-link.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
@@ -48,7 +48,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     return () => clearTimeout(timer)
   }, [copied])
 
-  const written = parseEmailList(typed)
+  const written = splitEmailList(typed)
   const emails = written.filter(isEmail)
   const invite = async () => {
     if (!emails.length || busy) return

@@ -88,11 +88,11 @@ class PageScrollController {
     const onScroll = () => {
       // layers with a fixed position would move with the page, so the canvas is redrawn at each scroll event if there
       // are any
-      this.place(this.#holds)
+      this.moveCanvasIntoView(this.#holds)
       this.#scheduleBands(AFTER_SCROLL_MS)
     }
     const onResize = () => {
-      this.place(true)
+      this.moveCanvasIntoView(true)
       this.#repaintBandsLater()
     }
     addEventListener('scroll', onScroll, { passive: true, signal })
@@ -101,7 +101,7 @@ class PageScrollController {
       if (!this.#isDrawing) this.#repaintBandsLater()
     }
     scrollTo(0, 0)
-    this.place(true)
+    this.moveCanvasIntoView(true)
     this.#scheduleBands(AFTER_CHANGE_MS)
   }
 
@@ -124,7 +124,7 @@ class PageScrollController {
    * Adapts the page to a new state of the prototype. Another screen is shown from its top, or where the viewer last
    * left it.
    */
-  follow({ screen, content, viewScale, holds }: PresentState) {
+  adaptToState({ screen, content, viewScale, holds }: PresentState) {
     this.#holds = holds
     const stage = this.canvas.parentElement!
     stage.style.height = `${Math.max(innerHeight, content[1] * (viewScale || 1))}px`
@@ -134,7 +134,7 @@ class PageScrollController {
     this.#screen = screen
     if (isFirst) return
     scrollTo(0, (screen && this.#left.get(screen)) || 0)
-    this.place(true)
+    this.moveCanvasIntoView(true)
     this.#repaintBandsLater()
   }
 
@@ -142,7 +142,7 @@ class PageScrollController {
    * Moves the canvas to the visible part of the page. Without `force`, this waits until the page has scrolled far
    * enough.
    */
-  place(force = false) {
+  moveCanvasIntoView(force = false) {
     const { engine, canvas } = this
     if (engine.destroyed) return
     const top = Math.round(scrollY + innerHeight / 2 - canvas.clientHeight / 2)
@@ -203,7 +203,7 @@ class PageScrollController {
     const next = needed.find((at) => !this.#bands.get(at)?.fresh)
     if (next === undefined) return
     this.#paint(next, height)
-    this.place(true)
+    this.moveCanvasIntoView(true)
     this.#scheduleBands(SOON_MS)
   }
 
@@ -239,26 +239,26 @@ interface Inputs {
  * Lets the page scroll the prototype while `on` is set. Returns a function that moves the canvas to the visible part of
  * the page. Call it before a touch is passed to the prototype.
  */
-export function usePageScroll({ on, engine, canvas, state }: Inputs): () => void {
+export function usePageScroll({ on: isEnabled, engine, canvas, state }: Inputs): () => void {
   const scroll = useRef<PageScrollController | null>(null)
   const color = state?.active ? state.screenColor : null
   useEffect(() => {
-    if (!on) return
+    if (!isEnabled) return
     if (color) writePresentBg(color)
     return overridePageColor(color ?? readPresentBg())
-  }, [on, color])
+  }, [isEnabled, color])
   useEffect(() => {
-    if (!on || !engine || !canvas.current) return
+    if (!isEnabled || !engine || !canvas.current) return
     const own = new PageScrollController(engine, canvas.current)
     scroll.current = own
     return () => {
       scroll.current = null
       own.end()
     }
-  }, [on, engine, canvas])
+  }, [isEnabled, engine, canvas])
   useEffect(() => {
-    if (state?.active) scroll.current?.follow(state)
+    if (state?.active) scroll.current?.adaptToState(state)
   }, [state])
-  const place = useRef(() => scroll.current?.place(true))
+  const place = useRef(() => scroll.current?.moveCanvasIntoView(true))
   return place.current
 }

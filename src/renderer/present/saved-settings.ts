@@ -50,8 +50,8 @@ export interface SavedScale {
 }
 
 const scaleKey = (file: string) => `quorix.present.scale:${file}`
-export function readSavedScale(file: string): SavedScale {
-  const { scale, responsive } = asRecord(readStoredJson(scaleKey(file)))
+export function readSavedScale(stateKey: string): SavedScale {
+  const { scale, responsive } = asRecord(readStoredJson(scaleKey(stateKey)))
   return {
     ...(orderPresentationScales({}).includes(scale as PresentationScale) && {
       scale: scale as PresentationScale,
@@ -59,13 +59,14 @@ export function readSavedScale(file: string): SavedScale {
     ...(typeof responsive === 'boolean' && { responsive }),
   }
 }
-export const saveScale = (file: string, kept: SavedScale) => writeStored(scaleKey(file), JSON.stringify(kept))
+export const saveScale = (stateKey: string, kept: SavedScale) =>
+  writeStored(scaleKey(stateKey), JSON.stringify(kept))
 
 export const isSidebarOpen = () => readStoredJson(SIDEBAR) === 1
 export const saveSidebarOpen = (open: boolean) => writeStored(SIDEBAR, open ? '1' : null)
 
-export const progressKey = (file: string, page = '', start = '') =>
-  `quorix.present.state:${[file, page, start].map(encodeURIComponent).join(':')}`
+export const progressKey = (stateKey: string, pageId = '', start = '') =>
+  `quorix.present.state:${[stateKey, pageId, start].map(encodeURIComponent).join(':')}`
 
 export const saveProgress = (engine: Engine, key: string) => writeStored(key, engine.presentSave())
 export const forgetProgress = (key: string) => writeStored(key, null)

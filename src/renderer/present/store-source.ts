@@ -7,7 +7,7 @@ import type { PresentationSource } from './source.ts'
  * Returns a source for a file in the store. The file is only read, and changes to it arrive as soon as they are stored.
  */
 export function createStorePresentationSource(
-  key: string,
+  keyFromUrl: string,
   /** Called with the key of the local file, which can differ from the key in the URL. */
   onLocalKeyFound?: (fileKey: string) => void,
 ): PresentationSource {
@@ -15,10 +15,10 @@ export function createStorePresentationSource(
   let headSeq = 0
   const source: PresentationSource = {
     fileName: t('Prototype'),
-    stateKey: key,
-    fileKey: key,
+    stateKey: keyFromUrl,
+    fileKey: keyFromUrl,
     async load() {
-      const fileKey = (source.fileKey = await ensureLocalCopy(key))
+      const fileKey = (source.fileKey = await ensureLocalCopy(keyFromUrl))
       onLocalKeyFound?.(fileKey)
       const {
         meta,

@@ -34,7 +34,7 @@ export function updateViewport(engine: Engine, canvas: HTMLCanvasElement) {
 export function usePlayerEngine({
   canvas,
   source,
-  page,
+  page: pageId,
   fonts,
   presenting: isPresenting,
   changed: onChange,
@@ -60,7 +60,7 @@ export function usePlayerEngine({
         // until the prototype runs, the engine would draw the whole page with all its screens
         engine.setPaused(true)
         engine.setPartial({ subset: !!source.partial, screens: true })
-        await loadSource(engine, source, page)
+        await loadSource(engine, source, pageId)
         if (gone) return engine.destroy()
       }
       const own = engine
@@ -85,7 +85,7 @@ export function usePlayerEngine({
         subscribeToSource(
           own,
           source,
-          page,
+          pageId,
           () => hear.current.presenting(),
           () => hear.current.changed(),
         ),
@@ -110,6 +110,6 @@ export function usePlayerEngine({
       if (!engine || engine.destroyed || (!taken && ends.length === 1)) return
       if (!source.keepEngine?.(engine, !!taken && !shown)) engine.destroy()
     }
-  }, [canvas, source, page, fonts])
+  }, [canvas, source, pageId, fonts])
   return ready
 }

@@ -30,7 +30,7 @@ import { createPreviewEditor } from './preview-editor.ts'
 import './preview.css'
 
 /** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
-async function loadLocalizedPreview(): Promise<LoadedPreview> {
+async function applyLocaleAndLoadPreview(): Promise<LoadedPreview> {
   if (readDeviceValue(LOCALE_STORAGE_KEY) === null)
     await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
   return loadPreview()
@@ -41,7 +41,7 @@ export default function PreviewRoute() {
   const t = useT()
   const [preview, setPreview] = useState<LoadedPreview | { error: string } | null>(null)
   useEffect(() => {
-    loadLocalizedPreview().then(setPreview, (error: Error) => setPreview({ error: error.message }))
+    applyLocaleAndLoadPreview().then(setPreview, (error: Error) => setPreview({ error: error.message }))
   }, [])
   return (
     <>

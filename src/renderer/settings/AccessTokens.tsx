@@ -124,7 +124,7 @@ function GenerateTokenDialog({
   const [scopes, setScopes] = useState<readonly Scope[]>(['files:read'])
   const [busy, setBusy] = useState(false)
   const [token, setToken] = useState<string | null>(null)
-  if (token !== null) return <NewTokenDialog token={token} onClose={onClose} />
+  if (token !== null) return <CopyTokenDialog token={token} onClose={onClose} />
 
   const description = typed.trim()
   const make = async () => {
@@ -196,7 +196,7 @@ function GenerateTokenDialog({
 }
 
 /** Shows a new token. It is shown only once, so only the "Done" button closes the dialog. */
-function NewTokenDialog({ token, onClose }: { token: string; onClose: () => void }) {
+function CopyTokenDialog({ token, onClose }: { token: string; onClose: () => void }) {
   const t = useT()
   return (
     <Dialog

@@ -9,7 +9,7 @@ import { formatBytes } from '../transfers/texts.ts'
 import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { useDraftsStatus } from './use-drafts-status.ts'
+import { useDraftSyncStatus } from './use-drafts-status.ts'
 
 const GB = 1024 ** 3
 const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
@@ -40,7 +40,7 @@ export function OfflineCache() {
   const t = useT()
   const [{ cloud }] = useState(getStoreClient)
   const { data: info, error, setData: setInfo, load } = useLoadedData(() => cloud.cacheInfo())
-  const status = useDraftsStatus(cloud)
+  const status = useDraftSyncStatus(cloud)
   const [busy, setBusy] = useState(false)
   useEffect(
     () =>

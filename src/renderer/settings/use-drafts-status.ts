@@ -9,7 +9,7 @@ let refreshedAt = Number.NEGATIVE_INFINITY
 /**
  * Returns whether the drafts on this device are in sync with the cloud. Checks again when the window gets the focus.
  */
-export function useDraftsStatus(cloud: StoreClient['cloud']): DraftsStatus | null {
+export function useDraftSyncStatus(cloud: StoreClient['cloud']): DraftsStatus | null {
   const [status, setStatus] = useState<DraftsStatus | null>(null)
   useEffect(() => {
     let isShown = true

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isEmail, parseEmailList } from '../../shared/cloud/emails.ts'
+import { isEmail, splitEmailList } from '../../shared/cloud/emails.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import { runOrShowError } from '../load-and-run.ts'
@@ -27,19 +27,19 @@ interface InviteBarProps {
   isFirst: boolean
 }
 
-export function InviteBar({ people, isFirst }: InviteBarProps) {
+export function InviteBar({ people: fileSharing, isFirst: focusesInput }: InviteBarProps) {
   const t = useT()
   const [emails, setEmails] = useState<readonly string[]>([])
   const [text, setText] = useState('')
   const [role, setRole] = useState<'editor' | 'viewer'>('editor')
   const [isBusy, setBusy] = useState(false)
-  const written = parseEmailList(text)
+  const written = splitEmailList(text)
   const all = [...new Set([...emails, ...written])]
   const isValid = all.length > 0 && all.every(isEmail)
 
   /** Turns complete email addresses into chips, and keeps the rest in the text field. */
   const updateTypedText = (next: string) => {
-    const parts = parseEmailList(next)
+    const parts = splitEmailList(next)
     const isOver = /[\s,;>]$/.test(next)
     const done = (isOver ? parts : parts.slice(0, -1)).filter(isEmail)
     if (done.length === 0) return setText(next)
@@ -50,7 +50,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
     setBusy(true)
     await runOrShowError(
       async () => {
-        const { asked, untold } = await people.invite(all, role)
+        const { asked, untold } = await fileSharing.invite(all, role)
         const invited = all.filter((email) => !asked.includes(email))
         showToast({ message: inviteResultText(invited, asked, untold) })
         setEmails([])
@@ -85,7 +85,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
           value={text}
           onChange={updateTypedText}
           disabled={isBusy}
-          autoFocus={isFirst}
+          autoFocus={focusesInput}
         />
         <Select
           label={t('Role of the invited')}

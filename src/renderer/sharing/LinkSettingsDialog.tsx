@@ -18,9 +18,9 @@ interface ViewProps {
 }
 
 /** A dialog that sets who can open the file by its link, and whether they can edit it. */
-export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
+export function LinkSettingsDialog({ people: fileSharing, onBack, onClose }: ViewProps) {
   const t = useT()
-  const { info, state } = useSharingState(people)
+  const { info, state } = useSharingState(fileSharing)
   const [changes, setChanges] = useState<LinkPatch>({})
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
@@ -57,7 +57,7 @@ export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
 
   const save = async () => {
     setSaving(true)
-    const isDone = Object.keys(changes).length === 0 || (await people.updateLinkSettings(changes))
+    const isDone = Object.keys(changes).length === 0 || (await fileSharing.updateLinkSettings(changes))
     setSaving(false)
     if (isDone) onBack()
   }
@@ -117,7 +117,7 @@ export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
               <Select
                 label={t('Link expires')}
                 value={expiresAt === null ? 'never' : 'set'}
-                disabled={!people.canRemoveAccess}
+                disabled={!fileSharing.canRemoveAccess}
                 options={[
                   ...(Number.isFinite(longest) ? [] : [{ value: 'never', label: t('Never') }]),
                   ...(expiresAt === null ? [] : [{ value: 'set', label: formatDate(expiresAt) }]),
@@ -133,7 +133,7 @@ export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
               showLabel
               label={t('Require a password')}
               checked={hasPassword}
-              disabled={!people.canRemoveAccess}
+              disabled={!fileSharing.canRemoveAccess}
               // if the organisation requires a password, turning the switch off only generates a new one
               onChange={(on) => change({ linkPassword: on || passwordRequired ? newPassword() : null })}
             />

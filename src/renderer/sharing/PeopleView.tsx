@@ -15,12 +15,17 @@ interface PeopleViewProps {
   onSettings: () => void
 }
 
-export function FileAccessView({ people, isFirst = false, onSettings }: PeopleViewProps) {
+export function FileAccessView({
+  people: fileSharing,
+  isFirst: focusesInviteInput = false,
+  onSettings,
+}: PeopleViewProps) {
   const t = useT()
-  const { info, members, requests, team } = useSharingState(people)
+  const { info, members, requests, team } = useSharingState(fileSharing)
   const { state, available, run } = useAccount()
   const [connects, setConnects] = useState(false)
-  if (!people.fileKey) return <p className="sharing-note">{t('Sharing needs a file in your workspace.')}</p>
+  if (!fileSharing.fileKey)
+    return <p className="sharing-note">{t('Sharing needs a file in your workspace.')}</p>
   if (!available)
     return <p className="sharing-note">{t('Sharing needs the desktop app or a signed-in browser.')}</p>
   const me = state?.user
@@ -56,12 +61,12 @@ export function FileAccessView({ people, isFirst = false, onSettings }: PeopleVi
       {info?.access.capped === 'seat' && (
         <Banner tone="warning">{t('Your seat only lets you view this file.')}</Banner>
       )}
-      {people.canShare && <InviteBar people={people} isFirst={isFirst} />}
+      {fileSharing.canShare && <InviteBar people={fileSharing} isFirst={focusesInviteInput} />}
       <h3>{t('Who has access')}</h3>
       <ul>
-        <GeneralAccessRow people={people} onSettings={onSettings} />
+        <GeneralAccessRow people={fileSharing} onSettings={onSettings} />
         {(members.length > 0 ? members : [own]).map((member) => (
-          <MemberRow key={member.userId ?? member.email} people={people} member={member} me={me.email} />
+          <MemberRow key={member.userId ?? member.email} people={fileSharing} member={member} me={me.email} />
         ))}
       </ul>
       {inherited.length > 0 && (
@@ -73,7 +78,7 @@ export function FileAccessView({ people, isFirst = false, onSettings }: PeopleVi
           </h3>
           <ul>
             {inherited.map((person) => (
-              <TeamAccessRow key={person.userId} people={people} person={person} me={me.id} />
+              <TeamAccessRow key={person.userId} people={fileSharing} person={person} me={me.id} />
             ))}
           </ul>
         </>
@@ -88,9 +93,13 @@ export function FileAccessView({ people, isFirst = false, onSettings }: PeopleVi
                 <span className="sharing-name">
                   <b>{request.name || request.email}</b> {t('wants to edit')}
                 </span>
-                <Button onClick={() => void people.answer(request, false)}>{t('Deny')}</Button>
+                <Button onClick={() => void fileSharing.answerEditRequest(request, false)}>
+                  {t('Deny')}
+                </Button>
                 {/* not a primary button: Enter in a dialog clicks its first primary button, and would approve the request by accident */}
-                <Button onClick={() => void people.answer(request, true)}>{t('Approve')}</Button>
+                <Button onClick={() => void fileSharing.answerEditRequest(request, true)}>
+                  {t('Approve')}
+                </Button>
               </li>
             ))}
           </ul>
@@ -101,9 +110,9 @@ export function FileAccessView({ people, isFirst = false, onSettings }: PeopleVi
 }
 
 /** Shows who can open the file by its link. Users who may share the file can click it to change that. */
-function GeneralAccessRow({ people, onSettings }: PeopleViewProps) {
+function GeneralAccessRow({ people: fileSharing, onSettings }: PeopleViewProps) {
   const t = useT()
-  const { info } = useSharingState(people)
+  const { info } = useSharingState(fileSharing)
   const { audience, role } = generalAccessOf(info)
   const icon = { anyone: '24.globe', org: '24.people', invited: '24.lock' } as const
   const reaches = {
@@ -122,7 +131,7 @@ function GeneralAccessRow({ people, onSettings }: PeopleViewProps) {
       )}
     </>
   )
-  if (!people.canShare) return <li className="sharing-row">{text}</li>
+  if (!fileSharing.canShare) return <li className="sharing-row">{text}</li>
   return (
     <li>
       <button type="button" className="sharing-row" onClick={onSettings}>
@@ -140,10 +149,10 @@ interface TeamPersonRowProps {
 }
 
 /** A person who has access through the file's team. This access can be removed for a single file. */
-function TeamAccessRow({ people, person, me }: TeamPersonRowProps) {
+function TeamAccessRow({ people: fileSharing, person, me: ownUserId }: TeamPersonRowProps) {
   const t = useT()
   const { userId, email, name, picture, role, owner, excluded } = person
-  const isMe = userId === me
+  const isMe = userId === ownUserId
   const own = owner
     ? t('owner')
     : excluded
@@ -161,7 +170,7 @@ function TeamAccessRow({ people, person, me }: TeamPersonRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {owner || isMe || !(excluded ? people.canShare : people.canRemoveAccess) ? (
+      {owner || isMe || !(excluded ? fileSharing.canShare : fileSharing.canRemoveAccess) ? (
         <span className="sharing-role">{own}</span>
       ) : (
         <Select
@@ -174,7 +183,7 @@ function TeamAccessRow({ people, person, me }: TeamPersonRowProps) {
             '-',
             { value: 'other', label: excluded ? t('Give access back') : t('Remove access') },
           ]}
-          onChange={(choice) => choice === 'other' && void people.setInheritedAccess(person, excluded)}
+          onChange={(choice) => choice === 'other' && void fileSharing.setInheritedAccess(person, excluded)}
         />
       )}
     </li>
@@ -187,12 +196,12 @@ interface MemberRowProps {
   me: string
 }
 
-function MemberRow({ people, member, me }: MemberRowProps) {
+function MemberRow({ people: fileSharing, member, me: ownEmail }: MemberRowProps) {
   const t = useT()
-  const { state, info } = useSharingState(people)
+  const { state, info } = useSharingState(fileSharing)
   const [gives, setGives] = useState(false)
   const { email, name, picture, role, pending, userId } = member
-  const isMe = email === me
+  const isMe = email === ownEmail
   const isHere =
     !isMe && userId !== null && state?.peers.some((peer) => peer.userId === userId && hasFileOpen(peer))
   const shown = name || email
@@ -210,7 +219,10 @@ function MemberRow({ people, member, me }: MemberRowProps) {
         </span>
         {name && <small>{email}</small>}
       </span>
-      {role === 'owner' || isMe || !people.canShare || (!people.canRemoveAccess && role === 'editor') ? (
+      {role === 'owner' ||
+      isMe ||
+      !fileSharing.canShare ||
+      (!fileSharing.canRemoveAccess && role === 'editor') ? (
         <span className="sharing-role">
           {roles[isMe && role === 'editor' && info?.access.capped ? 'viewer' : role]}
         </span>
@@ -224,12 +236,12 @@ function MemberRow({ people, member, me }: MemberRowProps) {
             ...(isOwner && !pending ? [{ value: 'owner', label: t('Owner') }] : []),
             { value: 'editor', label: roles.editor },
             { value: 'viewer', label: roles.viewer },
-            ...(people.canRemoveAccess ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
+            ...(fileSharing.canRemoveAccess ? ['-' as const, { value: 'remove', label: t('Remove') }] : []),
           ]}
           onChange={(choice) =>
             choice === 'owner'
               ? setGives(true)
-              : void people.setRole(member, choice as 'editor' | 'viewer' | 'remove')
+              : void fileSharing.setRole(member, choice as 'editor' | 'viewer' | 'remove')
           }
         />
       )}
@@ -245,7 +257,7 @@ function MemberRow({ people, member, me }: MemberRowProps) {
                 variant="primary"
                 onClick={() => {
                   setGives(false)
-                  void people.transfer(member)
+                  void fileSharing.transferFileOwnership(member)
                 }}
               >
                 {t('Transfer ownership')}

@@ -199,7 +199,7 @@ export class FileSharing {
     }))
   }
 
-  answer({ userId, name, email }: EditRequest, approve: boolean): Promise<boolean> {
+  answerEditRequest({ userId, name, email }: EditRequest, approve: boolean): Promise<boolean> {
     return this.#applyChange(async () => {
       const requests = await getSharingCalls().answerRequest(this.#key, userId, approve)
       const members = await getSharingCalls().members(this.#key)
@@ -210,7 +210,7 @@ export class FileSharing {
     })
   }
 
-  async transfer({ email, name }: FileMember): Promise<void> {
+  async transferFileOwnership({ email, name }: FileMember): Promise<void> {
     try {
       const members = await getSharingCalls().transferOwnership(this.#key, email)
       this.#set({ members, state: await getSharingCalls().fileState(this.#key) })
@@ -227,7 +227,7 @@ export class FileSharing {
   }
 
   /** Copies the file's link, and shares the file first if necessary. Returns false if that failed. */
-  async copyLink(intent?: OpenIntent): Promise<boolean> {
+  async shareAndCopyLink(intent?: OpenIntent): Promise<boolean> {
     try {
       await this.#ensureShared()
       if (!this.#now.info) this.#set({ info: await getSharingCalls().fileInfo(this.#key) })

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
 import { AppUpdateStatus, type StripTab, TabBar, useApplyTheme, useT } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { toStripGroups, toStripTabs, updateNoticeOf } from './tab-strip.ts'
+import { toStripGroups, toStripTabs, updaterNoticeFor } from './tab-strip.ts'
 
 const NO_TABS: StripTab[] = []
 
@@ -54,7 +54,7 @@ export function TabBarApp() {
     requestAnimationFrame(() => desktop?.ready())
   }, [live, desktop])
 
-  const notice = updateNoticeOf(status)
+  const notice = updaterNoticeFor(status)
   const tabs = desktop?.tabs
   return (
     <TabBar

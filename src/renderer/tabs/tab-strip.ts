@@ -37,7 +37,7 @@ export const toStripGroups = (snapshot: TabsSnapshot, t: T): StripGroup[] =>
  * Returns the notice about updates for the tab strip. A downloaded update is always shown. Checks and downloads in
  * progress are shown only if the user started the check.
  */
-export function updateNoticeOf(status: UpdaterStatus | null): UpdateNotice | null {
+export function updaterNoticeFor(status: UpdaterStatus | null): UpdateNotice | null {
   if (!status?.enabled) return null
   const { state, manual } = status
   if (state.kind === 'ready') return { kind: 'ready', version: state.version }

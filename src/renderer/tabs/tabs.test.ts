@@ -3,7 +3,7 @@ import type { TabsSnapshot, UpdaterState } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { wholeTimeAgo } from '../../shared/i18n/times.ts'
 import { memoryText } from './card-texts.ts'
-import { toStripGroups, toStripTabs, updateNoticeOf } from './tab-strip.ts'
+import { toStripGroups, toStripTabs, updaterNoticeFor } from './tab-strip.ts'
 
 const DAY = 86_400_000
 
@@ -44,7 +44,7 @@ test('lists all tabs except Home with their titles', () => {
 
 test('shows the progress of an update only if the user started the check', () => {
   const of = (state: UpdaterState, manual: boolean, enabled = true) =>
-    updateNoticeOf({ enabled, manual, current: '1', state })
+    updaterNoticeFor({ enabled, manual, current: '1', state })
   const loading = { kind: 'downloading', percent: 4, version: '2' } as const
   expect(of({ kind: 'ready', version: '2' }, false)).toEqual({ kind: 'ready', version: '2' })
   expect(of({ kind: 'ready', version: '2' }, true, false)).toBeNull()

@@ -26,7 +26,12 @@ interface VuzirConnectDialogProps {
   onClose: () => void
 }
 
-export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirConnectDialogProps) {
+export function VuzirConnectDialog({
+  client,
+  pending: pendingImages,
+  reason: initialError,
+  onClose,
+}: VuzirConnectDialogProps) {
   const t = useT()
   const [token, setToken] = useState('')
   const web = client.kind === 'web'
@@ -34,7 +39,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
     name: 'form',
     error: error && vuzirErrorText(error, web),
   })
-  const [phase, setPhase] = useState<Phase>(() => form(reason))
+  const [phase, setPhase] = useState<Phase>(() => form(initialError))
   const open = useRef(true)
   useEffect(() => {
     open.current = true
@@ -54,9 +59,9 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
     if (!open.current || !answer) return
     if (!answer.ok) return setPhase(form(answer.error))
     setToken('')
-    if (!pending) return setPhase({ name: 'done', user: answer.value.user })
-    setPhase({ name: 'fetching', done: 0, total: pending.count })
-    const outcome = await pending.run(
+    if (!pendingImages) return setPhase({ name: 'done', user: answer.value.user })
+    setPhase({ name: 'fetching', done: 0, total: pendingImages.count })
+    const outcome = await pendingImages.run(
       (done, total) => open.current && setPhase({ name: 'fetching', done, total }),
     )
     if (!open.current) return
@@ -85,7 +90,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
   return (
     <Dialog
       open
-      title={t(pending ? 'Bring images from Vuzir' : 'Connect to Vuzir')}
+      title={t(pendingImages ? 'Bring images from Vuzir' : 'Connect to Vuzir')}
       size="small"
       onClose={onClose}
       footer={footer}
@@ -105,7 +110,7 @@ export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirCo
           <>
             <p>
               {t(
-                pending
+                pendingImages
                   ? 'Vuzir’s clipboard has no images. Paste a personal access token that may read file content, and they are fetched from the file you copied from.'
                   : 'Paste a personal access token that may read file content. Images of layers that you paste from Vuzir are fetched with it.',
               )}

@@ -1,5 +1,5 @@
 /** Worker that fetches and compiles the engine's files while the page is loading its code. */
-import { type FetchedFile, fetchFile } from '../../shared/prefetched-files.ts'
+import { type FetchedFile, fetchBytesOrWasmModule } from '../../shared/prefetched-files.ts'
 import { warmUpLanguageData } from '../../shared/text-rules.ts'
 import { readStartData } from './start-worker.ts'
 
@@ -13,7 +13,7 @@ const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transf
  * twice as long as the main process.
  */
 const fetchAndSend = (address: string) =>
-  fetchFile(address, { cache: 'no-store' }).then(
+  fetchBytesOrWasmModule(address, { cache: 'no-store' }).then(
     (file) => post([address, file], file instanceof Uint8Array ? [file.buffer] : []),
     () => post([address, null]),
   )

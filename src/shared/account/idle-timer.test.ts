@@ -62,7 +62,7 @@ test('warns an inactive user a minute before logging them out', async () => {
 test('input during the warning cancels it, here or on another device', async () => {
   const { timer, there } = start()
   await there.pass(29.5 * MINUTE)
-  timer.input()
+  timer.handleUserInput()
   await there.pass(28 * MINUTE)
   expect(there.heard).toEqual(['29 until 30', 'cleared'])
   there.session = { ...there.session, activeAt: 58 * MINUTE }
@@ -72,9 +72,9 @@ test('input during the warning cancels it, here or on another device', async () 
 
 test('reports input at most a minute late, so that the session isn’t extended too far', async () => {
   const { timer, there } = start(15 * MINUTE)
-  timer.input()
+  timer.handleUserInput()
   await there.pass(0.5 * MINUTE)
-  timer.input()
+  timer.handleUserInput()
   await there.pass(15.5 * MINUTE)
   expect(there.heard).toEqual(['15 until 16', 'ended', 'signed out', 'logged-out'])
 })
@@ -91,7 +91,7 @@ test('doesn’t log out an active user while the server is out of reach', async 
   const { timer, there } = start()
   there.isDown = true
   await there.pass(28 * MINUTE)
-  timer.input()
+  timer.handleUserInput()
   await there.pass(10 * MINUTE)
   expect(there.heard).toEqual([])
   there.isDown = false

@@ -91,7 +91,7 @@ export class IdleTimer {
   }
 
   /** Called when the user has used the pointer or pressed a key. */
-  input(): void {
+  handleUserInput(): void {
     if (!this.#isRunning) return
     this.#hasInput = true
     const wait = this.#reportedAt + ACTIVITY_REPORT_INTERVAL_MS - this.host.now()

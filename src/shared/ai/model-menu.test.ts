@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findModelOption, modelOptions, modelToStore, shortModelName } from './model-menu.ts'
+import { modelForOption, modelOptions, resolveModelOption, shortModelName } from './model-menu.ts'
 
 test.each([
   ['claude-opus-4-1', 'Opus 4.1'],
@@ -33,10 +33,10 @@ test('sorts efforts and selects the provider’s first one', () => {
   ])
   const both = { 'claude-code': { default: 'claude-opus-4-1', opus: 'claude-opus-4-1' } }
   expect(modelOptions(claude, both).map(({ label }) => label)).toEqual(['Default', 'Opus'])
-  expect(findModelOption(claude, 'opus').effort?.id).toBe('high')
-  expect(findModelOption(claude, 'gone').option?.key).toBe('default')
-  expect(modelToStore(claude, 'opus', 'low')).toEqual({ model: 'opus', effort: 'low' })
-  expect(modelToStore(claude, 'new')).toEqual({ model: 'new' })
+  expect(resolveModelOption(claude, 'opus').effort?.id).toBe('high')
+  expect(resolveModelOption(claude, 'gone').option?.key).toBe('default')
+  expect(modelForOption(claude, 'opus', 'low')).toEqual({ model: 'opus', effort: 'low' })
+  expect(modelForOption(claude, 'new')).toEqual({ model: 'new' })
 })
 
 test('groups models whose names differ only in the effort', () => {
@@ -45,9 +45,9 @@ test('groups models whose names differ only in the effort', () => {
     ['gemini-3-pro', '3 Pro', 1],
     ['gemma', 'gemma', 0],
   ])
-  expect(findModelOption(agy, 'gemini-3-flash-low').effort?.id).toBe('low')
-  expect(modelToStore(agy, 'gemini-3-flash')).toEqual({ model: 'gemini-3-flash-medium', effort: 'medium' })
-  expect(modelToStore(agy, 'gemini-3-flash', 'low').model).toBe('gemini-3-flash-low')
+  expect(resolveModelOption(agy, 'gemini-3-flash-low').effort?.id).toBe('low')
+  expect(modelForOption(agy, 'gemini-3-flash')).toEqual({ model: 'gemini-3-flash-medium', effort: 'medium' })
+  expect(modelForOption(agy, 'gemini-3-flash', 'low').model).toBe('gemini-3-flash-low')
 })
 
 test('shows a provider without models as one option, and a server’s models by their exact names', () => {

@@ -123,7 +123,7 @@ const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOptio
   efforts.find(({ id }) => id === listed[0])
 
 /** Returns the menu options for a stored choice. Either is missing if the provider has no matching one. */
-export function findModelOption(
+export function resolveModelOption(
   provider: Provider,
   model?: string,
   effort?: string,
@@ -147,7 +147,7 @@ export function findModelOption(
 }
 
 /** Returns the model and effort to store when the user picks an option. */
-export function modelToStore(
+export function modelForOption(
   provider: Provider,
   optionKey: string,
   effort?: string,

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { addDefaultSkills, findInvokedSkill, formatSkillFile, parseSkillFile, toSkillName } from './skills.ts'
+import {
+  addDefaultSkills,
+  extractInvokedSkill,
+  formatSkillFile,
+  parseSkillFile,
+  toSkillName,
+} from './skills.ts'
 
 test.each([
   ['\uFEFF---\r\nname: a\r\ndescription: "Says \\"hi\\""\r\n---\r\nDo it', 'Says "hi"'],
@@ -26,7 +32,7 @@ test.each([
   ['/tidy-upper', null],
 ])('“%s” runs a skill', (prompt, rest) => {
   const skill = { name: 'tidy-up', enabled: true }
-  expect(findInvokedSkill(prompt, [{ name: 'nope', enabled: false }, skill])).toEqual(
+  expect(extractInvokedSkill(prompt, [{ name: 'nope', enabled: false }, skill])).toEqual(
     rest === null ? null : { skill, prompt: rest },
   )
 })

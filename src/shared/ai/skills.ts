@@ -74,7 +74,7 @@ function parseFrontMatter(text: string): { fields: Map<string, string>; body: st
     if (key === undefined) continue
     const block = /^([>|])[-+]?$/.exec(value!.trim())
     if (!block) {
-      fields.set(key, parseYamlText(value!.trim()))
+      fields.set(key, unquoteYamlString(value!.trim()))
       continue
     }
     const inside: string[] = []
@@ -84,7 +84,7 @@ function parseFrontMatter(text: string): { fields: Map<string, string>; body: st
   return { fields, body: lines.slice(end + 1).join('\n') }
 }
 
-function parseYamlText(value: string): string {
+function unquoteYamlString(value: string): string {
   if (value.length >= 2 && value.startsWith('"') && value.endsWith('"')) {
     try {
       return String(JSON.parse(value))
@@ -103,7 +103,7 @@ export const formatSkillFile = ({ name, description, instructions }: SkillDraft)
 /**
  * Finds the skill that a message runs by "/name". Returns it with the rest of the message, or null if there is none.
  */
-export function findInvokedSkill<S extends { name: string; enabled: boolean }>(
+export function extractInvokedSkill<S extends { name: string; enabled: boolean }>(
   prompt: string,
   skills: readonly S[],
 ): { skill: S; prompt: string } | null {

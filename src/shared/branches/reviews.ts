@@ -23,7 +23,7 @@ export const isOpenReview = (review: Review): review is BranchReview =>
   review !== null && review.state !== 'closed'
 
 /** Requests a review, or requests it again. Earlier verdicts are discarded. */
-export function requested(
+export function createOrRestartReview(
   review: Review,
   input: { reviewerIds?: unknown; description?: unknown } | undefined,
   { user, now, newId }: { user: Person; now: number; newId: () => string },
@@ -71,7 +71,7 @@ export function withdrawVerdict(review: Review, user: Person): BranchReview {
   return old ? addOrReplaceReviewer(review, pendingReviewer(old.userId, old.name)) : structuredClone(review)
 }
 
-export function closed(review: Review): BranchReview {
+export function markReviewClosed(review: Review): BranchReview {
   if (!review) throw noOpenReviewError(review)
   return { ...structuredClone(review), state: 'closed' }
 }

@@ -28,7 +28,7 @@ function contrastingColor(hex: string): string {
 /**
  * Returns a brand's colours by name: those that every brand has, the text colour on the primary one, and all others.
  */
-export function brandColorsByName({ colors }: Pick<Brand, 'colors'>): Map<string, string> {
+export function brandColorsWithFallbacks({ colors }: Pick<Brand, 'colors'>): Map<string, string> {
   const left = colors
     .filter(({ hex }) => hexToRgba(hex))
     .map(({ name, hex }) => ({ name: name.trim(), hex: hex.toUpperCase() }))

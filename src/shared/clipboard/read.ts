@@ -80,7 +80,7 @@ const LAYERS_START = encodeMessage({ type: 'NODE_CHANGES' }).subarray(0, -1)
  * Whether an encoded message contains copied properties instead of layers. Messages with layers are
  * recognised by their first bytes, without decoding.
  */
-export const isPropertiesMessage = (bytes: Uint8Array): boolean =>
+export const isCopiedPropertiesMessage = (bytes: Uint8Array): boolean =>
   !LAYERS_START.every((byte, i) => bytes[i] === byte) &&
   tryOrNull(() => decodeMessage(bytes))?.type === 'STYLE'
 
@@ -90,11 +90,11 @@ export const isPropertiesMessage = (bytes: Uint8Array): boolean =>
  */
 export function readClipboard(
   readType: ReadClipboardType,
-  { properties = false } = {},
+  { properties: acceptsProperties = false } = {},
 ): ClipboardPayload | null {
   const fits = (archive: Uint8Array) => {
-    const bytes = properties ? null : ownArchiveMessage(archive)
-    return !bytes || !isPropertiesMessage(bytes)
+    const bytes = acceptsProperties ? null : ownArchiveMessage(archive)
+    return !bytes || !isCopiedPropertiesMessage(bytes)
   }
   const own = decodeArchive(readType(CLIPBOARD_TYPE))
   if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: OWN_APP } }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseEmailList } from './emails.ts'
+import { splitEmailList } from './emails.ts'
 
 test.each([
   ['ada@example.com, bo@example.com;\n cy  ada@example.com', 'ada@example.com|bo@example.com|cy'],
@@ -16,5 +16,5 @@ test.each([
   ['Ada Lovelace <', 'Ada|Lovelace'],
   [' ,;"" ', ''],
 ])('reads %j', (text, found) => {
-  expect(parseEmailList(text).join('|')).toBe(found.replace(/@(?=\||$)/g, '@example.com'))
+  expect(splitEmailList(text).join('|')).toBe(found.replace(/@(?=\||$)/g, '@example.com'))
 })

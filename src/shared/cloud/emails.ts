@@ -14,7 +14,7 @@ const PART = /"([^"]*)"|<\s*([^\s,;<>]*)\s*>?|([,;\r\n]+)|([^\s,;<>"]+)/g
  * Returns the addresses in a list such as `Ada Lovelace <ada@example.com>, bo@example.com`, each once. Text
  * that isn't an address is returned as well, so that the user can correct it.
  */
-export function parseEmailList(text: string): string[] {
+export function splitEmailList(text: string): string[] {
   const found: string[] = []
   let personFrom = 0
   for (const [, quoted, address, separator, word] of text.matchAll(PART)) {

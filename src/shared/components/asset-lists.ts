@@ -17,7 +17,7 @@ export interface AssetPage<A> {
   frames: { frame: string | null; frameName: string | null; items: A[] }[]
 }
 
-export function groupAssetsByPage<A extends Groupable>(
+export function groupAssetsByPageAndFrame<A extends Groupable>(
   assets: readonly A[],
   pageOrder: readonly string[],
 ): AssetPage<A>[] {

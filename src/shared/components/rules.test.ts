@@ -3,7 +3,7 @@ import { slotGuidelines, slotViolations } from './asset-lists.ts'
 import { findOverride, withOverride, withoutOverrides } from './overrides.ts'
 import { propertyPublishErrors, replaceFieldBinding, uniquePropertyName } from './properties.ts'
 import {
-  defaultVariant,
+  defaultVariantByPosition,
   findToggleValues,
   findVariantWithValue,
   parseVariantName,
@@ -41,8 +41,8 @@ test('changing a property value selects the variant whose other values are most 
 test('the default variant is the topmost, or the leftmost in the top row', () => {
   const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
   const [right, left, lower] = [at(50, 100), at(10, 100.4), at(0, 101)]
-  expect(defaultVariant([right, left])).toBe(left)
-  expect(defaultVariant([lower, right])).toBe(right)
+  expect(defaultVariantByPosition([right, left])).toBe(left)
+  expect(defaultVariantByPosition([lower, right])).toBe(right)
 })
 
 test('a property becomes a toggle only if its two values mean on and off', () => {

@@ -132,7 +132,7 @@ export function variantProperties<D extends DefLike>(
 const ROW = 0.5
 
 /** Returns the default variant of a component set: the topmost one, or the leftmost in the top row. */
-export function defaultVariant<V extends { transform?: Matrix }>(variants: readonly V[]): V | null {
+export function defaultVariantByPosition<V extends { transform?: Matrix }>(variants: readonly V[]): V | null {
   let best: V | null = null
   for (const variant of variants) {
     if (best) {

@@ -17,7 +17,7 @@ import {
   perceivedColorDistance,
 } from './contrast.ts'
 import { adjustHuesForDirection, colorAt, mixColorsInSpace } from './mix.ts'
-import { parseColor, parseCssColor, parseHexInput } from './parse-color.ts'
+import { parseColor, parseCssColor, parseTypedColor } from './parse-color.ts'
 
 const hex = (text: string) => hexToRgba(text) as NonNullable<ReturnType<typeof hexToRgba>>
 const read = (text: string, options?: Parameters<typeof parseColor>[1]) => {
@@ -74,11 +74,11 @@ describe('typed colours', () => {
     expect(read('x abc', { strict: true })).toBeNull()
   })
   it('reads an opacity after a colour', () => {
-    expect(parseHexInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseHexInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseHexInput('red')).toEqual({ hex: '#ff0000' })
-    expect(parseHexInput('pear')?.hex).toBeDefined()
-    expect(parseHexInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
+    expect(parseTypedColor('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseTypedColor('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseTypedColor('red')).toEqual({ hex: '#ff0000' })
+    expect(parseTypedColor('pear')?.hex).toBeDefined()
+    expect(parseTypedColor('transparent')).toEqual({ hex: '#000000', opacity: 0 })
   })
   it('reads colours from style sheets', () => {
     expect(parseCssColor('transparent')?.a).toBe(0)

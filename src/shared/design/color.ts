@@ -90,8 +90,8 @@ export function rgbToHsv(rgb: Rgb): Hsv {
   return { h: hueOf(rgb, max, range), s: max === 0 ? 0 : range / max, v: max }
 }
 
-/** Returns the colour of a hue with the given chroma, and adds `low` to all channels. */
-function hueToRgb(hue: number, chroma: number, low: number): Rgb {
+/** Returns the colour of a hue with the given chroma, and adds `minChannel` to all channels. */
+function hueToRgb(hue: number, chroma: number, minChannel: number): Rgb {
   const sixth = (((hue % 360) + 360) % 360) / 60
   const x = chroma * (1 - Math.abs((sixth % 2) - 1))
   const c = chroma
@@ -107,7 +107,7 @@ function hueToRgb(hue: number, chroma: number, low: number): Rgb {
             : sixth < 5
               ? [x, 0, c]
               : [c, 0, x]
-  return { r: r + low, g: g + low, b: b + low }
+  return { r: r + minChannel, g: g + minChannel, b: b + minChannel }
 }
 
 export const hsvToRgb = ({ h, s, v }: Hsv): Rgb => hueToRgb(h, v * s, v - v * s)

@@ -117,25 +117,26 @@ const SAMPLE = 0.02
  * Returns the points on the colour picker's square with the `targetLuminance` luminance, as a line. `h` is the hue of the
  * square.
  */
-function isoLuminanceLine(h: number, a: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {
+function isoLuminanceLine(hue: number, alpha: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {
   const line: HsvPoint[] = []
   let v = 0
   let slope = 0
   for (let s = 0; ; s = Math.min(1, s + SAMPLE)) {
     const found = solveForLuminance(
-      { h, s, v: line.length ? v + SAMPLE * slope : 0, a },
+      { h: hue, s, v: line.length ? v + SAMPLE * slope : 0, a: alpha },
       bg,
       true,
       targetLuminance,
     )
     if (found === null) {
-      const edge = line.length > 0 ? solveForLuminance({ h, s, v: 1, a }, bg, false, targetLuminance) : null
-      if (edge !== null) line.push({ h, s: edge, v: 1, a })
+      const edge =
+        line.length > 0 ? solveForLuminance({ h: hue, s, v: 1, a: alpha }, bg, false, targetLuminance) : null
+      if (edge !== null) line.push({ h: hue, s: edge, v: 1, a: alpha })
       break
     }
     slope = line.length ? (found - v) / SAMPLE : 0
     v = found
-    line.push({ h, s, v, a })
+    line.push({ h: hue, s, v, a: alpha })
     if (s === 1) break
   }
   return line.length > 0 ? line : null

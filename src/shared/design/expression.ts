@@ -154,7 +154,7 @@ const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
  * nothing changes. If the field stands for several items with different values, an expression such as "2x" gives
  * `each`, which computes the new value of one item.
  */
-export function commitTyped(
+export function resolveTypedNumber(
   text: string,
   currentValue: number | null,
   limits: Limits & { unit?: string } = {},

@@ -79,7 +79,9 @@ export function exitReasonForKey(event: KeyPress): ExitReason | null {
  * Converts an arrow key to a change of a value between 0 and 1: 0.01, or 0.1 with Shift. Right and up increase the
  * value.
  */
-export function arrowKeyStep(event: Pick<KeyPress, 'key' | 'shiftKey'>): { x: number; y: number } | null {
+export function arrowKeyFractionStep(
+  event: Pick<KeyPress, 'key' | 'shiftKey'>,
+): { x: number; y: number } | null {
   const step = event.shiftKey ? 0.1 : 0.01
   switch (event.key) {
     case 'ArrowRight':

@@ -4,11 +4,11 @@ import { colorAt } from './mix.ts'
 import {
   changePaintType,
   flipGradient,
-  magnetStop,
   newStopPosition,
   type PickerPaint,
   previewPaintCss,
   setInterpolationSpace,
+  snapStopPosition,
 } from './paint.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -35,10 +35,10 @@ it('previews gradients in their own colour space', () => {
 })
 
 it('places a dropped stop next to its neighbour, on the side that it came from', () => {
-  expect(magnetStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
-  expect(magnetStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
-  expect(magnetStop(at(1, 0), 1, 1)).toBe(0.999)
-  expect(magnetStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
+  expect(snapStopPosition(at(0.5, 0), 1, 0.49)).toBe(0.499)
+  expect(snapStopPosition(at(0.5, 0), 1, 0.51)).toBe(0.501)
+  expect(snapStopPosition(at(1, 0), 1, 1)).toBe(0.999)
+  expect(snapStopPosition(at(0.5, 0), 1, 0.6)).toBe(0.6)
 })
 
 it('returns a position for the next stop', () => {

@@ -91,7 +91,7 @@ export function cssInterpolation(
 }
 
 /** Returns a CSS background that previews the paint. With `bar`, gradients of all types run from left to right. */
-export function previewPaintCss(paint: PickerPaint, direction: 'preview' | 'bar' = 'preview'): string {
+export function previewPaintCss(paint: PickerPaint, displayStyle: 'preview' | 'bar' = 'preview'): string {
   if (!isGradient(paint))
     return isMedia(paint) || paint.type === 'PATTERN' ? 'transparent' : rgbaToCss(editedColor(paint, 0))
   const sorted = sortStops(paint.stops ?? [])
@@ -100,7 +100,7 @@ export function previewPaintCss(paint: PickerPaint, direction: 'preview' | 'bar'
   const mixing = cssInterpolation(paint)
   const gradient = (name: string, shape: string) =>
     `${name}(${mixing ? `${shape} ${mixing}` : shape}, ${list.join(', ')})`
-  if (direction === 'bar' || paint.type === 'GRADIENT_LINEAR') return gradient('linear-gradient', '90deg')
+  if (displayStyle === 'bar' || paint.type === 'GRADIENT_LINEAR') return gradient('linear-gradient', '90deg')
   if (paint.type === 'GRADIENT_ANGULAR') return gradient('conic-gradient', 'from 90deg')
   return gradient('radial-gradient', 'circle')
 }
@@ -195,7 +195,7 @@ export function newStopPosition(stops: Stops, selectedIndex: number): number {
  * Returns the position for a dropped stop. If it is very close to another stop, it is placed right next to it, on the
  * side that it came from.
  */
-export function magnetStop(stops: Stops, index: number, position: number): number {
+export function snapStopPosition(stops: Stops, index: number, position: number): number {
   let near: number | null = null
   stops.forEach((stop, at) => {
     const distance = Math.abs(stop.position - position)

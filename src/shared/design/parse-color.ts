@@ -160,7 +160,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
 export const parseCssColor = (text: string): Rgba | null => parseColor(text, { strict: true })?.color ?? null
 
 /** Parses the text in a colour field. Returns the colour and, if the text contains one, its opacity in percent. */
-export function parseHexInput(text: string): { hex: string; opacity?: number } | null {
+export function parseTypedColor(text: string): { hex: string; opacity?: number } | null {
   const [, before, percent] = /^(.*?\S)[\s,]+(\d+(?:\.\d+)?)\s*%$/.exec(text.trim()) ?? []
   if (before !== undefined && !before.includes('(')) {
     const parsed = parseColor(before, { alpha: false })

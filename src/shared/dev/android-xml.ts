@@ -4,7 +4,7 @@ import { type CodeSection, type InspectInput, layerSize, VISIBLE_SECTION_LINES }
 import { codeLine, counterClockwiseRotation, toAndroidResourceName } from './native.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
 import { colorToHexCode, coveringPaint, isSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
-import { fontSettingsOf } from './type-info.ts'
+import { typographyOf } from './type-info.ts'
 
 const NOT_SUPPORTED = 'A starting point: drawables, fonts and texts are resources of your project'
 
@@ -37,7 +37,7 @@ export function generateAndroidXml({ node }: Pick<InspectInput, 'node'>): CodeSe
   const { opacity = 1, transform } = node
   const rotation = counterClockwiseRotation(node)
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   const painted = visiblePaints(node.fillPaints).length > 0 || visiblePaints(node.strokePaints).length > 0
   const attributes: [name: string, value: string | 0 | false | undefined][] = [
     ['id', `@+id/${id}`],

@@ -23,7 +23,7 @@ import {
 import { layerPaddingOf } from './notes.ts'
 import { formatShortNumber } from './numbers.ts'
 import { colorToHexCode, coveringPaint, visibleEffects } from './paints.ts'
-import { fontSettingsOf } from './type-info.ts'
+import { typographyOf } from './type-info.ts'
 
 const composeColor = (color: Color, opacity = 1): string => {
   const alpha = Math.round(Math.min(1, Math.max(0, (color.a ?? 1) * opacity)) * 255)
@@ -65,7 +65,7 @@ const DECORATIONS: Partial<Record<string, string>> = { UNDERLINE: 'Underline', S
 
 function generateTextCode(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   const fill = coveringPaint(node.fillPaints)
   const color = fill && paintCode(fill, `fillPaints[${node.fillPaints!.indexOf(fill)}].color`, node, bindings)
   const upright = UPRIGHT[node.textAlignVertical ?? '']

@@ -5,7 +5,7 @@ import { backgroundCss, paintAsCssColor } from './css-paints.ts'
 import { type CssDecl, type CssRun, type InspectInput, layerSize, type VariableWriter } from './inspection.ts'
 import { formatPercent, formatPixels } from './numbers.ts'
 import { firstSolidPaint, formatCssColor, visiblePaints } from './paints.ts'
-import { fontSettingsOf, lineHeightOf } from './type-info.ts'
+import { lineHeightOf, typographyOf } from './type-info.ts'
 
 type SetDeclaration = (decl: CssDecl) => void
 type Length = { value: number; units?: string }
@@ -19,7 +19,7 @@ export function addTypographyDeclarations(
   variableOrLiteral: VariableWriter,
 ) {
   addTextColorDeclarations(node, input, set)
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   if (type.align !== 'LEFT')
     set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
   // By default, browsers show several spaces or line breaks as a single space.
@@ -66,7 +66,7 @@ export function addTextBoxDeclarations(
 ) {
   const { textAlignVertical: place, textAutoResize = 'NONE', textTruncation, maxLines = 0 } = node
   if (textTruncation === 'ENDING') {
-    const line = lineHeightOf(fontSettingsOf(node))
+    const line = lineHeightOf(typographyOf(node))
     const room = Math.max(1, Math.floor(layerSize(node).y / line + 0.01))
     const lines = maxLines && hasFixedHeight ? Math.min(maxLines, room) : maxLines || room
     if (lines === 1 && node.textAlignHorizontal === 'RIGHT') {
@@ -113,7 +113,7 @@ const BREAKS = /[\s\u2028-]|\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakan
  * it overflow by default.
  */
 function mayContainTooWideWord(node: EngineNodeChange): boolean {
-  const { size, letterSpacingPx } = fontSettingsOf(node)
+  const { size, letterSpacingPx } = typographyOf(node)
   const widthOf = (letter: string) => LETTER_WIDTHS.find(([letters]) => letters.test(letter))?.[1] ?? 0
   const most = layerSize(node).x
   return (node.textData?.characters ?? '').split(BREAKS).some((word) => {
@@ -198,7 +198,7 @@ function addFontFeatureDeclarations(node: EngineNodeChange, set: SetDeclaration)
 }
 
 function cssLineHeight(node: EngineNodeChange, variableOrLiteral: VariableWriter): ValueWithComment {
-  const { lineHeightPx, lineHeightPercent, lineHeightUnit } = fontSettingsOf(node)
+  const { lineHeightPx, lineHeightPercent, lineHeightUnit } = typographyOf(node)
   if (lineHeightPx === null) return { value: 'normal' }
   const [pixels, share] = [formatPixels(lineHeightPx), formatPercent(lineHeightPercent!)]
   return lineHeightUnit === 'PIXELS'
@@ -218,7 +218,7 @@ function cssDecorationLength(length: Length | undefined, fontSize: number): Valu
 
 const NAME_LENGTH = 10
 
-const shownLine = (node: EngineNodeChange): number => lineHeightOf(fontSettingsOf(node))
+const shownLine = (node: EngineNodeChange): number => lineHeightOf(typographyOf(node))
 
 /** Whether the parts of a text with this style never share a line with other parts. */
 function coversWholeLines({ textData }: EngineNodeChange, styleId: number): boolean {

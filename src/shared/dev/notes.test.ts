@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AnnotationPropertyType, EngineNodeChange } from '../schema/index.ts'
 import { createCategoryIdGenerator, decodeCategories, encodeCategories } from './categories.ts'
-import { annotatablePropertiesOf, annotationsOf, encodeNotes, formatAnnotationProperty } from './notes.ts'
+import { annotatablePropertiesOf, encodeNotes, formatAnnotationProperty, formatAnnotations } from './notes.ts'
 
 test('the properties that a note can show depend on the layer', () => {
   expect(annotatablePropertiesOf({ type: 'TEXT' })).toHaveLength(15)
@@ -60,7 +60,10 @@ test('stores notes without losses, and drops empty ones', () => {
     properties: [{ type: 'WIDTH' }],
     categoryId: '1:2',
   })
-  const shown = annotationsOf({ size: { x: 10, y: 5 }, annotations: [...annotations, { label: 'a<br>b' }] })
+  const shown = formatAnnotations({
+    size: { x: 10, y: 5 },
+    annotations: [...annotations, { label: 'a<br>b' }],
+  })
   expect(shown.map((note) => note.text)).toEqual(['Now', '', 'a\nb'])
   expect(shown[0].properties).toEqual([{ label: 'Width', value: '10px' }])
 })

@@ -10,7 +10,7 @@ import type {
 import { htmlToPlainText, markdownToPlainText } from './markdown.ts'
 import { formatPixels, formatShortNumber } from './numbers.ts'
 import { firstSolidPaint, formatCssColor, visibleEffects } from './paints.ts'
-import { fontSettingsOf } from './type-info.ts'
+import { typographyOf } from './type-info.ts'
 
 /** A designer's note on a layer, in the form for editing. */
 export interface Note {
@@ -83,7 +83,7 @@ export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
   }))
 }
 
-export const annotationsOf = (node: EngineNodeChange): ShownNote[] =>
+export const formatAnnotations = (node: EngineNodeChange): ShownNote[] =>
   (node.annotations ?? []).map(({ label = '', labelV2, properties = [] }) => ({
     text: labelV2 ? markdownToPlainText(labelV2) : htmlToPlainText(label),
     properties: properties.flatMap(({ type }) =>
@@ -119,9 +119,9 @@ const LAYOUTS: Partial<Record<string, string>> = {
 
 type Row = [label: string, value: (node: EngineNodeChange) => string]
 const typed =
-  (value: (type: ReturnType<typeof fontSettingsOf>) => string): Row[1] =>
+  (value: (type: ReturnType<typeof typographyOf>) => string): Row[1] =>
   (node) =>
-    isText(node.type) ? value(fontSettingsOf(node)) : NONE
+    isText(node.type) ? value(typographyOf(node)) : NONE
 
 const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
   WIDTH: ['Width', (node) => formatPixels(node.size?.x ?? 0)],

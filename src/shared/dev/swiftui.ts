@@ -23,7 +23,7 @@ import {
 import { layerPaddingOf } from './notes.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
 import { coveringPaint, visibleEffects } from './paints.ts'
-import { fontSettingsOf } from './type-info.ts'
+import { typographyOf } from './type-info.ts'
 
 const PATH_TO_IMAGE = 'PATH_TO_IMAGE'
 const near = (a: number, b: number) => Math.abs(a - b) < 0.00001
@@ -187,7 +187,7 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
 }
 
 function generateTextCode({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   const fill = coveringPaint(node.fillPaints)
   const paint = fill && swiftPaintView(fill, node.fillPaints!.indexOf(fill), layerSize(node), bindings, 1)
   const size = bindings.variableOrLiteral('FONT_SIZE', 'CGFloat', formatShortNumber(type.size))

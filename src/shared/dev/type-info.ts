@@ -2,7 +2,7 @@ import { parseStyleName } from '../fonts/match.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 
 /** The font settings of a text, independent of the form in which the document stores them. */
-export interface FontSettings {
+export interface Typography {
   family: string
   style: string
   weight: number
@@ -23,10 +23,10 @@ export interface FontSettings {
 
 /** Line height relative to the font size for texts without a line height of their own. */
 export const DEFAULT_LINE_HEIGHT_RATIO = 1.21
-export const lineHeightOf = ({ lineHeightPx, size }: FontSettings): number =>
+export const lineHeightOf = ({ lineHeightPx, size }: Typography): number =>
   lineHeightPx || size * DEFAULT_LINE_HEIGHT_RATIO || 1
 
-export function fontSettingsOf(node: EngineNodeChange): FontSettings {
+export function typographyOf(node: EngineNodeChange): Typography {
   const { lineHeight, letterSpacing, fontSize: size = 12 } = node
   const style = node.fontName?.style ?? 'Regular'
   const automatic = !lineHeight || (lineHeight.units === 'PERCENT' && lineHeight.value === 100)

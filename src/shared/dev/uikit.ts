@@ -21,7 +21,7 @@ import {
 } from './native.ts'
 import { formatShortNumber, roundToDigits } from './numbers.ts'
 import { coveringPaint, isSolidPaint, visibleEffects, visiblePaints } from './paints.ts'
-import { DEFAULT_LINE_HEIGHT_RATIO, type FontSettings, fontSettingsOf, lineHeightOf } from './type-info.ts'
+import { DEFAULT_LINE_HEIGHT_RATIO, lineHeightOf, type Typography, typographyOf } from './type-info.ts'
 
 const NOTICE = 'A starting point: check fonts, images and constraints in your project'
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
@@ -81,7 +81,7 @@ const ALIGNMENT: Partial<Record<string, string>> = {
 }
 
 function labelSetupLines({ node }: Pick<InspectInput, 'node'>): string[] {
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   const fill = coveringPaint(node.fillPaints?.filter(isSolidPaint))
   const plain = (name: string) => name.replace(/\s+/g, '')
   const font = toSwiftString(`${plain(type.family)}-${plain(type.style)}`)
@@ -119,7 +119,7 @@ const CASES: Partial<Record<string, string>> = {
 }
 
 /** Returns the maximum number of lines. 0 means that there is no limit. */
-function maxLabelLines(node: EngineNodeChange, type: FontSettings): number {
+function maxLabelLines(node: EngineNodeChange, type: Typography): number {
   if (node.textTruncation === 'ENDING' && node.maxLines) return node.maxLines
   return textCharactersOf(node).includes('\n') || layerSize(node).y >= 2 * lineHeightOf(type) ? 0 : 1
 }

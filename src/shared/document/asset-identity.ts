@@ -20,7 +20,7 @@ import type { NodeTable } from './node-table.ts'
  * Returns the nodes that are copies of other files' assets: those that name a source library, and everything inside
  * them.
  */
-export function findLibraryCopies(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
+export function findNodesCopiedFromLibraries(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
   const answers = new Map<GuidText, boolean>()
   for (const start of nodes.keys()) {
     const passed = new Set<GuidText>()
@@ -55,10 +55,10 @@ export const isCopyOfUnpublishedAsset = (
  * Returns the document for a duplicate of a file. The file's own assets lose their keys and count as unpublished, while
  * copies of other files' assets stay as they are.
  */
-export function withoutOwnAssetKeys(message: Message): Message {
+export function withoutLocalPublishingData(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node]] : [])))
-  const copies = findLibraryCopies(byGuid)
+  const copies = findNodesCopiedFromLibraries(byGuid)
   const parentOf = ({ parentIndex }: NodeChange) => parentIndex && byGuid.get(guidKey(parentIndex.guid))
   const isOwn = (node: NodeChange) =>
     !(node.guid && copies.has(guidKey(node.guid))) && !isCopyOfUnpublishedAsset(node, parentOf(node))
@@ -111,8 +111,8 @@ export function createRestoreMessage(
   model: SchemaModel = MODEL,
 ): Message {
   const diff = diffTables(current, target, model)
-  const copiesNow = findLibraryCopies(current.nodes)
-  const copiesThen = findLibraryCopies(target.nodes)
+  const copiesNow = findNodesCopiedFromLibraries(current.nodes)
+  const copiesThen = findNodesCopiedFromLibraries(target.nodes)
   const nodeChanges: NodeChange[] = []
   for (const change of diff.nodeChanges!) {
     const key = guidKey(change.guid!)
@@ -124,7 +124,7 @@ export function createRestoreMessage(
       nodeChanges.push(withCurrentAssetFields(change, node!))
     } else {
       const kept = node!.type === 'DOCUMENT' ? DOCUMENT_BOOKKEEPING : isLocal ? ASSET_BOOKKEEPING : NOTHING
-      const restored = filterContentChange(change, node!, kept, model)
+      const restored = omitExcludedAndNoopFields(change, node!, kept, model)
       if (Object.keys(restored).length > 1) nodeChanges.push(restored)
     }
   }
@@ -143,7 +143,7 @@ function withCurrentAssetFields(change: NodeChange, current: NodeChange): NodeCh
   return record
 }
 
-function filterContentChange(
+function omitExcludedAndNoopFields(
   change: NodeChange,
   current: NodeChange,
   excludedFields: ReadonlySet<string>,

@@ -24,7 +24,7 @@ const WORD_BYTES = 4
  * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than
  * half in common.
  */
-export function computeSmallDifference(
+export function computeDifferenceIfSmall(
   baseIndex: number,
   base: Uint8Array,
   newBytes: Uint8Array,

@@ -10,7 +10,7 @@ it('keeps temporary blobs while they are referenced, and those of undo steps onl
   const states = ['one', 'two', 'three', 'four'].map((word) => pool.add(bytes(line(word)), true))
   const [one, two, three, four] = states as [number, number, number, number]
   const picture = pool.add(bytes('a picture'))
-  const whole = pool.bytes
+  const whole = pool.storedByteCount
 
   pool.dropOrCompressUnused(
     new Set([four]),
@@ -21,7 +21,7 @@ it('keeps temporary blobs while they are referenced, and those of undo steps onl
   )
   expect(pool.get(three)).toBeUndefined()
   expect(text(pool.get(picture))).toBe('a picture')
-  expect(pool.bytes).toBeLessThan(whole / 2)
+  expect(pool.storedByteCount).toBeLessThan(whole / 2)
   // The document returns to the first state. That is stored as its difference from the second, which isn't needed
   // afterwards.
   pool.dropOrCompressUnused(new Set([one]), new Map())

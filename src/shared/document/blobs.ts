@@ -1,5 +1,5 @@
 import type { Blob } from '../schema/index.ts'
-import { applyDifference, type BlobDifference, computeSmallDifference } from './blob-difference.ts'
+import { applyDifference, type BlobDifference, computeDifferenceIfSmall } from './blob-difference.ts'
 import { bytesEqual } from './schema-values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
@@ -42,7 +42,7 @@ export class BlobPool {
     return this.differences.size > 0
   }
 
-  get bytes(): number {
+  get storedByteCount(): number {
     let bytes = 0
     for (const { length } of this.items) bytes += length
     for (const { middle, changed } of this.differences.values())
@@ -110,7 +110,7 @@ export class BlobPool {
       const [bytes, base] = [this.items[index], this.items[from]]
       if (used.has(index) || !this.temporary.has(index) || bytes === NOT_STORED) continue
       const difference =
-        base && base !== NOT_STORED && base !== bytes && computeSmallDifference(from, base, bytes)
+        base && base !== NOT_STORED && base !== bytes && computeDifferenceIfSmall(from, base, bytes)
       if (!difference) continue
       this.differences.set(index, difference)
       this.items[index] = NOT_STORED

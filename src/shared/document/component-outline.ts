@@ -1,7 +1,7 @@
 // Two people's changes can each be valid and still break the document together: a component is deleted while a user
 // places an instance of it, or two frames are moved into each other. An outline detects this without the whole
 // document, since it only knows each node's parent and component. This file also repairs components, while
-// `tree-repair.ts` repairs the tree.
+// `tree-createRepairMessage.ts` repairs the tree.
 import {
   DOCUMENT_GUID,
   type GuidText,
@@ -70,15 +70,17 @@ export function affectedComponentsIn({ nodeChanges = [] }: Message): {
  * (`componentIds`) keep showing them, for example after one was deleted. Null if nothing needs to be done.
  */
 export function createComponentRestoreMessage(
-  messages: readonly Message[],
+  documentAndChanges: readonly Message[],
   componentIds: ReadonlySet<GuidText>,
 ): Message | null {
-  const outline = new Outline(messages)
+  const outline = new Outline(documentAndChanges)
   const instances = [...outline.places].filter(([, { main }]) => componentIds.has(main!))
-  const [start, ...changes] = messages
+  const [start, ...changes] = documentAndChanges
   if (instances.length === 0 || !start) return null
   const suspects = new Set(instances.map(([key]) => key))
-  const mending = new ComponentRepair(outline, collectRemovedNodes(start, changes)).repair(suspects)
+  const mending = new ComponentRepair(outline, collectRemovedNodes(start, changes)).createRepairMessage(
+    suspects,
+  )
   return mending.nodeChanges!.length > 0 ? mending : null
 }
 
@@ -147,7 +149,7 @@ export class Outline {
   }
 
   /** Applies the next change. Returns what has to be repaired after it, or null if everything is valid. */
-  follow(message: Message): OutlineDamage | null {
+  applyAndFindDamage(message: Message): OutlineDamage | null {
     const { moved, lost, placed } = this.#applyChange(message)
     const suspects = new Set(placed)
     if (lost.size > 0) {
@@ -253,7 +255,7 @@ class ComponentRepair {
     readonly past: RemovedHistory,
   ) {}
 
-  repair(nodesToCheck: Set<GuidText>): Message {
+  createRepairMessage(nodesToCheck: Set<GuidText>): Message {
     const { places, gone } = this.outline
     // nodes that are restored on the way are added to the set, and so checked too
     for (const key of nodesToCheck) {

@@ -68,11 +68,11 @@ export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Conve
   const codec = getCachedCodec(schema)
   const source = codec.decode('Message', bytes) as Message
   const message = convertMessageByFieldNames(source, codec.model, MODEL, report)
-  message.nodeChanges = message.nodeChanges!.map((node) => convertClearedFields(node, codec.model))
+  message.nodeChanges = message.nodeChanges!.map((node) => convertClearedFieldIds(node, codec.model))
   return { message, report }
 }
 
-function convertClearedFields(node: NodeChange, sourceModel: SchemaModel): NodeChange {
+function convertClearedFieldIds(node: NodeChange, sourceModel: SchemaModel): NodeChange {
   if (!node.clearedFields) return node
   const names = node.clearedFields.map((id) => sourceModel.definition('NodeChange').byId.get(id)?.name ?? '')
   const ids = names.flatMap((name) => MODEL.definition('NodeChange').byName.get(name)?.value ?? [])
@@ -150,8 +150,8 @@ function resolveLocalReferences(
         report.count(report.mappings, 'GUID sentinel → absent')
         return undefined
       }
-      if (def === 'PropRefValue') return withReplacedDefinition(value, 'defId', component, properties)
-      if (def === 'VariantPropSpec') return withReplacedDefinition(value, 'propDefId', component, properties)
+      if (def === 'PropRefValue') return withReplacedPropertyId(value, 'defId', component, properties)
+      if (def === 'VariantPropSpec') return withReplacedPropertyId(value, 'propDefId', component, properties)
       if (!ASSET_REFERENCE_TYPES.has(def) || value.guid) return value
       const local = byKey.get((value.assetRef as { key?: string } | undefined)?.key ?? '')
       if (!local) return value
@@ -168,15 +168,15 @@ function resolveLocalReferences(
   })
 }
 
-function withReplacedDefinition(
+function withReplacedPropertyId(
   value: RecordValues,
-  field: string,
+  idField: string,
   component: GuidText | undefined,
   properties: PropertyDefinitionMap,
 ) {
-  const id = value[field] as GUID | undefined
+  const id = value[idField] as GUID | undefined
   const current = id && properties.resolveReplacement(id, component)
-  return current === id ? value : { ...value, [field]: current }
+  return current === id ? value : { ...value, [idField]: current }
 }
 
 function withoutOrphans(

@@ -109,7 +109,7 @@ export function redirectEdits(message: Message, replacements: ReplacementLayers)
           changes.addPropertyValue([instance], change.componentPropAssignments, item[0]!, text)
       }
   }
-  const found = changes.message(message)
+  const found = changes.createMessage(message)
   // A redirected edit may concern another detached instance. Its path gets shorter each time, so the recursion ends.
   return found ? [found, ...redirectEdits(found, replacements)] : []
 }
@@ -121,7 +121,7 @@ const OVERRIDE_FIELDS = ['symbolData', 'componentPropAssignments'] as const
  * Like `redirectEdits`, for the client that detached the instances. It also sends the edits to the instances again:
  * detaching has cleared them there, and undoing it must restore them.
  */
-export function redirectAndRepeatEdits(
+export function redirectAndResendEdits(
   message: Message,
   replacements: ReplacementLayers,
   isDetached: (instance: GuidText) => boolean = () => true,
@@ -243,7 +243,7 @@ class RedirectedEdits {
     })
   }
 
-  message({ blobs }: Message): Message | null {
+  createMessage({ blobs }: Message): Message | null {
     if (this.#nodes.size === 0) return null
     const nodeChanges = [...this.#nodes.values()]
     const itemChanges = [

@@ -22,7 +22,7 @@ import {
   NodeTable,
   newDocumentMessage,
   type RepairInput,
-  withoutOwnAssetKeys,
+  withoutLocalPublishingData,
 } from './index.ts'
 
 const node = (key: string, parent?: string, position = '!', more: NodeChange = {}): NodeChange => ({
@@ -251,7 +251,7 @@ describe('snapshots and new files', () => {
     const copy = node('1:2', undefined, '', { key: 'L', sourceLibraryKey: 'lib' })
     const hidden = node('0:2', undefined, '', { type: 'CANVAS', internalOnly: true })
     const pasted = node('1:3', '0:2', '!', { key: 'M', layerKey: { sessionID: 5, localID: 1 } })
-    const { nodeChanges } = withoutOwnAssetKeys(
+    const { nodeChanges } = withoutLocalPublishingData(
       change(node('1:1', undefined, '', { key: 'K', componentPropDefs: [preferred] }), copy, hidden, pasted),
     )
     expect(nodeChanges![0]).not.toHaveProperty('key')

@@ -116,7 +116,7 @@ export class PositionView {
   }
 
   /** Returns the position of a layer, or undefined if it is unknown. */
-  at(key: GuidText): LayerPosition | undefined {
+  positionOf(key: GuidText): LayerPosition | undefined {
     let found: LayerPosition | undefined
     for (const layer of this.#layers) {
       const placing = layer.get(key)
@@ -129,14 +129,14 @@ export class PositionView {
 
   /** Whether a layer exists and isn't removed. */
   has(key: GuidText): boolean {
-    const phase = this.at(key)?.phase
+    const phase = this.positionOf(key)?.phase
     return phase !== undefined && phase !== 'REMOVED'
   }
 
   /** Whether a layer's parent positions it automatically, in a row, a column or a grid. */
   isInFlow(key: GuidText): boolean {
-    const [placing, parent] = [this.at(key), this.#parentOf(key)]
-    return !!parent && isInFlow(placing as SizingNode, this.at(parent) as SizingNode)
+    const [placing, parent] = [this.positionOf(key), this.#parentOf(key)]
+    return !!parent && isInFlow(placing as SizingNode, this.positionOf(parent) as SizingNode)
   }
 
   /** Returns a layer's ancestors, innermost first. Removed ancestors are included. */
@@ -158,7 +158,7 @@ export class PositionView {
   }
 
   #parentOf(key: GuidText): GuidText | undefined {
-    const guid = this.at(key)?.parentIndex?.guid
+    const guid = this.positionOf(key)?.parentIndex?.guid
     return guid && guidKey(guid)
   }
 
@@ -169,7 +169,7 @@ export class PositionView {
   combineTransforms(ancestors: readonly GuidText[]): Matrix | undefined {
     let space: Matrix | undefined
     for (const key of ancestors) {
-      const { transform } = this.at(key) ?? {}
+      const { transform } = this.positionOf(key) ?? {}
       if (transform) space = space ? multiply(transform, space) : transform
     }
     return space
@@ -177,7 +177,7 @@ export class PositionView {
 
   /** Returns a layer's transform on its page. */
   pageTransformOf(key: GuidText): Matrix | undefined {
-    return this.at(key)?.transform && this.combineTransforms([key, ...this.ancestorsOf(key)])
+    return this.positionOf(key)?.transform && this.combineTransforms([key, ...this.ancestorsOf(key)])
   }
 }
 
@@ -190,7 +190,7 @@ export function transformKeepingPosition(
   newPositions: PositionView,
   key: GuidText,
 ): Matrix | undefined {
-  const place = oldPositions.at(key)?.transform
+  const place = oldPositions.positionOf(key)?.transform
   const [before, after] = [oldPositions.ancestorsOf(key), newPositions.ancestorsOf(key)]
   if (!place || before[0] === after[0]) return place
   const shared = before.find((each) => after.includes(each))
@@ -207,7 +207,7 @@ export function transformKeepingPosition(
  * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
  * relative to the same point for everybody. `layersInGroups` are the layers in groups whose origin moved.
  */
-export function withoutOriginShifts(
+export function withoutGroupOriginShifts(
   documentPositions: LayerPositions,
   clientPositions: LayerPositions,
   layersInGroups: Iterable<GuidText>,
@@ -215,7 +215,7 @@ export function withoutOriginShifts(
   const places = new PositionView(documentPositions, clientPositions)
   const result = new Map(clientPositions)
   for (const key of new Set([...clientPositions.keys(), ...layersInGroups])) {
-    const placing = places.at(key)
+    const placing = places.positionOf(key)
     if (!placing?.transform || placing.phase === 'REMOVED') continue
     const { parentIndex } = placing
     let { transform } = placing
@@ -255,14 +255,14 @@ export function hasMovedOnPage(before: PositionView, after: PositionView, key: G
     !old ||
     !(
       isNearlySameTransform(old, place) ||
-      (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place))
+      (isLaidOutBySameParent(before, after, key) && hasSameRotation(old, place))
     )
   )
 }
 
 /** Whether a layer has kept its parent, and this parent positions it automatically. */
-function isPositionedBySameParent(before: PositionView, after: PositionView, key: GuidText): boolean {
-  const [parent, old] = [after, before].map((places) => places.at(key)?.parentIndex?.guid)
+function isLaidOutBySameParent(before: PositionView, after: PositionView, key: GuidText): boolean {
+  const [parent, old] = [after, before].map((places) => places.positionOf(key)?.parentIndex?.guid)
   if (!parent || !old || guidKey(parent) !== guidKey(old)) return false
   return after.isInFlow(key)
 }

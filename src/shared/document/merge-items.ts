@@ -131,7 +131,7 @@ function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
 
 /**
  * Returns a field's value `current`, in which the items with these `keys` have the state that they have in `incoming`. With
- * `exceptKeys`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier version of a
+ * `keysAreExcluded`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier version of a
  * text, the characters of both texts are merged.
  */
 export function mergeItems(
@@ -139,7 +139,7 @@ export function mergeItems(
   current: unknown,
   incoming: unknown,
   keys: readonly string[],
-  exceptKeys = false,
+  keysAreExcluded = false,
   baseTexts: readonly TextBase[] = [],
   mergeTexts = mergeText,
 ): unknown {
@@ -148,11 +148,11 @@ export function mergeItems(
   const named = new Set(keys)
   const merge = (shape: MergeShape | undefined, a: unknown, b: unknown, at: string): unknown => {
     if (!shape || shape === TEXT_SHAPE) {
-      if (named.has(at) === exceptKeys) return a
+      if (named.has(at) === keysAreExcluded) return a
       const base = shape && (a || !at) && b && baseTexts.find(({ key = '' }) => key === at)?.data
       return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
-    if (at && named.has(at) && !hasChangedParts(at, keys)) return exceptKeys ? a : b
+    if (at && named.has(at) && !hasChangedParts(at, keys)) return keysAreExcluded ? a : b
     const [held, given] = [shape.split(a), shape.split(b)]
     const parts: PartsByKey = new Map()
     const all = new Set([...given.keys(), ...held.keys()])
@@ -169,7 +169,7 @@ export function mergeItems(
     if (
       typeof name === 'string' &&
       name === given.get('name') &&
-      named.has(joinKeys(at, 'textData')) !== exceptKeys
+      named.has(joinKeys(at, 'textData')) !== keysAreExcluded
     )
       parts.set('name', nameAfterTextMerge(name, given.get('textData') as TextData, text as TextData))
     // if nobody else has changed the field, the result is exactly the given value, in its own order

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { EntryIds, findNewEntryIndices, findNewValueIndices } from './moved-entries.ts'
+import { EntryIds, mapOldToNewEntryIndices, mapOldToNewIndices } from './moved-entries.ts'
 
 const GONE = null
 
@@ -18,13 +18,13 @@ it.each([
   ['one comes while another changes', 'abc', 'aBcn', [0, 1, 2]],
   ['all go', 'ab', '', [GONE, GONE]],
 ])('finds entries again when %s', (_, before, after, to) => {
-  expect(findNewValueIndices([...before], [...after])).toEqual(to)
+  expect(mapOldToNewIndices([...before], [...after])).toEqual(to)
 })
 
 it('compares entries by their values, where a missing value equals the default', () => {
   const red = { color: { r: 1 } }
   const blue = { color: { b: 1 } }
-  expect(findNewEntryIndices([red, blue], [{ ...blue, visible: true, opacity: 1 }])).toEqual([null, 0])
+  expect(mapOldToNewEntryIndices([red, blue], [{ ...blue, visible: true, opacity: 1 }])).toEqual([null, 0])
 })
 
 it('keeps the id of an entry while it changes, and uses no id twice', () => {

@@ -14,7 +14,10 @@ const isSameEntry = (a: object, b: object) =>
  * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
  * its index if possible.
  */
-export function findNewEntryIndices(before: readonly object[], after: readonly object[]): (number | null)[] {
+export function mapOldToNewEntryIndices(
+  before: readonly object[],
+  after: readonly object[],
+): (number | null)[] {
   const known: object[] = []
   const looks = (entry: object) => {
     const at = known.findIndex((each) => isSameEntry(each, entry))
@@ -22,14 +25,14 @@ export function findNewEntryIndices(before: readonly object[], after: readonly o
   }
   // unchanged lists are recognised by their objects, since comparing the values takes longest
   const isWhole = before.length === after.length && before.every((entry, at) => entry === after[at])
-  return isWhole ? [...before.keys()] : findNewValueIndices(before.map(looks), after.map(looks))
+  return isWhole ? [...before.keys()] : mapOldToNewIndices(before.map(looks), after.map(looks))
 }
 
 /**
- * Returns the new index of each entry, as `findNewEntryIndices` does, for entries that are represented by one comparable
+ * Returns the new index of each entry, as `mapOldToNewEntryIndices` does, for entries that are represented by one comparable
  * value each.
  */
-export function findNewValueIndices(
+export function mapOldToNewIndices(
   before: readonly (string | number)[],
   after: readonly (string | number)[],
 ): (number | null)[] {
@@ -79,14 +82,15 @@ export class EntryIds {
    * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
    * another owner get the previous ids in turn, so that a panel can reuse its rows.
    */
-  assignIds(entries: readonly object[], owner = ''): readonly number[] {
-    if (entries === this.#list && owner === this.#owner) return this.#names
+  assignIds(entries: readonly object[], ownerKey = ''): readonly number[] {
+    if (entries === this.#list && ownerKey === this.#owner) return this.#names
     const names: (number | undefined)[] = entries.map(() => undefined)
-    const to = owner === this.#owner ? findNewEntryIndices(this.#list, entries) : [...this.#names.keys()]
+    const to =
+      ownerKey === this.#owner ? mapOldToNewEntryIndices(this.#list, entries) : [...this.#names.keys()]
     for (const [from, at] of to.entries())
       if (at !== null && at < entries.length) names[at] = this.#names[from]
     this.#list = entries
-    this.#owner = owner
+    this.#owner = ownerKey
     return (this.#names = names.map((name) => name ?? this.#made++))
   }
 }

@@ -118,7 +118,7 @@ export class NodeTable {
       if (name === undefined || UNCLEARABLE.has(name)) report.invalidClears++
       else delete (record as Record<string, unknown>)[name]
     }
-    if (this.derivedDataVersion === DERIVED_DATA_VERSION) copyComputedGlyphs(existing, record)
+    if (this.derivedDataVersion === DERIVED_DATA_VERSION) copyReusableDerivedData(existing, record)
     return record
   }
 
@@ -237,7 +237,7 @@ const GLYPH_FIELDS = ['textData', ...TEXT_PROPERTIES] as const
  * missing on this device, they couldn't be computed again. Glyphs inside instances are always kept: the engine
  * recognises and ignores outdated ones.
  */
-function copyComputedGlyphs(from: NodeChange, to: NodeChange) {
+function copyReusableDerivedData(from: NodeChange, to: NodeChange) {
   if (from.derivedSymbolData) to.derivedSymbolData = from.derivedSymbolData
   if (from.derivedTextData && GLYPH_FIELDS.every((field) => to[field] === from[field]))
     to.derivedTextData = from.derivedTextData

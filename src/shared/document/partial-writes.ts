@@ -135,19 +135,23 @@ function applyPartialWriteToList(
  * Returns the former index of each item in a list, or undefined for new items. A changed item is matched with the
  * former one that differs from it in the fewest fields.
  */
-function matchFormerIndices(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
-  const free = new Set(untouched.keys())
-  const shift = untouched.length - given.length
+function matchFormerIndices(
+  type: string,
+  partialBefore: readonly unknown[],
+  partialAfter: readonly unknown[],
+) {
+  const free = new Set(partialBefore.keys())
+  const shift = partialBefore.length - partialAfter.length
   // Most lists are changed in one place, so the items before and after it are found by their distance from the start or
   // the end.
-  const places = given.map((each, i) =>
-    [i, i + shift].find((place) => deepEqual(untouched[place], each) && free.delete(place)),
+  const places = partialAfter.map((each, i) =>
+    [i, i + shift].find((place) => deepEqual(partialBefore[place], each) && free.delete(place)),
   )
-  const pairs = given.flatMap((each, i) =>
+  const pairs = partialAfter.flatMap((each, i) =>
     places[i] === undefined
       ? [...free]
-          .filter((place) => isSimilarKind(type, untouched[place], each))
-          .map((place) => ({ i, place, differences: countDifferingFields(untouched[place], each) }))
+          .filter((place) => isSimilarKind(type, partialBefore[place], each))
+          .map((place) => ({ i, place, differences: countDifferingFields(partialBefore[place], each) }))
       : [],
   )
   for (const { i, place } of pairs.sort((a, b) => a.differences - b.differences))

@@ -161,7 +161,7 @@ export class PendingTexts {
     this.#combined.clear()
   }
 
-  /** Returns all known texts in a form that can be stored. `read` restores them. */
+  /** Returns all known texts in a form that can be stored. `restore` restores them. */
   toStored(): StoredTexts {
     const texts = [...this.#texts].map(([key, known]) => {
       const { text } = known
@@ -172,7 +172,7 @@ export class PendingTexts {
   }
 
   /** Restores texts that were stored with `toStored` while the changes `pendingMessages` were unacknowledged. */
-  read(storedTexts: StoredTexts, pendingMessages: readonly Message[] = []): void {
+  restore(storedTexts: StoredTexts, pendingMessages: readonly Message[] = []): void {
     try {
       for (const [key, written] of Object.entries(storedTexts)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
@@ -207,7 +207,7 @@ export class PendingTexts {
    * from the journal without the `pendingMessages` changes, since the journal only contains other people's typing merged with
    * these changes.
    */
-  createServiceTextMessages(pendingMessages: readonly Message[]): Message[] {
+  createMessagesWithServiceTexts(pendingMessages: readonly Message[]): Message[] {
     return changedTextsIn(pendingMessages).flatMap((place) => {
       const { guid, field, key } = place
       const text = this.#texts.get(locationKey(place))?.text
@@ -237,7 +237,7 @@ export class PendingTexts {
    * Applies a change to the known texts as soon as its position among everybody's changes is final. A change with a
    * number (`sequenceNumber`) is applied only once.
    */
-  follow(message: Message, sequenceNumber?: number): void {
+  applyTextChanges(message: Message, sequenceNumber?: number): void {
     for (const [key, known] of this.#texts) {
       if (sequenceNumber !== undefined && sequenceNumber <= known.upTo) continue
       known.upTo = sequenceNumber ?? known.upTo
@@ -271,7 +271,7 @@ export class PendingTexts {
       const { text, name, from } = this.#reapplyPending(
         place,
         known,
-        layerNameIn(incoming, place, known),
+        mergedLayerNameIn(incoming, place, known),
         waiting,
       )
       if (text) setTextInMessage(message, place, text, name, from)
@@ -303,7 +303,7 @@ export class PendingTexts {
         text = applyTextChange({ ...change, base }, text)
         from = change.value
       }
-      for (; first <= i; first++) name = layerNameIn(waiting[first]!, place, text) ?? name
+      for (; first <= i; first++) name = mergedLayerNameIn(waiting[first]!, place, text) ?? name
     }
     return { text, name, from }
   }
@@ -312,7 +312,7 @@ export class PendingTexts {
    * Whether another person's change does nothing except write to a layer's own text, and this class already keeps that
    * text.
    */
-  canCollect(incoming: Message): boolean {
+  canCollectIncomingText(incoming: Message): boolean {
     const [[key, place] = [], ...more] = mergeableTextsIn(incoming)
     if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
     return incoming.nodeChanges!.filter(({ textData }) => textData).length === 1
@@ -324,8 +324,8 @@ export class PendingTexts {
    */
   collectIncomingText(incoming: Message): void {
     const [[key, place]] = mergeableTextsIn(incoming) as [[string, TextLocation]]
-    this.follow(incoming)
-    const name = layerNameIn(incoming, place, this.#texts.get(key)!.text)
+    this.applyTextChanges(incoming)
+    const name = mergedLayerNameIn(incoming, place, this.#texts.get(key)!.text)
     const named = name === undefined ? this.#collected.get(key)?.named : { name, by: incoming }
     this.#collected.set(key, { place, named })
   }
@@ -442,7 +442,7 @@ export const layerNameKeyFor = (key: string) =>
  * Returns the name that a message gives to a text's layer, adapted to the merged `text`. Undefined if the message
  * doesn't rename the layer.
  */
-function layerNameIn(
+function mergedLayerNameIn(
   message: Message,
   place: TextLocation,
   mergedText: TextData | undefined,

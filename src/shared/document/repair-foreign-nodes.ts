@@ -97,9 +97,9 @@ export function repairForeignNodes(
     if (def === 'Paint') return convertThumbnailHash(value, report)
     const node: NodeChange = { ...value }
     convertDerivedData(node, report)
-    convertAssetKeys(node)
+    convertComponentKeyAndVersion(node)
     convertPropertyBindings(node)
-    replaceVariantDefinitions(node, properties)
+    replaceWithParentDefinitions(node, properties)
     return node
   }
   const nodeChanges = message.nodeChanges?.map((node) =>
@@ -158,7 +158,7 @@ function pickFields<T extends object>(record: object, fields: readonly (keyof T)
 }
 
 /** Copies a component's library key and version from the fields in which other programs store them. */
-function convertAssetKeys(node: NodeChange) {
+function convertComponentKeyAndVersion(node: NodeChange) {
   if (node.type !== 'SYMBOL') return
   if (!node.key && node.componentKey) node.key = node.componentKey
   if (!node.version && node.sharedSymbolVersion) node.version = node.sharedSymbolVersion
@@ -197,7 +197,7 @@ function toVariableBinding({
   return { variableData: { value, dataType: 'PROP_REF', resolvedDataType }, variableField }
 }
 
-function replaceVariantDefinitions(node: NodeChange, properties: PropertyDefinitionMap) {
+function replaceWithParentDefinitions(node: NodeChange, properties: PropertyDefinitionMap) {
   if (node.type !== 'SYMBOL' || !node.guid || !node.componentPropDefs?.some((def) => def.parentPropDefId))
     return
   for (const { id, parentPropDefId } of node.componentPropDefs) {

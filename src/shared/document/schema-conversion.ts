@@ -54,7 +54,7 @@ export class SchemaConverter {
   ) {}
 
   /** Converts a value to our type of the same name. Returns undefined if our schema can't represent it. */
-  value(typeName: string, sourceValue: unknown): unknown {
+  convertValue(typeName: string, sourceValue: unknown): unknown {
     if (!this.ours.has(typeName)) {
       this.report.count(this.report.droppedDefinitions, typeName)
       return undefined
@@ -75,7 +75,7 @@ export class SchemaConverter {
     const result: RecordValues = {}
     for (const field of fields) {
       if (source[field.name] == null) return undefined
-      const part = this.field(def, field, source[field.name])
+      const part = this.convertField(def, field, source[field.name])
       if (part === undefined) return undefined
       result[field.name] = part
     }
@@ -95,7 +95,7 @@ export class SchemaConverter {
         this.report.count(this.report.droppedFields, `${def}.${name}`)
         continue
       }
-      const part = this.field(def, field, source[name])
+      const part = this.convertField(def, field, source[name])
       if (part !== undefined) result[name] = part
       else if (name === 'type' && this.isEnum(field.type!)) return undefined
     }
@@ -128,19 +128,19 @@ export class SchemaConverter {
   }
 
   /** Converts the value of a field. Returns undefined if our schema can't represent it. */
-  field(typeName: string, field: ModelField, sourceValue: unknown): unknown {
+  convertField(typeName: string, field: ModelField, sourceValue: unknown): unknown {
     const type = field.type!
     if (field.isArray) {
       if (type === 'byte') return sourceValue instanceof Uint8Array ? sourceValue : undefined
       if (!Array.isArray(sourceValue)) return undefined
       if (NATIVE_TYPES.has(type)) return [...sourceValue]
       const list = sourceValue
-        .map((element) => this.value(type, element))
+        .map((element) => this.convertValue(type, element))
         .filter((element) => element !== undefined)
       const fromTexts = this.isEnum(type) && this.sourceField(typeName, field.name)?.type === 'string'
       return fromTexts && list.length === 0 && sourceValue.length > 0 ? undefined : list
     }
-    if (!NATIVE_TYPES.has(type)) return this.value(type, sourceValue)
+    if (!NATIVE_TYPES.has(type)) return this.convertValue(type, sourceValue)
     return isNumber(type) ? convertNumber(type, sourceValue) : sourceValue
   }
 }
@@ -166,12 +166,12 @@ export function convertMessageByFieldNames(
   const nodeChanges: NodeChange[] = []
   for (const source of message.nodeChanges ?? []) {
     report.nodesIn++
-    const node = projector.value('NodeChange', source) as NodeChange | undefined
+    const node = projector.convertValue('NodeChange', source) as NodeChange | undefined
     if (node && (source.type === undefined || node.type !== undefined)) nodeChanges.push(node)
     else report.count(report.droppedNodeTypes, source.type ?? '?')
   }
   const { nodeChanges: _nodes, blobs, ...rest } = message
-  const top = (projector.value('Message', rest) ?? {}) as Message
+  const top = (projector.convertValue('Message', rest) ?? {}) as Message
   report.nodesOut = nodeChanges.length
   return {
     ...top,

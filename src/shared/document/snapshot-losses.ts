@@ -36,7 +36,7 @@ export function findSnapshotLosses(
     report.total++
     if (report.examples.length < MOST_EXAMPLES) report.examples.push(`${key} (${node.type ?? '?'}) ${what}`)
   }
-  const isPurgeable = createUnusedComponentCheck(stored)
+  const isPurgeable = createPurgeableNodeCheck(stored)
   for (const [key, node] of stored.nodes) {
     const touched = changedByUser.get(key)
     if (touched?.has('*')) continue
@@ -70,7 +70,7 @@ export function findSnapshotLosses(
  * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
  * are only kept for their instances, so a snapshot may omit those that have none.
  */
-function createUnusedComponentCheck(table: NodeTable): (node: NodeChange) => boolean {
+function createPurgeableNodeCheck(table: NodeTable): (node: NodeChange) => boolean {
   let used: Set<GuidText> | undefined
   const isUsed = (main: NodeChange) => {
     used ??= findUsedComponents(table)

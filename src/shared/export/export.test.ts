@@ -1,5 +1,11 @@
 import { describe, expect, it, vi } from 'vitest'
-import { convertColorProfile, isUprightColorJpeg, pngWithDpi, sizeOfHighDpiPng, sniffMime } from './images.ts'
+import {
+  addDpiIfMissing,
+  convertColorProfile,
+  isUprightColorJpeg,
+  sizeOfHighDpiPng,
+  sniffMime,
+} from './images.ts'
 import { sortByReadingOrder } from './reading-order.ts'
 import { type ExportingEngine, exportWhenReady, renderEngineExport } from './render-export.ts'
 import { nextExportSetting, parseExportSize, READY_TIMEOUT_MS, withExportFormat } from './settings.ts'
@@ -87,11 +93,15 @@ describe('files', () => {
     const png = Uint8Array.from([137, 80, 78, 71, 13, 10, 26, 10, ...chunk('IHDR', 13), ...chunk('IDAT', 0)])
     png[19] = 101
     png[23] = 50
-    const dense = pngWithDpi(png, 144)
+    const dense = addDpiIfMissing(png, 144)
     expect(new DataView(dense.buffer).getUint32(33 + 8)).toBe(5669)
     expect(Buffer.from(dense.subarray(37, 41)).toString()).toBe('pHYs')
-    expect(pngWithDpi(dense, 72)).toBe(dense)
-    expect([png, pngWithDpi(png, 72), dense].map(sizeOfHighDpiPng)).toEqual([null, null, { x: 50.5, y: 25 }])
+    expect(addDpiIfMissing(dense, 72)).toBe(dense)
+    expect([png, addDpiIfMissing(png, 72), dense].map(sizeOfHighDpiPng)).toEqual([
+      null,
+      null,
+      { x: 50.5, y: 25 },
+    ])
   })
 
   it('keeps grey when converting between colour profiles, and changes saturated colours', () => {

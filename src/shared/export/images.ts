@@ -120,7 +120,7 @@ const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
  * Returns where the header chunk of a PNG ends and where its resolution is stored, if it is. Null if the file isn't a
  * PNG.
  */
-function findPngDensity(png: Uint8Array): { end: number; density: number | null } | null {
+function findPngDensityOffsets(png: Uint8Array): { end: number; density: number | null } | null {
   if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
   const view = dataViewOf(png)
   const end = 8 + 8 + view.getUint32(8) + 4
@@ -140,8 +140,8 @@ const METRES_PER_INCH = 0.0254
 const USUAL_DPI = 72
 
 /** Adds the resolution to a PNG. Other files, and those that already state one, are returned unchanged. */
-export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
-  const chunks = findPngDensity(png)
+export function addDpiIfMissing(png: Uint8Array, dpi: number): Uint8Array {
+  const chunks = findPngDensityOffsets(png)
   if (!chunks || chunks.density !== null) return png
   const density = new Uint8Array(9)
   const fields = new DataView(density.buffer)
@@ -157,7 +157,7 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
  * least two pixels for each unit.
  */
 export function sizeOfHighDpiPng(png: Uint8Array): { x: number; y: number } | null {
-  const { density = null } = findPngDensity(png) ?? {}
+  const { density = null } = findPngDensityOffsets(png) ?? {}
   if (density === null || density + 9 > png.length) return null
   const view = dataViewOf(png)
   const scale = Math.round((view.getUint32(density) * METRES_PER_INCH) / USUAL_DPI)

@@ -9,12 +9,12 @@ import { settleUntilStalled } from '../settle-in-time.ts'
 import { encodeImageBitmap, MAX_PIXELS_IN_PROGRESS, spareBuffers } from './image-encoding.ts'
 import { IMAGE_FORMATS, isImageFormat } from './image-formats.ts'
 import {
+  addDpiIfMissing,
   type ColorProfile,
   convertColorProfile,
   encodePixels,
   isUprightColorJpeg,
   type Pixels,
-  pngWithDpi,
   sniffMime,
 } from './images.ts'
 import {
@@ -154,7 +154,7 @@ async function renderExport(
     }
     const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
     const png = await encodePixels(pixels, 'image/png', undefined, to, true)
-    return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72), ...lacking }
+    return { bytes: addDpiIfMissing(png, type === 'CONTENT_SCALE' ? 72 * value : 72), ...lacking }
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) }
   } finally {

@@ -1,4 +1,4 @@
-import { type FontReader, isCollection, readTableList } from './font-file.ts'
+import { type FontReader, isCollection, readTableDirectory } from './font-file.ts'
 
 /** Finds out which characters a font contains. This reads only a part of its file, without loading the font. */
 
@@ -38,7 +38,7 @@ export async function readCharacterRanges(
     if (collectionIndex >= header.getUint32(8) || entry.byteLength < 4) return NO_CHARACTERS
     offset = entry.getUint32(0)
   }
-  const table = (await readTableList(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
+  const table = (await readTableDirectory(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
   if (!table) return NO_CHARACTERS
   const map = await font.read(table.offset, Math.min(table.length, MAX_TABLE_BYTES))
   try {

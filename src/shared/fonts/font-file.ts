@@ -42,7 +42,7 @@ export async function readFontFaces(
   }
   const faces: FontFaceEntry[] = []
   for (const [index, offset] of offsets.entries()) {
-    const directory = await readTableList(font, offset)
+    const directory = await readTableDirectory(font, offset)
     if (directory)
       faces.push(...(await readFacesFromTables(font, directory.tables, idOf(index), source, index)))
   }
@@ -50,7 +50,7 @@ export async function readFontFaces(
 }
 
 /** Reads the list of a font's tables. Returns null if there is no font at this offset. */
-export async function readTableList(
+export async function readTableDirectory(
   { read }: FontReader,
   offset: number,
 ): Promise<{ head: DataView; tables: Table[] } | null> {
@@ -205,8 +205,8 @@ function rateNameEncoding(platform: number, encoding: number, language: number, 
   return platform === 1 && encoding === 0 && language === 0 ? 0 : -1
 }
 
-function readUtf16(view: DataView, at: number, length: number): string {
+function readUtf16(view: DataView, offset: number, length: number): string {
   let text = ''
-  for (let i = 0; i < length; i += 2) text += String.fromCharCode(view.getUint16(at + i))
+  for (let i = 0; i < length; i += 2) text += String.fromCharCode(view.getUint16(offset + i))
   return text
 }

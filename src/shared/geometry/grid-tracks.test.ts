@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../schema/index.ts'
 import {
-  gridDefaults,
+  createGridLayoutFields,
   MAX_GRID_TRACKS,
   maxSpanOf,
   parseTrackInput,
@@ -56,7 +56,7 @@ test('limits the number of tracks, and moves the children of removed tracks to t
 })
 
 test('rows take ids that no column has', () => {
-  const node = gridDefaults({ gridColumnGap: 4 }, 7) as EngineNodeChange
+  const node = createGridLayoutFields({ gridColumnGap: 4 }, 7) as EngineNodeChange
   const both = [...tracksOf(node, 'columns'), ...tracksOf(node, 'rows')].map((track) => track.id)
   expect(new Set(both).size).toBe(4)
   expect(node).toMatchObject({

@@ -211,7 +211,7 @@ export function maxSpanOf(grid: EngineNodeChange, item: EngineNodeChange, axis: 
 }
 
 /** Returns the fields that turn a frame into a grid. If it has been a grid before, its tracks and settings are kept. */
-export function gridDefaults(
+export function createGridLayoutFields(
   node: EngineNodeChange,
   sessionID: number,
   columnCount = 2,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { resizeSpans } from './group-resizing.ts'
+import { computeResizeMapping } from './group-resizing.ts'
 
 const span = (from: number, to: number, turned = false) => ({ from, to, turned })
 
@@ -12,13 +12,13 @@ test.each([
   ['a turned layer that is as long alone', [span(0, 80, true), span(20, 40)], 80.000001, { by: 1, shift: 0 }],
   ['nothing but a turned layer', [span(0, 80, true)], 160, { by: 2, shift: -40 }],
 ])('%s', (_, spans, wanted, { by, shift }) => {
-  const fit = resizeSpans(spans, wanted)
+  const fit = computeResizeMapping(spans, wanted)
   expect(fit.by).toBeCloseTo(by, 6)
   expect(fit.shift).toBeCloseTo(shift, 6)
 })
 
 test('shrinks without a jump beyond the size that a rotated layer needs', () => {
   const spans = [span(0, 80, true), span(60, 100)]
-  const steps = Array.from({ length: 100 }, (_, i) => resizeSpans(spans, 100 - i).by)
+  const steps = Array.from({ length: 100 }, (_, i) => computeResizeMapping(spans, 100 - i).by)
   for (const [i, by] of steps.slice(1).entries()) expect(Math.abs(by - steps[i]!)).toBeLessThan(0.05)
 })

@@ -88,7 +88,7 @@ const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) 
  * Scales layers so that together they have the length `wantedLength`, and keeps the position where they start. If there are
  * rotated layers, the result may be longer.
  */
-export function resizeSpans(
+export function computeResizeMapping(
   spans: readonly Span[],
   wantedLength: number,
 ): LinearMapping & { length: number } {

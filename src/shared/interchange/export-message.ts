@@ -17,7 +17,7 @@ const ASSET_REFS: ReadonlySet<string> = new Set(['AssetRef'])
 const isVariable = ({ type }: NodeChange) => type === 'VARIABLE' || type === 'VARIABLE_SET'
 const isStyle = ({ styleType }: NodeChange) => !!styleType && styleType !== 'NONE'
 
-function isLibraryCopy(node: NodeChange): boolean {
+function isLibraryStyleOrVariable(node: NodeChange): boolean {
   const { key, sourceLibraryKey, isPublishable } = node
   if (!key) return false
   return isVariable(node)
@@ -30,7 +30,8 @@ function replaceGuidsWithAssetRefs(nodes: NodeChange[]): NodeChange[] {
   const copies = new Map<string, AssetRef>()
   for (const node of nodes) {
     const { guid, key, version } = node
-    if (guid && isLibraryCopy(node)) copies.set(guidKey(guid), version ? { key, version } : { key })
+    if (guid && isLibraryStyleOrVariable(node))
+      copies.set(guidKey(guid), version ? { key, version } : { key })
   }
   if (copies.size === 0) return nodes
   const hook: ReplaceValue = (_, value) => {
@@ -46,7 +47,8 @@ function replaceGuidsWithAssetRefs(nodes: NodeChange[]): NodeChange[] {
  */
 function removeLocalAssetKeys(nodes: NodeChange[]): NodeChange[] {
   return nodes.map((node) => {
-    if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryCopy(node)) return node
+    if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryStyleOrVariable(node))
+      return node
     const { key, ...rest } = node
     return { ...rest, isPublishable: node.isPublishable ?? true }
   })

@@ -53,5 +53,5 @@ export const exportSchema = (): Uint8Array => (schema ??= createExportSchema())
 export function encodeForExport(message: Message): Uint8Array {
   codec ??= SchemaCodec.fromBinary(exportSchema())
   const projector = new SchemaConverter(MODEL, codec.model, new ImportReport())
-  return codec.encode('Message', projector.value('Message', message) as Message)
+  return codec.encode('Message', projector.convertValue('Message', message) as Message)
 }

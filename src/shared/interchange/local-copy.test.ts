@@ -16,7 +16,7 @@ import { exportSchema } from './export-schema.ts'
 import { readFigFile } from './fig-file.ts'
 import { prepareFigImport } from './import-fig.ts'
 import { createSizeLimitedCodecs } from './limited-decompression.ts'
-import { createLocalCopy } from './local-copy.ts'
+import { createLocalFigCopy } from './local-copy.ts'
 
 const SESSION = 2 ** 20 + 1
 const id = (localID: number): GUID => ({ sessionID: SESSION, localID })
@@ -57,7 +57,7 @@ async function copyOf(
 ) {
   const start = newDocumentMessage()
   const message = encodeMessage({ ...start, nodeChanges: [...start.nodeChanges!, ...nodes] })
-  const { bytes, ...counts } = await createLocalCopy({
+  const { bytes, ...counts } = await createLocalFigCopy({
     message,
     meta: { name: 'Poster', thumbnail: null },
     thumbnail: null,

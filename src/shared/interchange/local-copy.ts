@@ -31,7 +31,7 @@ export interface LocalCopy {
 const VUZIR_FILE_VERSION = 1
 
 /** Writes a document and its images to a single file, which other programs can open too. */
-export async function createLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
+export async function createLocalFigCopy(input: LocalCopyInput): Promise<LocalCopy> {
   const images = new Map<string, Uint8Array>()
   let missing = 0
   for (const id of [...input.blobRefs].sort()) {

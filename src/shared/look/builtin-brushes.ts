@@ -32,7 +32,7 @@ function drawRoughStrip(
 ) {
   const steps = Math.max(2, Math.round((x1 - x0) / 20))
   const edge = (y: number, i: number) => y + (i === 0 || i === steps ? 0 : (random() - 0.5) * roughness)
-  pen.move(x0, (top + bottom) / 2)
+  pen.moveTo(x0, (top + bottom) / 2)
   for (let i = 0; i <= steps; i++) pen.lineTo(x0 + ((x1 - x0) * i) / steps, edge(top, i))
   for (let i = steps; i >= 0; i--) pen.lineTo(x0 + ((x1 - x0) * i) / steps, edge(bottom, i))
   pen.close()
@@ -41,7 +41,7 @@ function drawRoughStrip(
 function drawCircle(pen: PathBuilder, x: number, y: number, radius: number) {
   const k = radius * 0.5522847498
   pen
-    .move(x + radius, y)
+    .moveTo(x + radius, y)
     .cubicTo(x + radius, y + k, x + k, y + radius, x, y + radius)
     .cubicTo(x - k, y + radius, x - radius, y + k, x - radius, y)
     .cubicTo(x - radius, y - k, x - k, y - radius, x, y - radius)
@@ -64,7 +64,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     type: 'STRETCH',
     artwork: createArtwork((pen) =>
       pen
-        .move(0, 52)
+        .moveTo(0, 52)
         .cubicTo(180, 8, 420, 0, 620, 0)
         .cubicTo(800, 0, 940, 30, 1000, 50)
         .cubicTo(930, 76, 780, 100, 600, 100)
@@ -88,18 +88,18 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
         const size = 3 + random() * 13
         const x = random() * 980 + 10
         pen
-          .move(x, y - size / 2)
+          .moveTo(x, y - size / 2)
           .lineTo(x + size * 1.6, y - size / 5)
           .lineTo(x + size, y + size / 2)
           .lineTo(x - size / 2, y + size / 3)
           .close()
       }
       pen
-        .move(0, 0)
+        .moveTo(0, 0)
         .lineTo(1, 0)
         .lineTo(1, 1)
         .close()
-        .move(999, 99)
+        .moveTo(999, 99)
         .lineTo(1000, 100)
         .lineTo(999, 100)
         .close()
@@ -114,7 +114,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
         const y = i * 8.4
         drawRoughStrip(pen, random() * 60, 1000 - random() * 260, y, y + 4 + random() * 3.6, 2.5, random)
       }
-      pen.move(999, 0).lineTo(1000, 0).lineTo(1000, 1).close()
+      pen.moveTo(999, 0).lineTo(1000, 0).lineTo(1000, 1).close()
     }),
   },
   {
@@ -124,7 +124,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     artwork: createArtwork((pen) => {
       for (let x = 0; x < 1000; x += 50) {
         pen
-          .move(x, 70)
+          .moveTo(x, 70)
           .cubicTo(x + 5, 20, x + 35, 0, x + 70, 0)
           .cubicTo(x + 90, 20, x + 60, 100, x + 15, 100)
           .cubicTo(x, 95, x - 3, 85, x, 70)
@@ -138,7 +138,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     type: 'STRETCH',
     artwork: createArtwork((pen) =>
       pen
-        .move(0, 50)
+        .moveTo(0, 50)
         .cubicTo(400, 45, 750, 0, 900, 0)
         .cubicTo(1030, 0, 1030, 100, 900, 100)
         .cubicTo(750, 100, 400, 55, 0, 50)
@@ -170,8 +170,8 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     name: 'Grass',
     type: 'SCATTER',
     artwork: createArtwork((pen) => {
-      pen.move(14, 100).cubicTo(12, 60, 4, 30, 0, 8).cubicTo(14, 28, 22, 62, 24, 100).close()
-      pen.move(18, 100).cubicTo(22, 55, 30, 20, 36, 0).cubicTo(36, 36, 32, 66, 28, 100).close()
+      pen.moveTo(14, 100).cubicTo(12, 60, 4, 30, 0, 8).cubicTo(14, 28, 22, 62, 24, 100).close()
+      pen.moveTo(18, 100).cubicTo(22, 55, 30, 20, 36, 0).cubicTo(36, 36, 32, 66, 28, 100).close()
     }),
     settings: { gap: 0.6, angularJitter: 12, sizeJitter: 0.5 },
   },
@@ -180,7 +180,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     name: 'Leaves',
     type: 'SCATTER',
     artwork: createArtwork((pen) =>
-      pen.move(0, 50).cubicTo(30, 0, 90, -6, 130, 50).cubicTo(90, 106, 30, 100, 0, 50).close(),
+      pen.moveTo(0, 50).cubicTo(30, 0, 90, -6, 130, 50).cubicTo(90, 106, 30, 100, 0, 50).close(),
     ),
     settings: { gap: 0.8, wiggle: 0.4, angularJitter: 70, sizeJitter: 0.4 },
   },
@@ -194,7 +194,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
         const r = i % 2 ? 20 : 50
         const [x, y] = [50 + Math.cos(angle) * r, 50 + Math.sin(angle) * r]
         if (i) pen.lineTo(x, y)
-        else pen.move(x, y)
+        else pen.moveTo(x, y)
       }
       pen.close()
     }),

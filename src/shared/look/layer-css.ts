@@ -2,7 +2,7 @@ import { valueOrDefault } from '../document/default-values.ts'
 import { parseStyleName } from '../fonts/match.ts'
 import { isInFlow, type SizingNode, sizingOf } from '../geometry/sizing.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
-import { withUniformStyle } from '../text/edit-text.ts'
+import { withCommonCharacterStyle } from '../text/edit-text.ts'
 
 type StyledNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
 
@@ -49,7 +49,7 @@ export function layerToCss(node: StyledNode, parent?: StyledNode | null): string
   // a name may contain the characters that end a comment
   const name = (node.name || 'Layer').replaceAll('*/', '* /')
   const lines = [`/* ${name} */`, '', ...boxDeclarations(node, parent)]
-  const look = appearanceDeclarations(withUniformStyle(node))
+  const look = appearanceDeclarations(withCommonCharacterStyle(node))
   if (look.length) lines.push('', ...look)
   return `${lines
     .join('\n')

@@ -39,7 +39,7 @@ export class PathBuilder {
   private verbs: number[] = []
   private points: number[] = []
 
-  move(x: number, y: number): this {
+  moveTo(x: number, y: number): this {
     this.verbs.push(MOVE_COMMAND)
     this.points.push(x, y)
     return this
@@ -267,7 +267,7 @@ export function parseAbsoluteSvgPath(text: string): PathData | null {
     if (n.some((v) => !Number.isFinite(v))) return null
     const kind = piece[0]
     if (n.length !== { M: 2, L: 2, Q: 4, C: 6, Z: 0 }[kind]) return null
-    if (kind === 'M') pen.move(n[0], n[1])
+    if (kind === 'M') pen.moveTo(n[0], n[1])
     else if (kind === 'L') pen.lineTo(n[0], n[1])
     else if (kind === 'Q') pen.quadTo(n[0], n[1], n[2], n[3])
     else if (kind === 'C') pen.cubicTo(n[0], n[1], n[2], n[3], n[4], n[5])

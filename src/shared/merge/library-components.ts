@@ -33,7 +33,7 @@ export function createLibraryComponentFinder(table: NodeTable): FindLibraryCompo
  * Takes the newer version if both files updated the same library component. Its layers aren't merged, because the
  * result would be a mixture that the library never published.
  */
-export function mergeLibraryComponents(state: MergeState) {
+export function takeNewerLibraryComponents(state: MergeState) {
   const { target, source } = state.tables
   const rootIn = createLibraryComponentFinder(target)
   let children: Record<'target' | 'source', ReturnType<typeof groupByParent>> | undefined

@@ -2,7 +2,7 @@ import type { GuidText, Message } from '../schema/index.ts'
 import { compareDocuments, type NodeChanges } from './differences.ts'
 import { EDIT_INFO_FIELDS, isOnlyEditInfoChanged } from './intentional-changes.ts'
 import { createKeyedFields, MISSING_VALUE } from './keyed-fields.ts'
-import { createLibraryComponentFinder, mergeLibraryComponents } from './library-components.ts'
+import { createLibraryComponentFinder, takeNewerLibraryComponents } from './library-components.ts'
 import { createMergeMessage } from './merge-message.ts'
 import { INSTANCE_LAYER_KEY, mergeNode } from './merge-node.ts'
 import { finalizePositions } from './merge-positions.ts'
@@ -48,7 +48,7 @@ export function mergeDocuments(
 ): { result: MergeResult; merged: MergedDocument } {
   const run = new MergeState(input, options)
   const { merged, model } = run
-  mergeLibraryComponents(run)
+  takeNewerLibraryComponents(run)
   mergeRemovals(run, 'source')
   mergeRemovals(run, 'target')
   const shownAgain = [...mergeSoftDeletions(run, 'source'), ...mergeSoftDeletions(run, 'target')]

@@ -251,7 +251,7 @@ function mergeFields(
     const [mine, theirs] = [readField(mergedFields, field), readField(sourceRecord, field)]
     if (changed.has(field)) {
       if (isFieldEqual(field, mine, theirs, blob, blob, state.model)) continue
-      if (!shouldTakeSourceValue(state, sourceDelta, targetDelta!, field, mine, theirs)) continue
+      if (!resolveFieldToSource(state, sourceDelta, targetDelta!, field, mine, theirs)) continue
     }
     setOrDeleteField(mergedFields, field, theirs)
   }
@@ -289,7 +289,7 @@ function tryMergeText(
 /**
  * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
  */
-function shouldTakeSourceValue(
+function resolveFieldToSource(
   state: MergeState,
   sourceDelta: NodeChanges,
   targetDelta: NodeChanges,

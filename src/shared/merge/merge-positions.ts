@@ -58,7 +58,7 @@ function reparentOrphans(state: MergeState): boolean {
       return parent !== undefined && merged.has(parent) && !isSelfOrDescendantOf(state, parent, key)
     })
     if (home) applyPositionFrom(state, key, home)
-    else state.restore(parentKeyOf(merged.get(key))!, state.tables.target)
+    else state.restoreWithAncestors(parentKeyOf(merged.get(key))!, state.tables.target)
   }
   return orphans.size > 0
 }

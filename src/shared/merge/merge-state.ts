@@ -148,7 +148,7 @@ export class MergeState {
   }
 
   /** Restores a removed node, together with its removed ancestors. */
-  restore(key: GuidText, table: NodeTable) {
+  restoreWithAncestors(key: GuidText, table: NodeTable) {
     const { merged } = this
     const bringBack = (missing: GuidText): boolean => {
       const record = this.importRecord(table, missing) ?? this.importRecord(this.tables.source, missing)

@@ -53,7 +53,7 @@ export function mergeRemovals(state: MergeState, remover: MergeRole) {
     if (remover === 'target') state.nodesMovedBySource.add(key)
     const above = parentKeyOf(held.nodes.get(key))
     const isWhole = state.merged.has(key) && (above === undefined || state.merged.has(above))
-    if (!isWhole) state.restore(key, held)
+    if (!isWhole) state.restoreWithAncestors(key, held)
   }
 }
 

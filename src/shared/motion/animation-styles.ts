@@ -7,7 +7,7 @@ import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
   findPreset,
-  presetOutput,
+  generatePresetAnimation,
   presetProps,
   presetPropsToAssignments,
 } from './presets.ts'
@@ -98,7 +98,7 @@ export const builtinStylePresets = ({ presets }: AnimationStyle): StylePreset[] 
 export const compileStylePresets = (presets: readonly StylePreset[]): CompiledStylePreset[] =>
   presets.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
     const props = presetProps(preset, chosen)
-    const output = presetOutput(preset, props, durationUs, easing)
+    const output = generatePresetAnimation(preset, props, durationUs, easing)
     return output
       ? [{ preset, name, props: presetPropsToAssignments(props), offsetUs, durationUs, easing, output }]
       : []

@@ -130,13 +130,13 @@ export const bounceFromHandleHeight = (y: number): number =>
 
 const formatThousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
 
-/** Formats an easing as a CSS timing function. Springs are approximated by `samples` straight lines. */
-export function formatCssEasing(easing: Easing, samples = 40): string {
+/** Formats an easing as a CSS timing function. Springs are approximated by `sampleCount` straight lines. */
+export function formatCssEasing(easing: Easing, sampleCount = 40): string {
   if (easing.type === 'HOLD') return 'steps(1, jump-end)'
   const bezier = bezierControlPointsOf(easing)
   if (bezier) return `cubic-bezier(${bezier.map(formatThousandths).join(', ')})`
-  const values = Array.from({ length: samples + 1 }, (_, i) =>
-    formatThousandths(evaluateEasing(easing, i / samples)),
+  const values = Array.from({ length: sampleCount + 1 }, (_, i) =>
+    formatThousandths(evaluateEasing(easing, i / sampleCount)),
   )
   return `linear(${values.join(', ')})`
 }

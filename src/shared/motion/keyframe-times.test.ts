@@ -9,7 +9,7 @@ import {
   separateAxisKeyframes,
   timelinePositionAfter,
 } from './keyframe-times.ts'
-import { presetOutput } from './presets.ts'
+import { generatePresetAnimation } from './presets.ts'
 import type { TrackKeyframe } from './track-value.ts'
 
 const LINEAR: Easing = { type: 'LINEAR' }
@@ -54,7 +54,7 @@ test('combines two tracks into one with the same movement, and separates them ag
 test('reads a preset as it was written, and adapts it to its clip', () => {
   const easeOut: Easing = { type: 'EASE_OUT' }
   const stored = (preset: string, props = {}) =>
-    presetOutput(preset, props, 1_000_000, easeOut)!.tracks.map((track) =>
+    generatePresetAnimation(preset, props, 1_000_000, easeOut)!.tracks.map((track) =>
       clipTrackToRecords(track, 1_000_000, easeOut),
     )
   const [fade] = stored('opacity')

@@ -12,8 +12,8 @@ import {
   ANIMATION_PRESETS,
   DEFAULT_PRESET_EASING,
   findPreset,
+  generatePresetAnimation,
   isPresetAllowed,
-  presetOutput,
   presetProps,
   presetPropsToAssignments,
   readPresetProps,
@@ -23,7 +23,7 @@ import {
 
 /** Returns the operation and the values with which a preset animates each field. */
 function built(key: string, props = {}) {
-  const { tracks } = presetOutput(key, presetProps(key, props), 500_000, DEFAULT_PRESET_EASING)!
+  const { tracks } = generatePresetAnimation(key, presetProps(key, props), 500_000, DEFAULT_PRESET_EASING)!
   return tracks.map(({ field, operation, keyframes }) => [
     field.type === 'PROPERTY' && field.name,
     operation,
@@ -68,14 +68,14 @@ test('presets animate the right fields and values', () => {
     ['SCALE_XY', 'SCALE', 1, 1.2],
     ['OPACITY', 'SCALE', 1, 0],
   ])
-  const reveal = presetOutput('text', { revealBy: 'word' }, 1000, DEFAULT_PRESET_EASING)!
+  const reveal = generatePresetAnimation('text', { revealBy: 'word' }, 1000, DEFAULT_PRESET_EASING)!
   expect(reveal.textStagger).toMatchObject({ grouping: 'WORD', overlap: 0 })
   expect(reveal.tracks[0]!.keyframes[1]!.easing).toEqual({ type: 'HOLD' })
   expect(
-    presetOutput('textStagger', { presetStaggerOverlap: 250 }, 1000, DEFAULT_PRESET_EASING)!.textStagger!
-      .overlap,
+    generatePresetAnimation('textStagger', { presetStaggerOverlap: 250 }, 1000, DEFAULT_PRESET_EASING)!
+      .textStagger!.overlap,
   ).toBe(100)
-  expect(presetOutput('toString', {}, 1000, DEFAULT_PRESET_EASING)).toBeNull()
+  expect(generatePresetAnimation('toString', {}, 1000, DEFAULT_PRESET_EASING)).toBeNull()
 })
 
 test('every setting has an id that never changes', () => {

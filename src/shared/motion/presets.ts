@@ -255,7 +255,7 @@ export function presetProps(key: string, props: PresetProps = {}): Record<string
 }
 
 /** Returns the tracks that a preset creates. Returns null for unknown presets. */
-export const presetOutput = (
+export const generatePresetAnimation = (
   presetKey: string,
   props: PresetProps,
   durationUs: number,

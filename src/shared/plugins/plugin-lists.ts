@@ -13,7 +13,7 @@ const MAX_TEXT_LENGTH = 200
 const isNonEmptyString = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 /** Checks a stored or received reference. Returns an error message if it is invalid. */
-export function parsePluginReference(value: unknown): PluginReference | string {
+export function parsePluginReferenceOrError(value: unknown): PluginReference | string {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
   const { id, kind, name } = given
   if (!isNonEmptyString(id) || id.length > MAX_TEXT_LENGTH)
@@ -55,7 +55,9 @@ export interface PersonalLists {
 }
 
 export const parsePluginReferences = (value: unknown): PluginReference[] =>
-  (Array.isArray(value) ? value : []).map(parsePluginReference).filter((ref) => typeof ref !== 'string')
+  (Array.isArray(value) ? value : [])
+    .map(parsePluginReferenceOrError)
+    .filter((ref) => typeof ref !== 'string')
 
 const removePlugin = (list: readonly PluginReference[], ref: PluginReference) =>
   list.filter((each) => !isSamePlugin(each, ref))

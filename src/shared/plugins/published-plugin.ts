@@ -23,7 +23,7 @@ export const uiKeyOfPartName = (partName: string): string | null =>
  * Returns the names of the parts that a published plugin with this manifest has. Returns an error message if the
  * manifest is invalid.
  */
-export function listPluginPartNames({ ui }: Pick<PluginManifest, 'ui'>): string[] | string {
+export function listPluginPartNamesOrError({ ui }: Pick<PluginManifest, 'ui'>): string[] | string {
   if (ui === undefined) return ['code']
   if (typeof ui === 'string') return ['code', 'ui']
   const keys = Object.keys(ui)
@@ -32,7 +32,7 @@ export function listPluginPartNames({ ui }: Pick<PluginManifest, 'ui'>): string[
 }
 
 /** Returns the parts in which a plugin is published, or an error message if the bundle is invalid. */
-export function splitBundleIntoParts(bundle: unknown): PluginPart[] | string {
+export function splitBundleIntoPartsOrError(bundle: unknown): PluginPart[] | string {
   const { code, ui } = (bundle ?? {}) as Partial<PluginBundle>
   if (typeof code !== 'string') return 'a bundle is {manifest, code, ui}'
   const windows = Object.entries(typeof ui === 'object' && ui !== null ? ui : {})

@@ -33,7 +33,7 @@ const constraints: LayerProperty = {
     horizontal: horizontalConstraint,
     vertical: verticalConstraint,
   }),
-  write(value) {
+  toFields(value) {
     if (typeof value !== 'object' || value === null || Array.isArray(value))
       return rejectValue('{horizontal, vertical}')
     const { horizontal, vertical, ...others } = value as Record<string, unknown>
@@ -54,14 +54,14 @@ const constraints: LayerProperty = {
 const clipsContentProperty: LayerProperty = {
   fields: ['frameMaskDisabled', 'resizeToFit'],
   read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
-  write: (value) => ({ frameMaskDisabled: !requireBoolean(value) }),
+  toFields: (value) => ({ frameMaskDisabled: !requireBoolean(value) }),
   schema: BOOLEAN_SCHEMA,
 }
 
 const dashPatternProperty: LayerProperty = {
   fields: ['dashPattern'],
   read: ({ dashPattern }) => dashPattern ?? [],
-  write: (value) =>
+  toFields: (value) =>
     Array.isArray(value)
       ? { dashPattern: value.map((length) => requireNumber(length, 0)) }
       : rejectValue('Expected an array of numbers'),
@@ -83,7 +83,7 @@ const sideWeightProperty = (
 ): LayerProperty => ({
   fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
   read: (node) => effectiveSideWeight(node, name),
-  write(value, { node }) {
+  toFields(value, { node }) {
     const weight = requireNumber(value, 0)
     // keep the common weight if nothing changes, because it may use a variable
     if (weight === effectiveSideWeight(node, name)) return {}
@@ -101,7 +101,9 @@ const textTruncationProperty: LayerProperty = {
   fields: ['textTruncation'],
   on: requireText,
   read: ({ textTruncation }) => (textTruncation === 'ENDING' ? 'ENDING' : 'DISABLED'),
-  write: (value) => ({ textTruncation: requireOneOf(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE' }),
+  toFields: (value) => ({
+    textTruncation: requireOneOf(value, TRUNCATIONS) === 'ENDING' ? 'ENDING' : 'NONE',
+  }),
   schema: { enum: TRUNCATIONS },
 }
 

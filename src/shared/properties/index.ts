@@ -121,25 +121,25 @@ function formatPropertySuggestion(unknownName: string, properties: PropertiesByN
  * applied.
  */
 export function propertiesToFields(
-  spec: Readonly<Record<string, unknown>>,
+  propertyValues: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
   { creating = false, knowsText, skip, properties = PROPERTIES }: ConvertOptions = {},
 ): ConvertedProperties {
   const converted: ConvertedProperties = { fields: {}, applied: [], rejected: [] }
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
-  for (const name of Object.keys(spec))
+  for (const name of Object.keys(propertyValues))
     if (!findProperty(properties, name) && !skip?.has(name))
       refuse(name, `unknown property${formatPropertySuggestion(name, properties)}`)
   // a style can have these values although it isn't a layer of the right type
   const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
   for (const [name, property] of Object.entries(properties)) {
-    const value = Object.hasOwn(spec, name) ? spec[name] : undefined
+    const value = Object.hasOwn(propertyValues, name) ? propertyValues[name] : undefined
     if (value === undefined || skip?.has(name)) continue
     const context: WriteContext = {
       node: { ...node, ...converted.fields },
       parent,
-      spec,
+      spec: propertyValues,
       creating,
       knowsText,
     }
@@ -149,7 +149,7 @@ export function propertiesToFields(
       continue
     }
     try {
-      Object.assign(converted.fields, property.write(value, context))
+      Object.assign(converted.fields, property.toFields(value, context))
       converted.applied.push(name)
     } catch (error) {
       if (!(error instanceof RejectedValueError)) throw error

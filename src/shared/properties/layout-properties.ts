@@ -27,7 +27,7 @@ const layoutModeProperty: LayerProperty = {
   fields: ['stackMode'],
   schema: { enum: LAYOUT_MODES },
   read: ({ stackMode }) => stackMode ?? 'NONE',
-  write(value, { node, spec, creating }) {
+  toFields(value, { node, spec, creating }) {
     const stackMode = requireOneOf(value, LAYOUT_MODES)
     const old = node.stackMode ?? 'NONE'
     if (stackMode === 'GRID') {
@@ -65,7 +65,9 @@ const sizingModeProperty = (
   fields: [name],
   on: requireAutoLayout,
   read: (node) => ((node[name] ?? defaultMode) === 'FIXED' ? 'FIXED' : 'AUTO'),
-  write: (value) => ({ [name]: requireOneOf(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG_CONTENT }),
+  toFields: (value) => ({
+    [name]: requireOneOf(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG_CONTENT,
+  }),
   schema: { enum: ['FIXED', 'AUTO'] },
 })
 
@@ -73,7 +75,7 @@ const sizingModeProperty = (
 const counterSpacingProperty: LayerProperty = {
   fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
   read: (node) => (node.stackWrap === 'WRAP' ? valueOrDefault(node, 'stackCounterSpacing') : 0),
-  write(value, { node }) {
+  toFields(value, { node }) {
     if (value === null) return { stackCounterSpacing: valueOrDefault(node, 'stackSpacing') }
     // a negative distance can't be set here, but may result from the distance between layers
     if (value === valueOrDefault(node, 'stackCounterSpacing')) return {}
@@ -92,7 +94,7 @@ const paddingProperty = (
   opposite: 'stackPaddingRight' | 'stackPaddingBottom',
 ): LayerProperty => ({
   ...numberProperty(name, [0]),
-  write: (value, { node }) => ({
+  toFields: (value, { node }) => ({
     ...(node[opposite] === undefined && { [opposite]: valueOrDefault(node, opposite) }),
     [name]: requireNumber(value, 0),
   }),
@@ -140,7 +142,7 @@ export const LAYOUT_PROPERTIES = {
     fields: ['stackChildAlignSelf'],
     read: ({ stackChildAlignSelf }: Layer) =>
       (stackChildAlignSelf ?? 'AUTO') === 'AUTO' ? 'INHERIT' : stackChildAlignSelf,
-    write(value: unknown) {
+    toFields(value: unknown) {
       const align = requireOneOf(value, LAYOUT_ALIGNMENTS)
       return { stackChildAlignSelf: align === 'INHERIT' ? 'AUTO' : align }
     },

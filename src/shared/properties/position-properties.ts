@@ -10,7 +10,7 @@ const transformOf = ({ transform }: Layer): Matrix => transform ?? IDENTITY_MATR
 const positionProperty = (part: 'm02' | 'm12'): LayerProperty => ({
   fields: ['transform'],
   read: (node) => transformOf(node)[part],
-  write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: requireNumber(value) } }),
+  toFields: (value, { node }) => ({ transform: { ...transformOf(node), [part]: requireNumber(value) } }),
 })
 
 /** Returns a layer's rotation in degrees. Positive values are anticlockwise. */
@@ -22,7 +22,7 @@ const rotationDegreesOf = (node: Layer) => {
 const rotationProperty: LayerProperty = {
   fields: ['transform'],
   read: rotationDegreesOf,
-  write(value, { node }) {
+  toFields(value, { node }) {
     if (value === rotationDegreesOf(node)) return {}
     const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
     // mirrored layers stay mirrored
@@ -36,7 +36,7 @@ const rotationProperty: LayerProperty = {
 const lengthProperty = (axis: Axis): LayerProperty => ({
   fields: ['size'],
   read: ({ size }) => size?.[axis] ?? 0,
-  write(value, { node, spec }) {
+  toFields(value, { node, spec }) {
     const length = requireNumber(value, axis === 'y' || node.type === 'LINE' ? 0 : 0.01)
     const size = { x: node.size?.x ?? 0, y: node.size?.y ?? 0, [axis]: length }
     const said = spec.textAutoResize ?? spec[axis === 'x' ? 'layoutSizingHorizontal' : 'layoutSizingVertical']
@@ -69,7 +69,7 @@ const sizingProperty = (axis: Axis): LayerProperty => ({
   fields: SIZING_FIELDS,
   around: SIZING_FIELDS,
   read: (node, parent) => sizingOf(node as never, parent as never, axis),
-  write(value, { node, parent }) {
+  toFields(value, { node, parent }) {
     const wanted = requireOneOf<Sizing>(value, SIZINGS)
     if (wanted === 'FILL' && !isAutoLayoutMode(parent?.stackMode))
       rejectValue('FILL needs an auto layout parent')
@@ -97,7 +97,7 @@ const sizeLimitProperty = (which: 'min' | 'max', axis: Axis): LayerProperty => {
   return {
     fields: [name],
     read: (node) => node[name]?.value?.[axis] || null,
-    write(value, { node }) {
+    toFields(value, { node }) {
       const length = value === null ? null : requireNumber(value, 0)
       const isLeft = (length || null) === (node[name]?.value?.[axis] || null)
       return isLeft ? {} : (changeSizeLimit(node as never, which, axis, length) as Layer)

@@ -33,7 +33,7 @@ export interface LayerProperty {
   /** Returns why the property doesn't apply to a layer, or null if it does. */
   on?(node: Layer, parent: Layer | null): string | null
   read(node: Layer, parent: Layer | null): unknown
-  write(value: unknown, context: WriteContext): LayerFields
+  toFields(value: unknown, context: WriteContext): LayerFields
   /** JSON Schema of the values. Missing for numbers. */
   schema?: object
 }
@@ -80,7 +80,7 @@ const createFieldProperty = <Value>(
 ): LayerProperty => ({
   fields: [name, ...defaultValueFieldOf(name)],
   read: (node) => valueOrDefault(node, name) ?? none,
-  write: (value) => ({ [name]: check(value) }),
+  toFields: (value) => ({ [name]: check(value) }),
   ...(schema && { schema }),
   ...(checkApplicability && { on: checkApplicability }),
 })

@@ -31,9 +31,9 @@ export const liveInteractions = <I extends { isDeleted?: boolean }>(list: Maybe<
  */
 export function replaceLiveInteractions<I extends { isDeleted?: boolean }>(
   stored: Maybe<I>,
-  live: readonly I[],
+  newLiveInteractions: readonly I[],
 ): I[] | null {
-  const list = [...live, ...(stored ?? []).filter(({ isDeleted }) => isDeleted)]
+  const list = [...newLiveInteractions, ...(stored ?? []).filter(({ isDeleted }) => isDeleted)]
   return list.length > 0 ? list : null
 }
 

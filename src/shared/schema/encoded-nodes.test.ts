@@ -27,7 +27,7 @@ function expectAsDecoded(nodes: EncodedNodes, bytes: Uint8Array) {
     .map((_, i) => nodes.count - 1 - i)
     .map((i) => ({
       record: nodes.decode(i),
-      head: [nodes.guid(i), nodes.type(i), nodes.parent(i), nodes.position(i)],
+      head: [nodes.guid(i), nodes.type(i), nodes.parent(i), nodes.positionKey(i)],
     }))
   deepStrictEqual(
     read.reverse(),

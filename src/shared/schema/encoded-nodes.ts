@@ -24,7 +24,7 @@ export class EncodedNodes extends NodeRows {
     this.derivedDataVersion = derivedDataVersion
   }
 
-  position(index: number): string | undefined {
+  positionKey(index: number): string | undefined {
     const start = this.rows[index * ROW_LENGTH + POSITION_COLUMN]
     if (start === 0) return undefined
     this.#buffer.position = start

@@ -129,12 +129,14 @@ export class SchemaModel {
    * Returns the fields of a definition that can contain a value of one of the target types. A search for such values
    * can skip all other fields.
    */
-  fieldsThatCanContain(name: string, targets: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
-    let known = this.roads.get(targets)
-    if (!known) this.roads.set(targets, (known = new Map()))
+  fieldsThatCanContain(name: string, targetTypes: ReadonlySet<string>): ReadonlyMap<string, ModelField> {
+    let known = this.roads.get(targetTypes)
+    if (!known) this.roads.set(targetTypes, (known = new Map()))
     let fields = known.get(name)
     if (!fields) {
-      const holding = this.definition(name).fields.filter((f) => f.type && this.canContain(f.type, targets))
+      const holding = this.definition(name).fields.filter(
+        (f) => f.type && this.canContain(f.type, targetTypes),
+      )
       known.set(name, (fields = new Map(holding.map((f) => [f.name, f]))))
     }
     return fields

@@ -75,7 +75,7 @@ function indexDocument(skimmer: Skimmer, plan: SkimPlan): NodeIndex {
   for (let id = skimmer.readUint(); id !== 0; id = skimmer.readUint()) {
     const start = skimmer.position
     if (id === NODES) found.rows = indexNodes(skimmer, plan.firstStepOf('NodeChange'), numbered)
-    else skimmer.field(plan.firstStepOf('Message'), id, 1)
+    else skimmer.skimField(plan.firstStepOf('Message'), id, 1)
     if (id === BLOBS) found.blobs = start
     if (id === DERIVED_VERSION) {
       const end = skimmer.position
@@ -89,7 +89,7 @@ function indexDocument(skimmer: Skimmer, plan: SkimPlan): NodeIndex {
 }
 
 function indexNodes(skimmer: Skimmer, firstStep: number, numberedNames: number[]): Uint32Array {
-  const count = skimmer.count()
+  const count = skimmer.readCount()
   if (count * LEAST_NODE > skimmer.data.length) throw new UnskimmableError()
   const rows = allocateLargeArray(Uint32Array, count * ROW_LENGTH)
   for (let row = 0; row < rows.length; row += ROW_LENGTH)
@@ -119,12 +119,12 @@ function indexNode(
       rows[row + PARENT_SESSION] = skimmer.readUint()
       rows[row + PARENT_LOCAL] = skimmer.readUint()
       rows[row + POSITION_COLUMN] = skimmer.position
-      skimmer.text()
+      skimmer.skipText()
     } else if (id === NAME) {
       const start = skimmer.position
-      skimmer.text()
+      skimmer.skipText()
       if (isDigit(skimmer.data[skimmer.position - 2])) numberedNames.push(row / ROW_LENGTH, start)
-    } else skimmer.field(firstStep, id, 2)
+    } else skimmer.skimField(firstStep, id, 2)
   }
   if (!named) throw new UnskimmableError()
   rows[row + FOUND] = skimmer.foundBits

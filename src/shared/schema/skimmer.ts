@@ -155,13 +155,13 @@ export class Skimmer {
   }
 
   /** Reads the number of elements in a list, each of which takes at least one byte. */
-  count(): number {
+  readCount(): number {
     const count = this.readUint()
     if (count > this.data.length - this.position) throw new UnskimmableError()
     return count
   }
 
-  text() {
+  skipText() {
     const { data } = this
     let at = this.position
     while (at < data.length && data[at] !== 0) at++
@@ -169,7 +169,7 @@ export class Skimmer {
   }
 
   /** Skips the value of a message's field, and adds the field's bits to `foundBits`. */
-  field(firstStep: number, fieldId: number, depth: number) {
+  skimField(firstStep: number, fieldId: number, depth: number) {
     if (fieldId >= this.#steps[firstStep - 1]) throw new UnskimmableError()
     const step = this.#steps[firstStep + fieldId]
     const marks = this.#marks[firstStep + fieldId]
@@ -199,11 +199,11 @@ export class Skimmer {
     const number = step >> KIND_BITS
     switch (step & KIND) {
       case TEXT:
-        this.text()
+        this.skipText()
         return
       case MESSAGE:
         if (depth > MAX_DEPTH) break
-        for (let id = this.readUint(); id !== 0; id = this.readUint()) this.field(number, id, depth + 1)
+        for (let id = this.readUint(); id !== 0; id = this.readUint()) this.skimField(number, id, depth + 1)
         return
       case STRUCT:
         for (let at = number; this.#steps[at] !== NOTHING; at++) {
@@ -212,10 +212,10 @@ export class Skimmer {
         }
         return
       case LIST:
-        for (let left = this.count(); left > 0; left--) this.#value(this.#steps[number], depth)
+        for (let left = this.readCount(); left > 0; left--) this.#value(this.#steps[number], depth)
         return
       case BYTES: {
-        const length = this.count()
+        const length = this.readCount()
         this.position += length
         return
       }

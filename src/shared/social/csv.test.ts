@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
 import {
-  csvText,
+  decodeCsvText,
   type ParsedCsvPosts,
   parseCsv,
   parsePastedCells,
@@ -33,7 +33,7 @@ test.each<[string, number[]]>([
   ['UTF-16', [0xff, 0xfe, 0x5e, 0x01, 0xf6, 0x00, 0x6c, 0x00, 0x31, 0x01]],
   ["a Turkish system's own letters", [0xde, 0xf6, 0x6c, 0xfd]],
 ])('a file in %s', (_, bytes) => {
-  expect(csvText(Uint8Array.from(bytes))).toBe('Şölı')
+  expect(decodeCsvText(Uint8Array.from(bytes))).toBe('Şölı')
 })
 
 test.each([

@@ -31,7 +31,7 @@ const MAX_CSV_ROWS = 500
  * bytes aren't valid UTF-8, they are read as Turkish Windows text, whose encoding also contains the letters of Western
  * Europe.
  */
-export function csvText(bytes: Uint8Array): string {
+export function decodeCsvText(bytes: Uint8Array): string {
   const [first, second] = bytes
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)

@@ -104,14 +104,14 @@ function createFormatEntry(row: Row): FormatEntry {
   return { platform, aspect, safeArea: NO_INSETS, unverified: [], ...row }
 }
 
-const instagram = (row: Omit<Row, 'caption'>): FormatEntry =>
+const createInstagramFormat = (row: Omit<Row, 'caption'>): FormatEntry =>
   createFormatEntry({
     caption: INSTAGRAM,
     image: JPEG,
     ...row,
     unverified: ['hashtags', ...(row.unverified ?? [])],
   })
-const facebook = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
+const createFacebookFormat = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
   createFormatEntry({
     caption: FACEBOOK,
     image: JPEG_PNG,
@@ -120,15 +120,21 @@ const facebook = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
   })
 
 export const FORMAT_ENTRIES: readonly FormatEntry[] = [
-  instagram({ id: 'instagram.post', name: 'Instagram post', width: 1080, height: 1350, kind: 'image' }),
-  instagram({
+  createInstagramFormat({
+    id: 'instagram.post',
+    name: 'Instagram post',
+    width: 1080,
+    height: 1350,
+    kind: 'image',
+  }),
+  createInstagramFormat({
     id: 'instagram.square',
     name: 'Instagram square post',
     width: 1080,
     height: 1080,
     kind: 'image',
   }),
-  instagram({
+  createInstagramFormat({
     id: 'instagram.tall',
     name: 'Instagram tall post',
     width: 1080,
@@ -136,14 +142,14 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     kind: 'image',
     unverified: ['size'],
   }),
-  instagram({
+  createInstagramFormat({
     id: 'instagram.landscape',
     name: 'Instagram landscape post',
     width: 1080,
     height: 566,
     kind: 'image',
   }),
-  instagram({
+  createInstagramFormat({
     id: 'instagram.carousel',
     name: 'Instagram carousel',
     width: 1080,
@@ -163,7 +169,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     image: JPEG,
     video: video(3, 60, MOBILE),
   }),
-  instagram({
+  createInstagramFormat({
     id: 'instagram.reel',
     name: 'Instagram reel',
     width: 1080,
@@ -218,8 +224,14 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     video: video(3, 1800, { fps: [10, 60] }),
     unverified: ['video length'],
   }),
-  facebook({ id: 'facebook.post', name: 'Facebook post', width: 1080, height: 1350, kind: 'image' }),
-  facebook({
+  createFacebookFormat({
+    id: 'facebook.post',
+    name: 'Facebook post',
+    width: 1080,
+    height: 1350,
+    kind: 'image',
+  }),
+  createFacebookFormat({
     id: 'facebook.landscape',
     name: 'Facebook landscape post',
     width: 1200,
@@ -238,7 +250,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     video: video(0, 60, MOBILE),
     unverified: ['safe area'],
   }),
-  facebook({
+  createFacebookFormat({
     id: 'facebook.reel',
     name: 'Facebook reel',
     width: 1080,

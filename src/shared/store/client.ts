@@ -228,7 +228,7 @@ export class StoreClient {
     // changes that it has already saved, so these requests fail.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
-    await this.#files.restoreSessions(current)
+    await this.#files.restoreSessionsAndSubscriptions(current)
     if (!current()) {
       for (const call of resend) this.#pending.set(this.#nextId++, call)
       return

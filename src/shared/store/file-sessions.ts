@@ -120,7 +120,7 @@ export class FileSessions {
    * Restores all sessions after the store was restarted: first their unacknowledged changes are sent again, then the
    * subscriptions are renewed.
    */
-  async restoreSessions(isConnectionCurrent: () => boolean): Promise<void> {
+  async restoreSessionsAndSubscriptions(isConnectionCurrent: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
       session.away = true
       await this.#takeBack(fileKey, session, isConnectionCurrent)

@@ -59,7 +59,7 @@ export class SvgImporter {
 
   constructor(private readonly document: SvgDocument) {}
 
-  run(): SvgItem[] {
+  importItems(): SvgItem[] {
     const { root, size, viewport, isViewBoxScaled, scale } = this.document
     const matrix = isViewBoxScaled
       ? fitViewBox(root, () => [size.width, size.height], scaling(scale, scale))

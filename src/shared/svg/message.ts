@@ -52,7 +52,7 @@ export function svgToMessage(
       asShown: options.asShown,
     })
     const importer = new SvgImporter(document)
-    const items = importer.run()
+    const items = importer.importItems()
     const [top] = options.frame ? wrapInFrame(items, document) : groupItems(items, undefined, 1)
     const message = top ? createMessage(top, origin, budget) : null
     return { message, skipped: importer.skipped, layers: message?.nodeChanges.length ?? 0 }

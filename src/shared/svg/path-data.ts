@@ -169,20 +169,20 @@ function arcToCubics(
   y1: number,
   radiusX: number,
   radiusY: number,
-  degrees: number,
-  large: boolean,
+  rotationDegrees: number,
+  isLargeArc: boolean,
   sweep: boolean,
   x2: number,
   y2: number,
 ): PathSegment[] {
   if (radiusX === 0 || radiusY === 0 || Math.hypot(x2 - x1, y2 - y1) < 1e-12) return []
-  const [cos, sin] = [Math.cos(radians(degrees)), Math.sin(radians(degrees))]
+  const [cos, sin] = [Math.cos(radians(rotationDegrees)), Math.sin(radians(rotationDegrees))]
   // the start point relative to the middle between both end points, along the ellipse's own axes
   const x = (cos * (x1 - x2) + sin * (y1 - y2)) / 2
   const y = (cos * (y1 - y2) - sin * (x1 - x2)) / 2
   const reach = Math.hypot(x / radiusX, y / radiusY)
   const [rx, ry] = [radiusX, radiusY].map((radius) => Math.abs(radius) * Math.max(1, reach))
-  const factor = Math.sqrt(Math.max(0, 1 / reach ** 2 - 1)) * (large === sweep ? -1 : 1)
+  const factor = Math.sqrt(Math.max(0, 1 / reach ** 2 - 1)) * (isLargeArc === sweep ? -1 : 1)
   const [cx, cy] = [(factor * rx * y) / ry, (-factor * ry * x) / rx]
   const start = Math.atan2((y - cy) / ry, (x - cx) / rx)
   let turn = Math.atan2((-y - cy) / ry, (-x - cx) / rx) - start

@@ -66,7 +66,7 @@ export function convertShape(
   const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
   const blur = Math.min(MAX_BLUR_RADIUS, parseLength(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
   const kind = layerTypeOf(geometry, matrix)
-  return separateFillFromStroke({
+  return separateFillOfOpenPaths({
     kind: 'shape',
     name: layerNameOf(element) ?? LAYER_NAMES[kind.type],
     ...kind,
@@ -157,7 +157,7 @@ function shiftDashPattern(lengths: number[], offset: number): number[] {
  * SVG fills an open path as if it were closed, but doesn't stroke the closing line. A layer fills only closed paths and
  * strokes them completely. So such a path becomes two layers: one for its fill and one for its stroke.
  */
-function separateFillFromStroke(item: ShapeItem): SvgItem[] {
+function separateFillOfOpenPaths(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]
   const paths = item.paths.map((path) => {
     const end = path.segs.at(-1)?.p

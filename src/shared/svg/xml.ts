@@ -70,10 +70,10 @@ function skipMatching(pattern: RegExp, text: string, at: number): number {
 }
 
 /** Returns the quoted value that starts at an index, and where it ends. Null if there is none. */
-function readQuoted(text: string, at: number): { value: string; end: number } | null {
-  const quote = text[at]
-  const close = quote === '"' || quote === "'" ? text.indexOf(quote, at + 1) : -1
-  return close < 0 ? null : { value: text.slice(at + 1, close), end: close + 1 }
+function readQuoted(text: string, index: number): { value: string; end: number } | null {
+  const quote = text[index]
+  const close = quote === '"' || quote === "'" ? text.indexOf(quote, index + 1) : -1
+  return close < 0 ? null : { value: text.slice(index + 1, close), end: close + 1 }
 }
 
 /** Reads the elements of an XML text. */

@@ -27,11 +27,11 @@ export function createPositionMapper(oldText: string, newText: string): (at: num
 export function mapPosition(
   oldText: string,
   newText: string,
-  at: number,
+  oldPosition: number,
   newIndices = alignTexts(oldText, newText),
   typedCharacter = '',
 ): number {
-  let before = at - 1
+  let before = oldPosition - 1
   while (before >= 0 && newIndices[before]! < 0) before--
   const place = before < 0 ? 0 : newIndices[before]! + 1
   const alike = (from: number, to: number) => {
@@ -45,11 +45,11 @@ export function mapPosition(
       count++
     return count
   }
-  const known = alike(at, place)
-  if (known >= Math.min(at, MIN_MATCHING_CHARACTERS)) return place
+  const known = alike(oldPosition, place)
+  if (known >= Math.min(oldPosition, MIN_MATCHING_CHARACTERS)) return place
   // if some characters before the expected position are the same, another position needs clearly more of them
   let [best, most] = [place, known && known + MIN_MATCHING_CHARACTERS - 1]
-  for (let from = at; from >= 0; from--) {
+  for (let from = oldPosition; from >= 0; from--) {
     for (let by = 0; by <= SEARCH_DISTANCE; by++)
       for (const to of by ? [place + by, place - by] : [place])
         if (to >= 0 && to <= newText.length && alike(from, to) > most) {

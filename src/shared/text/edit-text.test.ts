@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import {
-  fitStyleLists,
+  fitStyleListsToText,
   removeStyleFields,
   replaceChangedCharacters,
   replaceTextRange,
@@ -64,7 +64,9 @@ test('equal styles share an entry, and unused ones are removed', () => {
 
 test('shortens lists to the length of the text, and repeats the last settings for paragraphs without any', () => {
   const bullet = { lineType: 'UNORDERED_LIST' }
-  expect(fitStyleLists({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] })).toEqual({
+  expect(
+    fitStyleListsToText({ characters: 'a\nb', characterStyleIDs: [0, 0, 0, 4, 4], lines: [bullet] }),
+  ).toEqual({
     characters: 'a\nb',
     characterStyleIDs: [],
     lines: [bullet, bullet],

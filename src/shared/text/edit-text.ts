@@ -41,7 +41,7 @@ export function styleIdForInsertion(
  * If all characters of a text have the same style, returns the layer with the properties of that style, since the
  * layer's own aren't visible. Otherwise returns the same layer.
  */
-export function withUniformStyle<Node extends object>(node: Node): Node {
+export function withCommonCharacterStyle<Node extends object>(node: Node): Node {
   const { textData = {} } = node as { textData?: StyledText }
   const { characters, characterStyleIDs: ids, styleOverrideTable: table } = textData
   const id = ids?.[0]
@@ -81,13 +81,13 @@ export function replaceWholeText<T extends StyledText>(data: T, characters: stri
   const ids = first === 0 ? [] : Array.from({ length: characters.length }, () => first)
   const next: T = { ...data, characters, characterStyleIDs: ids }
   if (data.styleOverrideTable) next.styleOverrideTable = usedStyleEntries(data.styleOverrideTable, ids)
-  return fitStyleLists(next)
+  return fitStyleListsToText(next)
 }
 
 /**
  * Shortens lists that are longer than the text which they describe, and gives settings to paragraphs that lack them.
  */
-export function fitStyleLists<T extends StyledText>(data: T): T {
+export function fitStyleListsToText<T extends StyledText>(data: T): T {
   const characters = data.characters ?? ''
   const { characterStyleIDs: ids, lines } = data
   const count = countParagraphs(characters)

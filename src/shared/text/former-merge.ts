@@ -112,19 +112,21 @@ function isNumber(text: string): boolean {
   return true
 }
 
-function isPartOfPrice(text: string, at: number): boolean {
-  if (isPartOfNumber(text, at)) return true
-  if (at < 0) return false
-  const [before, rest] = [text.slice(Math.max(0, at - 5), at), text.slice(at, at + 5)]
+function isPartOfPrice(text: string, index: number): boolean {
+  if (isPartOfNumber(text, index)) return true
+  if (index < 0) return false
+  const [before, rest] = [text.slice(Math.max(0, index - 5), index), text.slice(index, index + 5)]
   if (/^[A-Z]/.test(rest)) return /\d[.,]?[^\S\n]?[A-Z]{0,2}$/.test(before) && /^[A-Z]{1,3}(?!\w)/.test(rest)
   return /[\d.,]$/.test(before) && /^[^\S\n]([\p{Sc}%]|[A-Z]{1,3}(?!\w))/u.test(rest)
 }
 
-function isPartOfNumber(text: string, at: number): boolean {
-  const [before = '', sign = '', after = ''] = [text[at - 1], text[at], text[at + 1]]
+function isPartOfNumber(text: string, index: number): boolean {
+  const [before = '', sign = '', after = ''] = [text[index - 1], text[index], text[index + 1]]
   if (/[\d\p{Sc}%.,:'’]/u.test(sign)) return true
   if (!/[^\S\n]/.test(sign)) return false
   // the user may be about to type a currency sign after this space
   if (/\d/.test(before) && /^$|[\p{Sc}%]/u.test(after)) return true
-  return /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(at + 1, at + 5)))
+  return (
+    /\p{Sc}/u.test(before) || (/\d/.test(before) && /^\d{3}(?!\d)/.test(text.slice(index + 1, index + 5)))
+  )
 }

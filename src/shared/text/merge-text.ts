@@ -64,14 +64,14 @@ interface Merged<T> {
  */
 export function mergeTextAndCheckPrices<T extends StyledText>(
   base: T,
-  now: T,
+  currentText: T,
   incoming: T,
   foldTexts = foldPricesToCharacters,
 ): Merged<T> {
-  if (isEqualIgnoringEmpty(base, now) || isEqualIgnoringEmpty(now, incoming))
+  if (isEqualIgnoringEmpty(base, currentText) || isEqualIgnoringEmpty(currentText, incoming))
     return { text: incoming, isPriceReplaced: false }
-  if (isEqualIgnoringEmpty(base, incoming)) return { text: now, isPriceReplaced: false }
-  const folded = foldTexts([base, now, incoming].map(({ characters = '' }) => characters))
+  if (isEqualIgnoringEmpty(base, incoming)) return { text: currentText, isPriceReplaced: false }
+  const folded = foldTexts([base, currentText, incoming].map(({ characters = '' }) => characters))
   const [from, here, there] = folded as [FoldedText, FoldedText, FoldedText]
   const [toHere, toThere] = [alignFolded(from, here), alignFolded(from, there)]
   const typed = findDifference(from.text, there.text)
@@ -120,7 +120,12 @@ export function mergeTextAndCheckPrices<T extends StyledText>(
   }
   const left = withoutReplacedPrices(runs, here, there)
   return {
-    text: buildMergedText([base, now, incoming], [from, here, there], [toHere, toThere], left ?? runs),
+    text: buildMergedText(
+      [base, currentText, incoming],
+      [from, here, there],
+      [toHere, toThere],
+      left ?? runs,
+    ),
     isPriceReplaced: isReplaced || left !== null,
   }
 }
@@ -147,8 +152,8 @@ function insertRun(runs: MergedRun[], index: number, inserted: MergedRun) {
  * Returns for each character of a text its index in a later version of the text. A price that was replaced gets the
  * index of the new price.
  */
-function alignFolded(old: FoldedText, now: FoldedText): Int32Array {
-  const stayed = alignTexts(old.text, now.text)
+function alignFolded(old: FoldedText, current: FoldedText): Int32Array {
+  const stayed = alignTexts(old.text, current.text)
   let [free, end] = [0, 0]
   for (let i = 0; i < stayed.length; i++) {
     if (stayed[i]! >= 0) {
@@ -156,8 +161,8 @@ function alignFolded(old: FoldedText, now: FoldedText): Int32Array {
       continue
     }
     if (!old.isPrice(i)) continue
-    if (end <= free) end = stayed.find((place, at) => at > i && place >= 0) ?? now.text.length
-    while (free < end && !now.isPrice(free)) free++
+    if (end <= free) end = stayed.find((place, at) => at > i && place >= 0) ?? current.text.length
+    while (free < end && !current.isPrice(free)) free++
     if (free < end) stayed[i] = free++
   }
   return stayed
@@ -200,7 +205,12 @@ function withoutReplacedPrices(
 const NO_STYLE = { lineType: 'PLAIN', indentationLevel: 0 }
 
 /** Returns the styles of a text's characters, and the settings of its paragraphs. */
-function stylesOf({ characters: text = '', characterStyleIDs: ids, styleOverrideTable, lines }: StyledText) {
+function createTextStyleLookup({
+  characters: text = '',
+  characterStyleIDs: ids,
+  styleOverrideTable,
+  lines,
+}: StyledText) {
   const styles = new Map<number | undefined, object>()
   for (const entry of styleOverrideTable ?? []) styles.set(entry.styleID, entry)
   const settings = fitParagraphSettings<object>(lines?.length ? lines : [NO_STYLE], countParagraphs(text))
@@ -246,7 +256,7 @@ function buildMergedText<T extends StyledText>(
   const isLined = now.lines?.length || next.lines?.length
   if (!isStyled && !isLined) return merged
 
-  const [was, is, own] = texts.map(stylesOf) as [TextStyles, TextStyles, TextStyles]
+  const [was, is, own] = texts.map(createTextStyleLookup) as [TextStyles, TextStyles, TextStyles]
   const table = new StyleTable()
   const ids: number[] = []
   // Chooses the settings of a paragraph that both texts contain: those of the person who changed them.
@@ -305,7 +315,7 @@ function buildMergedText<T extends StyledText>(
   return merged
 }
 
-type TextStyles = ReturnType<typeof stylesOf>
+type TextStyles = ReturnType<typeof createTextStyleLookup>
 
 const LINE_FEED = 10
 

@@ -109,7 +109,7 @@ export interface TokenFile {
 export function exportModeAsTokens(
   collection: CollectionRecord,
   variables: readonly VariableRecord[],
-  mode: string,
+  modeId: string,
   lookup: AnyLookup,
   resolve: (variable: VariableRecord, mode: string) => Literal | null,
 ): TokenFile {
@@ -124,7 +124,7 @@ export function exportModeAsTokens(
       left.push(name)
       continue
     }
-    const value = valueInMode(variable, mode, collection)
+    const value = valueInMode(variable, modeId, collection)
     const extensions: Record<string, unknown> = {
       [ID]: vuzirVariableId(id),
       [SCOPES]: scopes ?? ['ALL_SCOPES'],
@@ -138,7 +138,7 @@ export function exportModeAsTokens(
     if (value.kind === 'literal') json = literalToJson(type, value.value)
     else if (target?.collection === owner.id) json = `{${pathOf(target.name).join('.')}}`
     else {
-      const worth = resolve(variable, mode)
+      const worth = resolve(variable, modeId)
       json = worth === null ? null : literalToJson(type, worth)
       const home = target && lookup.collection(target.collection)
       extensions[ALIAS] = {
@@ -156,7 +156,7 @@ export function exportModeAsTokens(
       $extensions: extensions,
     })
   }
-  const name = collection.modes.find(({ id }) => id === mode)?.name ?? FIRST_MODE
+  const name = collection.modes.find(({ id }) => id === modeId)?.name ?? FIRST_MODE
   root.$extensions = { [MODE_NAME]: name }
   return { text: `${JSON.stringify(root, null, 2)}\n`, left }
 }

@@ -93,9 +93,9 @@ function applyFunction(
     case 'DIVIDE':
       return numbers((a, b) => a / b)
     case 'EQUAL':
-      return areEqual(value(0), value(1))
+      return areEqualWithinTolerance(value(0), value(1))
     case 'NOT_EQUAL':
-      return !areEqual(value(0), value(1))
+      return !areEqualWithinTolerance(value(0), value(1))
     case 'LESS':
       return order((sign) => sign < 0)
     case 'LESS_OR_EQUAL':
@@ -135,10 +135,10 @@ export function valueToText(value: unknown): string {
   return typeof value === 'string' || typeof value === 'boolean' ? String(value) : ''
 }
 
-function areEqual(a: unknown, b: unknown): boolean {
+function areEqualWithinTolerance(a: unknown, b: unknown): boolean {
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) <= TOLERANCE
   if (typeof a !== typeof b) return false
   if (typeof a !== 'object' || !a || !b) return a === b
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  return Object.keys({ ...left, ...right }).every((key) => areEqual(left[key], right[key]))
+  return Object.keys({ ...left, ...right }).every((key) => areEqualWithinTolerance(left[key], right[key]))
 }

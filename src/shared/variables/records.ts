@@ -184,7 +184,7 @@ function createBindingData(field: string, variable: { id: string; type: string }
 }
 
 /** Returns a layer's bindings after binding one property to another variable. Null removes the binding. */
-export function withVariableBinding(
+export function updatedVariableBindings(
   node: LayerWithBindings,
   field: string,
   variable: { id: string; type: string } | null,
@@ -224,25 +224,25 @@ export function chosenModes(node: LayerWithModes): Map<string, string> {
 }
 
 /**
- * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollection` is the collection
+ * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollectionId` is the collection
  * that this one extends: only the latest choice for either of them is kept.
  */
-export function withChosenMode(
+export function updatedModeChoices(
   node: LayerWithModes,
-  collection: string,
-  mode: string | null,
-  baseCollection?: string,
+  collectionId: string,
+  modeId: string | null,
+  baseCollectionId?: string,
 ): { entries: VariableModeBySetMapEntry[] } {
-  const root = baseCollection ?? collection
+  const root = baseCollectionId ?? collectionId
   const entries = storedModeChoices(node).filter(
     (entry) =>
-      chosenCollection(entry) !== collection && !(mode && idText(entry.variableSetID?.guid) === root),
+      chosenCollection(entry) !== collectionId && !(modeId && idText(entry.variableSetID?.guid) === root),
   )
-  if (mode)
+  if (modeId)
     entries.push({
       variableSetID: { guid: root },
-      variableModeID: mode,
-      ...(baseCollection && { variableSetExtensionID: { guid: collection } }),
+      variableModeID: modeId,
+      ...(baseCollectionId && { variableSetExtensionID: { guid: collectionId } }),
     } as unknown as VariableModeBySetMapEntry)
   return { entries }
 }

@@ -153,11 +153,11 @@ export interface VariableLike {
  */
 export function valueInMode(
   variable: VariableLike,
-  mode: string,
+  modeId: string,
   modeCollection: CollectionLike | undefined,
 ): VariableValue {
   let collection = modeCollection
-  let at = mode
+  let at = modeId
   for (let i = 0; i < MAX_EXTENSIONS && collection?.parent && collection.parentCollection; i++) {
     const own = collection.overrides.get(variable.id)?.get(at)
     if (own) return own
@@ -209,11 +209,11 @@ export function resolveVariable(
 }
 
 /** Whether an alias from one variable to another would create a cycle, in any mode. */
-export function wouldCreateAliasCycle(from: string, to: string, lookup: VariableLookup): boolean {
+export function wouldCreateAliasCycle(variableId: string, targetId: string, lookup: VariableLookup): boolean {
   const seen = new Set<string>()
-  const open = [to]
+  const open = [targetId]
   for (let id = open.pop(); id !== undefined; id = open.pop()) {
-    if (id === from) return true
+    if (id === variableId) return true
     if (seen.has(id)) continue
     seen.add(id)
     for (const value of lookup.variable(id)?.values.values() ?? [])
@@ -226,15 +226,15 @@ export function wouldCreateAliasCycle(from: string, to: string, lookup: Variable
 export function withValueInMode(
   values: LooseRecord<VariableDataValues> | undefined,
   type: VarType,
-  mode: string,
+  modeId: string,
   value: VariableValue,
 ): VariableDataValues {
   const entries = (values?.entries as VariableDataValues['entries']) ?? []
   const entry = {
-    modeID: mode,
+    modeID: modeId,
     variableData: toVariableData(type, value),
   } as unknown as (typeof entries)[number]
-  const at = entries.findIndex((each) => idText(each.modeID) === mode)
+  const at = entries.findIndex((each) => idText(each.modeID) === modeId)
   return { entries: at < 0 ? [...entries, entry] : entries.with(at, entry) }
 }
 

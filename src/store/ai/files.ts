@@ -32,7 +32,7 @@ export function createAiFileStorage(root: string, tmpDir: string): AiFiles {
 }
 
 /** Reads a JSON record. Returns null if it doesn't exist. A damaged record is renamed and also counts as missing. */
-export async function readAiRecord(
+export async function readOrSetAsideAiRecord(
   files: AiFiles,
   name: string,
   log: Log,

@@ -3,7 +3,7 @@ import { isObject } from '../../shared/json.ts'
 import type { AiHistoryQuery, StoredAiUsage } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { type AiFiles, readAiRecord } from './files.ts'
+import { type AiFiles, readOrSetAsideAiRecord } from './files.ts'
 
 export const MAX_ENTRIES = 5000
 const MAX_AMOUNT = 1e12
@@ -31,20 +31,20 @@ export function monthOf(time: number): string {
 const truncatedText = (value: unknown, maxLength: number): string | null =>
   typeof value === 'string' && value ? value.slice(0, maxLength) : null
 
-export function parseUsageEntry(given: unknown): AiUsageEntry {
-  if (!isObject(given)) throw invalidInputError('ai.record: expected an entry')
-  const { action, local, ok } = given
+export function parseUsageEntry(rawEntry: unknown): AiUsageEntry {
+  if (!isObject(rawEntry)) throw invalidInputError('ai.record: expected an entry')
+  const { action, local, ok } = rawEntry
   if (!AI_ACTION_LIST.includes(action as AiAction))
     throw invalidInputError(`ai.record: unknown action ${action}`)
-  const providerId = truncatedText(given.providerId, 120)
+  const providerId = truncatedText(rawEntry.providerId, 120)
   if (!providerId) throw invalidInputError('ai.record: providerId is required')
   const measure = (field: 'input' | 'output' | 'images' | 'credits') => {
-    const value = Number(given[field] ?? 0)
+    const value = Number(rawEntry[field] ?? 0)
     if (!(value >= 0 && value <= MAX_AMOUNT))
       throw invalidInputError(`ai.record: ${field} must be a number ≥ 0`)
     return value
   }
-  const model = truncatedText(given.model, 200)
+  const model = truncatedText(rawEntry.model, 200)
   return {
     action: action as AiAction,
     providerId,
@@ -53,8 +53,8 @@ export function parseUsageEntry(given: unknown): AiUsageEntry {
     output: Math.round(measure('output')),
     images: Math.round(measure('images')),
     credits: roundToCents(measure('credits')),
-    fileKey: truncatedText(given.fileKey, 64),
-    orgId: truncatedText(given.orgId, 64),
+    fileKey: truncatedText(rawEntry.fileKey, 64),
+    orgId: truncatedText(rawEntry.orgId, 64),
     local: local === true,
     ok: ok !== false,
   }
@@ -123,7 +123,7 @@ export class AiUsageLedger {
   }
 
   async #read(month: string): Promise<Month> {
-    const kept = (await readAiRecord(this.files, `usage/${month}.json`, this.log)) ?? {}
+    const kept = (await readOrSetAsideAiRecord(this.files, `usage/${month}.json`, this.log)) ?? {}
     if (!Array.isArray(kept.entries)) return { v: 1, month, used: 0, runs: 0, byAction: {}, entries: [] }
     return {
       ...kept,

@@ -2,7 +2,7 @@ import { isObject } from '../../shared/json.ts'
 import { DAY, formatUtcDay } from '../../shared/library-usage/calendar.ts'
 import type { SendResult } from '../analytics/queue.ts'
 import type { Log } from '../log.ts'
-import { type AiFiles, readAiRecord } from './files.ts'
+import { type AiFiles, readOrSetAsideAiRecord } from './files.ts'
 import { roundToCents } from './ledger.ts'
 
 const FILE = 'reports.json'
@@ -135,7 +135,7 @@ export class AiReports {
   async #load(): Promise<KeptRow[]> {
     if (this.#rows) return this.#rows
     const { files, log } = this.host
-    const kept = await readAiRecord(files, FILE, log)
+    const kept = await readOrSetAsideAiRecord(files, FILE, log)
     this.#rows = Array.isArray(kept?.rows) ? kept.rows.filter(isRow) : []
     return this.#rows
   }

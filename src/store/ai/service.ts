@@ -77,7 +77,7 @@ export function createAiService(host: AiServiceHost): {
     defaultSkillsOff: () => inTurn(() => skills.disabledDefaultSkills()),
     async setDefaultSkillOn(given, on) {
       const name = checkSkillName(given)
-      return changeSkills(() => skills.setDefaultSkillOn(name, on === true))
+      return changeSkills(() => skills.setDefaultSkillEnabled(name, on === true))
     },
   }
   return { repository, reports, events }

@@ -10,7 +10,7 @@ import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { invalidInputError, newId } from '../workspace/rules.ts'
-import { type AiFiles, readAiRecord } from './files.ts'
+import { type AiFiles, readOrSetAsideAiRecord } from './files.ts'
 
 const INDEX = 'skills.json'
 const SKILL_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -128,7 +128,7 @@ export class SkillStore {
     return (await this.#index()).defaultsOff
   }
 
-  async setDefaultSkillOn(name: string, isEnabled: boolean): Promise<string[]> {
+  async setDefaultSkillEnabled(name: string, isEnabled: boolean): Promise<string[]> {
     const index = await this.#changeIndex((index) => {
       const others = index.defaultsOff.filter((one) => one !== name)
       index.defaultsOff = isEnabled ? others : [...others, name].sort()
@@ -137,7 +137,7 @@ export class SkillStore {
   }
 
   async #index(): Promise<Index> {
-    const kept = await readAiRecord(this.files, INDEX, this.log)
+    const kept = await readOrSetAsideAiRecord(this.files, INDEX, this.log)
     return {
       skills: (isObject(kept?.skills) ? { ...kept.skills } : {}) as Index['skills'],
       defaultsOff: Array.isArray(kept?.defaultsOff) ? kept.defaultsOff.filter(isSkillName) : [],

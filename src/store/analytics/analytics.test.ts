@@ -190,10 +190,10 @@ test('reports a file’s use of libraries once a day, and only if it has changed
         sent.push({ key, ...lists })
       },
     })
-  await reporter().run('own')
+  await reporter().startOrJoinReport('own')
   fails = false
-  await reporter().run('own')
-  await reporter().run('own')
+  await reporter().startOrJoinReport('own')
+  await reporter().startOrJoinReport('own')
   const library = 'library-key'
   expect(sent).toEqual([
     {
@@ -207,13 +207,13 @@ test('reports a file’s use of libraries once a day, and only if it has changed
     },
   ])
   state.now += DAY
-  await reporter().run('own')
+  await reporter().startOrJoinReport('own')
   headSeq = 2
-  await reporter().run('own')
+  await reporter().startOrJoinReport('own')
   expect(sent).toHaveLength(1)
   nodes.pop()
   state.now += DAY
   headSeq = 3
-  await reporter().run('own')
+  await reporter().startOrJoinReport('own')
   expect(sent).toHaveLength(2)
 })

@@ -73,11 +73,11 @@ export class LibraryUsageQueue {
 
   constructor(private readonly host: QueueHost) {}
 
-  scheduleSending(): void {
+  startPeriodicSending(): void {
     if (this.#closed) return
     this.#endSend = this.host.time.after(
       SEND_INTERVAL_MS,
-      () => void this.flush().finally(() => this.scheduleSending()),
+      () => void this.flush().finally(() => this.startPeriodicSending()),
     )
   }
 

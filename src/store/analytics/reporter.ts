@@ -63,11 +63,11 @@ export class UsageReporter {
   async reportNow(fileKey: string): Promise<void> {
     this.#idle.get(fileKey)?.()
     this.#idle.delete(fileKey)
-    if (!this.#closed) await this.run(fileKey)
+    if (!this.#closed) await this.startOrJoinReport(fileKey)
   }
 
   /** Reports a file's use of libraries. Errors are logged, so the returned promise never rejects. */
-  run(fileKey: string): Promise<void> {
+  startOrJoinReport(fileKey: string): Promise<void> {
     const running =
       this.#running.get(fileKey) ??
       this.#report(fileKey)

@@ -43,7 +43,7 @@ export function createAnalyticsService({ place, links, newId, time }: AnalyticsP
       await client.call('PUT /files/:key/library-usage', { params: { key }, body })
     },
   })
-  queue.scheduleSending()
+  queue.startPeriodicSending()
   const end = journals.changes.on(({ fileKey }) => reporter.reportWhenIdle(fileKey))
 
   return {

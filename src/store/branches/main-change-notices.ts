@@ -20,7 +20,7 @@ export class MainChangeNotices {
     private readonly send: (branchFileKey: string, mainHeadSeq: number) => void,
   ) {}
 
-  changed(branchFileKey: string, seq: number) {
+  scheduleNotice(branchFileKey: string, seq: number) {
     const { host } = this
     const notice = this.#notices.get(branchFileKey) ?? { sentAt: Number.NEGATIVE_INFINITY, seq, timer: null }
     this.#notices.set(branchFileKey, notice)

@@ -51,7 +51,7 @@ export const readBranchMarkers = (table: NodeTable): BranchMarkers =>
   )
 
 /** Removes the marks from a document and returns them. A merge must not show them as changes. */
-export function extractBranchMarkers(table: NodeTable): BranchMarkers {
+export function removeBranchMarkers(table: NodeTable): BranchMarkers {
   const marks = readBranchMarkers(table)
   const root = table.get(ROOT)
   if (!root || marks.size === 0) return marks
@@ -62,10 +62,10 @@ export function extractBranchMarkers(table: NodeTable): BranchMarkers {
 }
 
 /** Adds marks to `batch`, the change that turns a document into the merged one. */
-export function addBranchMarkers(batch: Message, merged: MergedDocument, marks: BranchMarkers): Message {
+export function addBranchMarkers(batch: Message, merged: MergedDocument, markers: BranchMarkers): Message {
   const root = merged.get(ROOT)
   if (!root) return batch
-  const own = [...marks].map(([key, value]) => ({ pluginID: OWNER, key, value }))
+  const own = [...markers].map(([key, value]) => ({ pluginID: OWNER, key, value }))
   const pluginData = [...(root.pluginData ?? []), ...own]
   const isRoot = ({ guid }: NodeChange) => guid !== undefined && guidKey(guid) === ROOT
   const { clearedFields, ...changed } = batch.nodeChanges?.find(isRoot) ?? { guid: root.guid }

@@ -10,7 +10,7 @@ import { type MergePreview, type OpenedFile, StoreError } from '../../shared/sto
 import { newFileKey } from '../workspace/rules.ts'
 import { checkSide } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { type BranchMarkers, extractBranchMarkers } from './marks.ts'
+import { type BranchMarkers, removeBranchMarkers } from './marks.ts'
 import {
   createMergePreview,
   documentAsOpenedFile,
@@ -55,14 +55,14 @@ export class MergePreviews {
     const { branchFileKey, mainFileKey } = record
     await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
     const [main, own] = await Promise.all([host.headTable(mainFileKey), host.headTable(branchFileKey)])
-    const mainMarks = extractBranchMarkers(main.table)
-    const { base: point, key } = currentBaseOf(record, extractBranchMarkers(own.table))
+    const mainMarks = removeBranchMarkers(main.table)
+    const { base: point, key } = currentBaseOf(record, removeBranchMarkers(own.table))
     const base = await host.readBase(branchFileKey, key).catch(async (error) => {
       if (key === undefined || !fetchBase) throw error
       await fetchBase(key)
       return host.readBase(branchFileKey, key)
     })
-    extractBranchMarkers(base)
+    removeBranchMarkers(base)
     this.deletePreviewsOf(branchFileKey, direction)
     const cached: CachedPreview = {
       previewId: newFileKey(),

@@ -48,7 +48,10 @@ export class BranchMerger {
   }
 
   /** Merges the main file's changes into the branch. */
-  async update(branchFileKey: string, { previewId, resolutions }: MergeRequest): Promise<BranchRecord> {
+  async updateFromMain(
+    branchFileKey: string,
+    { previewId, resolutions }: MergeRequest,
+  ): Promise<BranchRecord> {
     const picks = parseResolutions(resolutions)
     const { host, shelf } = this
     return shelf.runOnBranch(branchFileKey, async (record) => {
@@ -57,7 +60,9 @@ export class BranchMerger {
       const final = () => this.previews.final(record, previewId, 'update', picks)
       const shared = this.sharedBranchesOf(record)
       if (shared) {
-        const branch = await shared.runWhenUpToDate(record, async () => shared.update(record, await final()))
+        const branch = await shared.runWhenUpToDate(record, async () =>
+          shared.updateFromMain(record, await final()),
+        )
         this.previews.deletePreview(previewId)
         return branch
       }

@@ -1,5 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
+import {
+  createOrRestartReview,
+  markReviewClosed,
+  recordVerdict,
+  withdrawVerdict,
+} from '../../shared/branches/reviews.ts'
 import type { BranchReview } from '../../shared/store/index.ts'
 import { parseResolutions } from './checks.ts'
 import {
@@ -23,7 +28,7 @@ const branch = createBranchRecord({
   version: { id: 'v', seq: 4 },
 })
 const asks = (review: BranchReview | null, reviewerIds: unknown[], description?: string) =>
-  requested(review, { reviewerIds, description }, { user, now: 20, newId: () => 'r' })
+  createOrRestartReview(review, { reviewerIds, description }, { user, now: 20, newId: () => 'r' })
 const says = (review: BranchReview, id: string | null, verdict: string, now = 30) =>
   recordVerdict(review, { verdict, comment: ' fine ' }, { user: { id, name: null }, now })
 
@@ -83,9 +88,15 @@ describe('a review', () => {
       state: 'in-review',
       reviewers: [{ userId: 'a', verdict: 'pending' }],
     })
-    const again = requested(says(first, 'a', 'approved'), {}, { user, now: 99, newId: () => 'other' })
+    const again = createOrRestartReview(
+      says(first, 'a', 'approved'),
+      {},
+      { user, now: 99, newId: () => 'other' },
+    )
     expect(again).toEqual(first)
-    expect(requested(closed(again), {}, { user, now: 99, newId: () => 'other' })).toMatchObject({
+    expect(
+      createOrRestartReview(markReviewClosed(again), {}, { user, now: 99, newId: () => 'other' }),
+    ).toMatchObject({
       id: 'other',
       reviewers: [],
       description: '',
@@ -109,10 +120,10 @@ describe('a review', () => {
   })
 
   it('accepts no verdict after closing', () => {
-    const done = closed(closed(asks(null, ['a'])))
+    const done = markReviewClosed(markReviewClosed(asks(null, ['a'])))
     expect(() => says(done, 'a', 'approved')).toThrow('This review was closed.')
     expect(() => says(done, 'a', 'maybe')).toThrow('bad verdict maybe')
-    expect(() => closed(null)).toThrow('No review was requested')
+    expect(() => markReviewClosed(null)).toThrow('No review was requested')
   })
 })
 

@@ -1,4 +1,4 @@
-import { closed, isOpenReview, type Person } from '../../shared/branches/reviews.ts'
+import { isOpenReview, markReviewClosed, type Person } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type BranchRecord, type BranchTab, StoreError } from '../../shared/store/index.ts'
 import { invalidInputError } from '../workspace/rules.ts'
@@ -63,9 +63,9 @@ export function asRestored(record: StoredBranch): StoredBranch {
  */
 export function currentBaseOf(
   record: StoredBranch,
-  marks: BranchMarkers,
+  markers: BranchMarkers,
 ): { base: BranchBase; key: number | undefined } {
-  const mainSeq = lastUpdateIn(record, marks)
+  const mainSeq = lastUpdateIn(record, markers)
   if (mainSeq === null) return { base: record.point ?? record.base, key: undefined }
   const isLast = record.base.mainSeq === mainSeq
   return { base: isLast ? record.base : { mainSeq, mainVersionId: null, at: record.createdAt }, key: mainSeq }
@@ -97,7 +97,7 @@ export const asMerged = (
   mergedAt: now,
   mergedBy: user.id,
   archivedAt: record.archivedAt ?? now,
-  review: isOpenReview(record.review) ? closed(record.review) : record.review,
+  review: isOpenReview(record.review) ? markReviewClosed(record.review) : record.review,
 })
 
 /**

@@ -7,7 +7,7 @@ import {
   id,
 } from '../../shared/merge/test-documents.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
-import { extractBranchMarkers } from './marks.ts'
+import { removeBranchMarkers } from './marks.ts'
 import { MemoryBranchHost } from './memory-host.ts'
 import { findPublishedVersion } from './published-version.ts'
 import { createBranchRepository } from './repository.ts'
@@ -98,7 +98,7 @@ it('updates a branch from the main file, which later merges are compared with', 
   expect(next.conflicts).toEqual([])
   await service.merge(key, { previewId: next.previewId })
   const [main, branch] = [mainKey, key].map((fileKey) => host.file(fileKey).table.clone())
-  for (const table of [main, branch]) extractBranchMarkers(table)
+  for (const table of [main, branch]) removeBranchMarkers(table)
   expect(compareDocuments(main, branch).deltas.size).toBe(0)
 })
 

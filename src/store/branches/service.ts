@@ -1,4 +1,9 @@
-import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
+import {
+  createOrRestartReview,
+  markReviewClosed,
+  recordVerdict,
+  withdrawVerdict,
+} from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   type BranchEvent,
@@ -193,7 +198,7 @@ export class BranchService {
       withoutInternalFields,
     )
     if (!this.#shared?.remote.isShared(mainFileKey)) return own
-    const others = await this.#shared.list(mainFileKey, wanted).catch((error) => {
+    const others = await this.#shared.loadAndStoreBranches(mainFileKey, wanted).catch((error) => {
       // while offline, list the branches that this device knows
       if (!isStoreError(error) || error.code !== 'offline') throw error
       return own.filter(({ branchKey }) => branchKey !== null)
@@ -262,11 +267,14 @@ export class BranchService {
     return branch.review!
   }
 
-  requestReview(branchFileKey: string, input?: Parameters<typeof requested>[1]): Promise<BranchReview> {
+  requestReview(
+    branchFileKey: string,
+    input?: Parameters<typeof createOrRestartReview>[1],
+  ): Promise<BranchReview> {
     const person = { user: this.host.user(), now: this.host.now(), newId }
     const asked = (record: StoredBranch) => {
       requireActive(record)
-      return requested(record.review, input, person)
+      return createOrRestartReview(record.review, input, person)
     }
     return this.#review(branchFileKey, asked, (remote, record) => {
       const { reviewers, description } = asked(record)
@@ -290,7 +298,7 @@ export class BranchService {
   }
 
   closeReview(branchFileKey: string): Promise<BranchReview> {
-    const own = ({ review }: StoredBranch) => closed(review)
+    const own = ({ review }: StoredBranch) => markReviewClosed(review)
     return this.#review(branchFileKey, own, (remote, record) => remote.closeReview(record))
   }
 
@@ -315,7 +323,7 @@ export class BranchService {
   }
 
   applyUpdate(branchFileKey: string, input: MergeRequest): Promise<BranchRecord> {
-    return this.#merging.update(branchFileKey, input)
+    return this.#merging.updateFromMain(branchFileKey, input)
   }
 
   merge(branchFileKey: string, input: MergeRequest) {
@@ -337,7 +345,7 @@ export class BranchService {
     const own = this.#records.findBranch(fileKey)
     const branches = this.#records.branchesOf(fileKey)
     for (const { branchFileKey, status } of branches)
-      if (status === 'active') this.#notices.changed(branchFileKey, seq)
+      if (status === 'active') this.#notices.scheduleNotice(branchFileKey, seq)
     const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
     if (!isTurnable || !mayChangeBranchMarkers(change)) return
     this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)

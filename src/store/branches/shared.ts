@@ -149,7 +149,7 @@ export class SharedBranches {
     })
   }
 
-  async list(mainFileKey: string, tab: BranchTab): Promise<BranchRecord[]> {
+  async loadAndStoreBranches(mainFileKey: string, tab: BranchTab): Promise<BranchRecord[]> {
     const { host, remote, shelf } = this
     await this.#linked
     const rows = await remote.list(mainFileKey, tab)
@@ -202,12 +202,16 @@ export class SharedBranches {
    * Updates a branch from its main file. The service applies the change, and the local copy then receives it like other
    * users' changes.
    */
-  async update(record: StoredBranch, final: Final): Promise<BranchRecord> {
+  async updateFromMain(record: StoredBranch, checkedMerge: Final): Promise<BranchRecord> {
     const { host, remote, shelf } = this
-    const seqs = await this.#checkServiceSeqs(record, final)
+    const seqs = await this.#checkServiceSeqs(record, checkedMerge)
     const { mainSeq } = seqs
-    const base = encodeTable(final.cached.tables.main)
-    const batch = addBranchMarkers(final.result.batch, final.merged, createUpdateMarker(record, mainSeq))
+    const base = encodeTable(checkedMerge.cached.tables.main)
+    const batch = addBranchMarkers(
+      checkedMerge.result.batch,
+      checkedMerge.merged,
+      createUpdateMarker(record, mainSeq),
+    )
     const said = await remote.update(record, seqs, base, encodeMessage(batch))
     await host.writeBase(record.branchFileKey, base, mainSeq)
     const branch = await shelf.save(
@@ -217,12 +221,12 @@ export class SharedBranches {
     return branch
   }
 
-  async merge(record: StoredBranch, final: Final, input: { title?: unknown; description?: unknown }) {
+  async merge(record: StoredBranch, checkedMerge: Final, input: { title?: unknown; description?: unknown }) {
     const { remote, shelf } = this
-    const seqs = await this.#checkServiceSeqs(record, final)
+    const seqs = await this.#checkServiceSeqs(record, checkedMerge)
     const texts = versionTexts(record, input)
     shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
-    const done = await remote.merge(record, seqs, texts, encodeBatch(final.result.batch))
+    const done = await remote.merge(record, seqs, texts, encodeBatch(checkedMerge.result.batch))
     const version = await remote.version(record.mainFileKey, done.versionId).catch(
       (): VersionRecord => ({
         id: done.versionId,

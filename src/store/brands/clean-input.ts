@@ -70,7 +70,7 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
  * Returns the name of a product series, or null for an empty text. Products of one series use the spelling of the
  * first.
  */
-export function cleanSeries(value: unknown, otherProducts: readonly Product[]): string | null {
+export function unifySeriesName(value: unknown, otherProducts: readonly Product[]): string | null {
   const series = truncatedText(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
   if (!series) return null
   const key = seriesKey({ series })

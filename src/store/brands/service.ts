@@ -26,9 +26,9 @@ import {
   cleanFonts,
   cleanFormats,
   cleanLabels,
-  cleanSeries,
   newUnusedId,
   truncatedText,
+  unifySeriesName,
 } from './clean-input.ts'
 import type { BrandFiles } from './files.ts'
 
@@ -156,7 +156,7 @@ export class BrandsService {
       updated: now,
     }
     product.name = name
-    if (input.series !== undefined) product.series = cleanSeries(input.series, others)
+    if (input.series !== undefined) product.series = unifySeriesName(input.series, others)
     if (input.shape !== undefined) product.shape = truncatedText(input.shape, 2000)
     if (input.notes !== undefined) product.notes = truncatedText(input.notes, 4000)
     if (Array.isArray(input.labels)) {

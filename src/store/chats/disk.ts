@@ -45,7 +45,7 @@ export function createChatFileStorage(filesDir: string, tmpDir: string): ChatTex
  * Returns images that only chats use so far: they belong to social media posts that haven't been added to a document
  * yet.
  */
-export async function findChatImageIds(filesDir: string): Promise<string[]> {
+export async function findWaitingChatImageIds(filesDir: string): Promise<string[]> {
   const blobs: string[] = []
   for (const fileKey of (await readdir(filesDir)).filter(isFileKey)) {
     const texts = createChatFileStorage(filesDir, '')

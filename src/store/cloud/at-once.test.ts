@@ -227,9 +227,9 @@ function oneAfterAnother(...acts: Act[]): string {
 async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]> {
   const people = acts.map((_, i) => new SimulatedUser(50 + i, start))
   for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
-  for (const person of people) await person.save()
-  await new SimulatedRoom(people).end(messages)
-  for (const person of people) person.show()
+  for (const person of people) await person.saveEngineChanges()
+  await new SimulatedRoom(people).exchangeAllChanges(messages)
+  for (const person of people) person.showNewChanges()
   return people.map(({ engine }) => seenBy(engine).join('\n'))
 }
 
@@ -289,15 +289,15 @@ test.each([
     const [ada, ben] = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
     const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     undone.run(ada.engine)
-    await ada.save()
-    await meeting.end()
-    for (const person of meeting.people) person.show()
+    await ada.saveEngineChanges()
+    await meeting.exchangeAllChanges()
+    for (const person of meeting.people) person.showNewChanges()
     ada.engine.undo()
     done.run(ben.engine)
-    for (const person of meeting.people) await person.save()
-    await meeting.end()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.exchangeAllChanges()
     for (const person of meeting.people) {
-      person.show()
+      person.showNewChanges()
       expect(seenBy(person.engine).join('\n')).toBe(oneAfterAnother(done))
     }
   }
@@ -315,8 +315,8 @@ test.each([
   const [ada, ben] = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
   const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
-    for (const person of meeting.people) await person.save()
-    await meeting.show()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
   }
   undone.run(ada.engine)
   stays.run(ben.engine)
@@ -449,8 +449,8 @@ test('simultaneous overrides of an instance are stored in the same order, and un
   const fade = ({ engine }: SimulatedUser, name: string) =>
     engine.setProps([requireLayerByName(engine, instance!, name).guid], { opacity: 0.5 })
   const meet = async () => {
-    for (const person of meeting.people) await person.save()
-    await meeting.show()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
   }
   fade(ben, 'Star')
   fade(ada, 'Box')
@@ -489,8 +489,8 @@ test.each([
       const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
       for (const act of acts) act.run(ada.engine)
       command('DELETE', '1:1').run(ben.engine)
-      for (const person of meeting.people) await person.save()
-      await meeting.show()
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
       for (const { engine } of meeting.people) {
         const main = engine.readNode('1:4')!.symbolData!.symbolID!
         expect(main).toBe(acts.length > 1 ? '1:3' : '1:2')

@@ -105,8 +105,8 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
           const query = always ? { always: '1' as const } : {}
           if (key) await links.client.call('POST /files/:key/savepoint', { params: { key }, query })
         },
-        checkAccess: () => access.check(fileKey),
-        renders: () => renderers.flags(fileKey),
+        checkAccess: () => access.closeIfInaccessible(fileKey),
+        renders: () => renderers.rendererFlagsOf(fileKey),
       }),
       ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
       filesToConnect: (fileKeys) => used.filesToConnect(fileKeys),
@@ -127,12 +127,12 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
           return
         }
         if (message.t === 'welcome') {
-          void numbers.reserveIfFew(fileKey)
+          void numbers.reserveIfFewLeft(fileKey)
           void images.ask(fileKey)
-          void owed.follow(fileKey)
+          void owed.retryMissingUploads(fileKey)
           if (!ws.files.get(fileKey)?.branch) void arrivals.registerBranch(fileKey)
         }
-        calls.heard(fileKey, message)
+        calls.handleRoomMessage(fileKey, message)
         renderers.heard(fileKey, message)
         if (message.t === 'welcome' || message.t === 'label')
           labels
@@ -164,7 +164,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     pathOf: (space) => orgs.pathOf(space),
     fromLibrary: (sha1, fileKey) => libraries.downloadImage(sha1, fileKey),
     alone,
-    left: (fileKey, uid) => drafts.left(fileKey, uid),
+    left: (fileKey, uid) => drafts.markAsLocalOnly(fileKey, uid),
     time,
     sleep: environment.client?.sleep,
   })
@@ -195,7 +195,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     isDraft: (fileKey) => ws.files.get(fileKey)?.cloud != null,
     async gone(fileKey) {
       const wasMine = links.record(fileKey)?.role === 'owner'
-      await drafts.gone(fileKey)
+      await drafts.handleDeletedAtService(fileKey)
       if (!wasMine && !links.record(fileKey))
         emitFileEvent({ fileKey, state: links.state(fileKey), isOver: true })
     },
@@ -254,7 +254,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     content,
     alone,
     sharing,
-    addUploadMessage: (fileKey, text) => tracker.addMessage(fileKey, text),
+    addUploadMessage: (fileKey, text) => tracker.setErrorText(fileKey, text),
     placed: (fileKey, into) =>
       void orgs.placed(fileKey, into).catch((error) => log('warn', `${fileKey} is in no list yet`, error)),
     time,
@@ -296,7 +296,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     content,
     pack: (message) => place.pack(message),
     unpack: (bytes) => place.unpack(bytes),
-    reserveLayerIds: (fileKey) => numbers.reserveIfFew(fileKey),
+    reserveLayerIds: (fileKey) => numbers.reserveIfFewLeft(fileKey),
     time,
   })
 
@@ -355,7 +355,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
       blobs,
       async devMode(fileKey) {
-        const api = place.services.devMode.api()
+        const api = place.services.devMode.createRepository()
         const [devResources, codeConnect] = await Promise.all([
           api.devResources(fileKey),
           api.codeConnect(fileKey),
@@ -473,12 +473,12 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       // set the user before waiting for the network: lists then show the right files at once, and new files belong to
       // the right account
       const isPerson = session !== null && !session.isGuest
-      seat.take(links.userId, isPerson ? null : absent)
+      seat.setAccounts(links.userId, isPerson ? null : absent)
       drafts.handleAccountChange()
       const status = await taking
       // the service may have named the session's account only now
       if (session && links.client.session === session)
-        seat.take(links.userId, links.isGuest ? ws.absentAccount : null)
+        seat.setAccounts(links.userId, links.isGuest ? ws.absentAccount : null)
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) transfers.resume()

@@ -11,8 +11,8 @@ import { withCloudCalls } from './store-calls.ts'
 /** A clock whose timers don't keep the process running. */
 const time: TimeSource = {
   now: () => performance.now(),
-  after(ms, run) {
-    const timer = setTimeout(run, ms)
+  after(ms, callback) {
+    const timer = setTimeout(callback, ms)
     timer.unref()
     return () => clearTimeout(timer)
   },
@@ -61,7 +61,7 @@ export async function connectCloud(
   // yet.
   await cloud.links.records()
   await cloud.drafts.restoreMissingLinks()
-  store.ws.seat(null)
+  store.ws.setAccounts(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }

@@ -61,7 +61,7 @@ export class ConnectionWatchdog {
     this.#hasHeartbeatReply = false
   }
 
-  heard(data: string | Uint8Array): void {
+  recordReceived(data: string | Uint8Array): void {
     this.#lastReceivedAt = this.time.now()
     this.#heard++
     if (data === HEARTBEAT_REPLY) this.#hasHeartbeatReply = true

@@ -75,10 +75,10 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
         ben.engine.setProps([`${inside};${text}`], { textData: { characters } })
     for (const person of people) {
       if (late === 'page') await meeting.deliverTo(person)
-      await person.save()
+      await person.saveEngineChanges()
       if (late === 'page') meeting.sendChangesOf(person)
     }
-    await meeting.end()
+    await meeting.exchangeAllChanges()
     const shown = ({ engine }: SimulatedUser) => {
       const layers = engine.readNodes([top], { subtree: true })
       const named = (name: string) => layers.find((each) => each.name === name)
@@ -88,14 +88,14 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
         ...['Plain', 'Bound'].map((name) => named(name)?.textData?.characters),
       ]
     }
-    for (const person of people) person.show()
+    for (const person of people) person.showNewChanges()
     const all = [0.5, 6, 'a day!?', 'a day!?']
     expect([ada, ben].map(shown)).toEqual([all, all])
     // after undo, the instance has the changes as overrides, and the detached layers are gone
     ada.engine.undo()
     expect(shown(ada)).toEqual(all)
     expect(ada.engine.it.doc.node(top)!.nodes).toEqual([])
-    await ada.save()
-    await meeting.end()
+    await ada.saveEngineChanges()
+    await meeting.exchangeAllChanges()
   },
 )

@@ -41,7 +41,7 @@ export function createDiskHost(store: LocalStore): CloudHost {
     log,
     serviceEvents,
     services,
-    personal: hosts.personal(),
+    personal: hosts.createPersonalDraftsHost(),
     fetch: hosts.fetch,
     streams: true,
     journals: {
@@ -78,8 +78,8 @@ export function createDiskHost(store: LocalStore): CloudHost {
           make((without) => documents.snapshots.messagesWithout(actor, head, without)),
         ),
       editSessionsOf: (fileKey) => files.lastBatches(fileKey),
-      sessionNumbersOf: (fileKey) => files.sessionNumbersOf(fileKey),
-      saveSessionNumbers: (fileKey, block) => files.saveSessionNumbers(fileKey, block),
+      sessionNumbersOf: (fileKey) => files.countSessionNumbers(fileKey),
+      saveSessionNumbers: (fileKey, block) => files.saveSessionBlock(fileKey, block),
     },
     blobs: {
       has: (ids) => blobs.has(ids),

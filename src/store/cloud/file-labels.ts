@@ -125,7 +125,7 @@ export class FileLabels {
     this.#told.set(fileKey, (this.#told.get(fileKey) ?? 0) + 1)
     if (!isUnsent) await this.#markNameSent(meta)
     // connect the file, so that it notices when the service can be reached again
-    else if (!draftStateOf(meta)) links.join(fileKey)
+    else if (!draftStateOf(meta)) links.connect(fileKey)
   }
 
   /**

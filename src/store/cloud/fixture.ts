@@ -31,8 +31,8 @@ export interface Disk {
   table: NodeTable
 }
 
-export const newDisk = (key: string, copy: string): Disk => ({
-  record: { key, copy, since: 0, acked: 0, role: 'editor', texts: {} },
+export const newDisk = (roomKey: string, copyId: string): Disk => ({
+  record: { key: roomKey, copy: copyId, since: 0, acked: 0, role: 'editor', texts: {} },
   journal: [],
   table: NodeTable.fromMessage(newDocumentMessage()),
 })

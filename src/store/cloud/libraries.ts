@@ -62,7 +62,7 @@ export function createOrgLibraries({
   )
   libraries.events.on((d) => serviceEvents.emit({ topic: 'library', d }))
   notifications.onLibrary(
-    (notice) => void libraries.notice(notice),
+    (notice) => void libraries.handleNotice(notice),
     () => void libraries.refreshAfterMissedNotices(),
   )
   return libraries

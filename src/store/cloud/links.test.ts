@@ -141,7 +141,7 @@ test('requests ids for new layers only after the device is registered', async ()
     log: () => {},
   })
   const signingIn = links.setSession(SESSION)
-  await Promise.all([numbers.reserveIfFew('plan'), signingIn])
+  await Promise.all([numbers.reserveIfFewLeft('plan'), signingIn])
   expect(taken).toEqual([{ ordinal: 7, next: 1, end: 1025 }])
   expect(asked.slice(0, 3)).toEqual(['GET /me', 'POST /devices', 'POST /files/file-1234567890/ids'])
 })
@@ -320,7 +320,7 @@ test('tries a refused upload again only when its file is next opened', async () 
   await vi.waitFor(() => expect(there.links.connectionOf('plan')?.refused).toBe(true))
   there.links.reconnectOfflineFiles()
   expect(there.disk.uploads).toBe(1)
-  there.links.join('plan')
+  there.links.connect('plan')
   expect(there.disk.uploads).toBe(2)
 })
 
@@ -338,7 +338,7 @@ test("a page shows a file's state as another page of the browser received it, bu
   expect(there.links.state('plan').shared).toBe(false)
   // what the page then receives itself is newer than what the other page saved
   isMine = true
-  there.links.join('plan')
+  there.links.connect('plan')
   there.links.disconnect('plan')
   isMine = false
   expect(there.links.state('plan').shared).toBe(true)

@@ -215,7 +215,7 @@ export class CloudLinks {
       ...(await this.host.filesToConnect(fileKeys)),
       ...fileKeys.filter((fileKey) => state.links[fileKey]!.pendingUpload),
     ])
-    for (const fileKey of wanted) if (isCurrent()) this.join(fileKey)
+    for (const fileKey of wanted) if (isCurrent()) this.connect(fileKey)
     return { signedIn: this.signedIn }
   }
 
@@ -340,7 +340,7 @@ export class CloudLinks {
   }
 
   /** Returns the keys at the service of all shared files that still lack an image. */
-  async roomsLackingImage(sha1: string): Promise<string[]> {
+  async roomKeysAwaitingImage(sha1: string): Promise<string[]> {
     const { links } = await this.#load()
     // other pages of this browser save links, too
     const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
@@ -453,7 +453,7 @@ export class CloudLinks {
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
     const record = saved && parseLinkRecord(saved, () => this.host.randomText(24))
     if (record && !this.#connections.has(fileKey)) this.#links[fileKey] = record
-    this.join(fileKey)
+    this.connect(fileKey)
   }
 
   /** Disconnects a file and saves its link, so that another page of this browser can connect it. */
@@ -493,7 +493,7 @@ export class CloudLinks {
     if (record.pendingUpload) return
     // the document was just downloaded, so it has all changes
     this.#synchronisedFiles.add(fileKey)
-    this.join(fileKey)
+    this.connect(fileKey)
   }
 
   /** Whether a file was fully synchronised at least once since the program started. */
@@ -647,7 +647,7 @@ export class CloudLinks {
   }
 
   /** Connects a shared file with the service, unless it is connected already or can't be. */
-  join(fileKey: string): void {
+  connect(fileKey: string): void {
     const record = this.record(fileKey)
     if (this.#connections.get(fileKey)?.refused) this.disconnect(fileKey)
     if (!record || !this.signedIn || this.#connections.has(fileKey) || this.#closed.has(fileKey)) return
@@ -693,7 +693,7 @@ export class CloudLinks {
   reconnect(fileKey: string): void {
     this.#connections.get(fileKey)?.stop()
     this.#connections.delete(fileKey)
-    this.join(fileKey)
+    this.connect(fileKey)
   }
 
   /**
@@ -796,7 +796,7 @@ export class CloudLinks {
   /** Connects a file even if the service refused it last time. */
   retryConnection(fileKey: string): void {
     this.#closed.delete(fileKey)
-    this.join(fileKey)
+    this.connect(fileKey)
   }
 
   /** Sets the number of people who request edit access to a file. */

@@ -9,7 +9,7 @@ import type {
   StoreRepositories,
 } from '../../shared/store/index.ts'
 import type { NotificationsService } from '../notifications/service.ts'
-import { createRefusalReporter, type Refusal } from '../orgs/access-refusals.ts'
+import { createAccessBlockReporter, type Refusal } from '../orgs/access-refusals.ts'
 import { createAdminRepository } from '../orgs/admin.ts'
 import { createGovernanceRepository, createIdentityRepository } from '../orgs/governance.ts'
 import type { OrgCloud, OrgHost } from '../orgs/host.ts'
@@ -118,13 +118,17 @@ export function createOrgServices({
   service.onEvent(tell)
   const offs = [
     notifications.onOrg(
-      (notice) => void service.notice(notice).catch(() => {}),
+      (notice) => void service.handleNotice(notice).catch(() => {}),
       () => service.handleMissedNotices(),
     ),
   ]
   const hear = (what: string, orgId: string | null) =>
-    service.notice({ what, ...(orgId !== null && { orgId }) })
-  const gates = createRefusalReporter({ now: () => time.now(), refresh: (orgId) => hear('org', orgId), tell })
+    service.handleNotice({ what, ...(orgId !== null && { orgId }) })
+  const gates = createAccessBlockReporter({
+    now: () => time.now(),
+    refresh: (orgId) => hear('org', orgId),
+    tell,
+  })
   const hooks = {
     changed: (orgId: string | null) => hear(orgId === null ? 'orgs' : 'org', orgId),
     retry(orgId: string | null) {

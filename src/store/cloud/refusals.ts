@@ -39,9 +39,9 @@ const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> 
 }
 
 /** Converts an error response of the service into a `StoreError` with a message for the user. */
-export async function errorFromResponse(answer: Response): Promise<StoreError> {
-  const { status } = answer
-  const text = await answer.text().catch(() => '')
+export async function errorFromResponse(response: Response): Promise<StoreError> {
+  const { status } = response
+  const text = await response.text().catch(() => '')
   const body = parseJsonObject(text)
   if (!body && isErrorPage(text)) return createServerBusyError(status, text)
   const { error, ...rest } = body ?? {}

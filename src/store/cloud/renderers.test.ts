@@ -38,7 +38,7 @@ test('a request goes to the editor that the user looks at, and its response to t
 
   const [page, helper] = [{}, {}]
   renderers.setEditorAvailable('plan', true, { helper: true }, undefined, helper)
-  expect(renderers.flags('plan')).toEqual({ render: true, helper: true })
+  expect(renderers.rendererFlagsOf('plan')).toEqual({ render: true, helper: true })
   renderers.setEditorAvailable('plan', true, {}, undefined, page)
   renderers.setEditorAvailable('plan', true, {}, undefined, page)
   ask()

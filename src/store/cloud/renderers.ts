@@ -60,7 +60,7 @@ export class RequestEditors {
    * Returns whether an editor for the file can respond to requests, and whether all of these are hidden. The service is
    * told so with each connection.
    */
-  flags(fileKey: string): { render?: true; helper?: true } {
+  rendererFlagsOf(fileKey: string): { render?: true; helper?: true } {
     const renderers = [...(this.#files.get(fileKey)?.values() ?? [])]
     if (renderers.length === 0) return {}
     return { render: true, ...(renderers.every(({ helper }) => helper) && { helper: true }) }
@@ -120,12 +120,12 @@ export class RequestEditors {
    * again. Requests of removed editors get a response.
    */
   #updateEditors<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
-    const before = this.flags(fileKey)
+    const before = this.rendererFlagsOf(fileKey)
     const renderers = this.#files.get(fileKey) ?? new Map()
     const result = change(renderers)
     if (renderers.size > 0) this.#files.set(fileKey, renderers)
     else this.#files.delete(fileKey)
-    const { render, helper } = this.flags(fileKey)
+    const { render, helper } = this.rendererFlagsOf(fileKey)
     if (render !== before.render || helper !== before.helper) this.links.connectionOf(fileKey)?.rehello()
     for (const [id, job] of this.#changes)
       if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#respondForClosedEditor(id, job)

@@ -38,14 +38,14 @@ export async function fetchWithRetry(
 export const isAbortError = (error: unknown): boolean =>
   ['AbortError', 'TimeoutError'].includes((error as Error | null)?.name ?? '')
 
-async function isRetryable(answer: Response): Promise<boolean> {
-  if (answer.ok || answer.status < 400) return false
-  const text = await answer
+async function isRetryable(response: Response): Promise<boolean> {
+  if (response.ok || response.status < 400) return false
+  const text = await response
     .clone()
     .text()
     .catch(() => '')
   if (isErrorPage(text)) return true
-  if (answer.status < 500 && answer.status !== 429) return false
+  if (response.status < 500 && response.status !== 429) return false
   const code = parseJsonObject(text)?.code
   return code === undefined || code === 'internal' || code === 'rate_limited'
 }

@@ -18,7 +18,7 @@ import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { LostLayers } from '../live/lost-layers.ts'
 import { ChangeMerger, type MergeEntry, type MissedEntry, type ReadDocumentWithout } from '../live/merge.ts'
-import { isHiddenByOwnChanges } from '../live/overwritten-changes.ts'
+import { isOverwrittenByOwnChanges } from '../live/overwritten-changes.ts'
 import { splitChange } from '../live/split-change.ts'
 import { affectsPositions, type ChangePart, UnacknowledgedChanges } from '../live/unacknowledged-changes.ts'
 import { SerialQueue } from '../serial-queue.ts'
@@ -392,7 +392,7 @@ export class RoomLink {
       })
       this.#socket = socket
       this.#sent = new WeakSet()
-      this.#patience.heard('')
+      this.#patience.recordReceived('')
     } catch (error) {
       // The journal is damaged and may have lost unsent changes. It can't tell any more what the service lacks.
       if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
@@ -417,7 +417,7 @@ export class RoomLink {
     this.#socket?.send(JSON.stringify(hello))
     // The device may fall asleep before the service responds, so silence counts from now on. After each failed attempt,
     // the service gets twice as long, since a large change may take long on a slow connection.
-    this.#patience.heard('')
+    this.#patience.recordReceived('')
     this.#startHeartbeat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
 
@@ -426,7 +426,7 @@ export class RoomLink {
   }
 
   #receive(data: string | Uint8Array, isCurrent: () => boolean): void {
-    this.#patience.heard(data)
+    this.#patience.recordReceived(data)
     if (data === HEARTBEAT_REPLY) return
     const message =
       typeof data === 'string' ? (parseJsonObject(data) as FromRoom | null) : decodeServerChange(data)
@@ -670,7 +670,8 @@ export class RoomLink {
         if (known === null) {
           if (!isTyped(each)) break
           const { decoded } = each.read!
-          if (this.connection !== 'live') this.#writesOver ||= isHiddenByOwnChanges(this.#waiting, decoded)
+          if (this.connection !== 'live')
+            this.#writesOver ||= isOverwrittenByOwnChanges(this.#waiting, decoded)
           this.#merge.batchTextChange(decoded, change.seq)
           this.#stranded.trackChange(decoded)
         }
@@ -710,7 +711,7 @@ export class RoomLink {
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
       // the journal contains this change already, and merging it again would double typed letters
-      if (read && seq <= this.#heard.heard) this.#merge.pass(read.decoded, seq)
+      if (read && seq <= this.#heard.heard) this.#merge.trackJournaledChange(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
     // after a restart the known texts still lack changes that the journal already contains
@@ -773,7 +774,7 @@ export class RoomLink {
     let isIn = false
     while (!isIn) {
       const head = await host.journal(async (readRoom) => {
-        if (this.connection !== 'live') this.#writesOver ||= isHiddenByOwnChanges(this.#waiting, decoded)
+        if (this.connection !== 'live') this.#writesOver ||= isOverwrittenByOwnChanges(this.#waiting, decoded)
         isIn = !this.#stopped && !(await this.#merge.loadConflictingTexts(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)

@@ -18,14 +18,14 @@ export class SignedInAccount {
     private readonly changed: () => void,
   ) {}
 
-  take(...accountIds: Parameters<WorkspaceModel['seat']>): void {
-    this.ws.seat(...accountIds)
+  setAccounts(...accountIds: Parameters<WorkspaceModel['setAccounts']>): void {
+    this.ws.setAccounts(...accountIds)
     this.#tell()
     this.changed()
   }
 
   /** Resolves when it is known who is signed in, but after 3 s at the latest. */
-  async told(): Promise<void> {
+  async waitUntilKnown(): Promise<void> {
     await Promise.race([
       this.#isTold,
       new Promise<void>((done) => void this.time.after(ACCOUNT_TIMEOUT, done)),

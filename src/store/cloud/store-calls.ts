@@ -29,7 +29,7 @@ export function withCloudCalls(
    */
   const waitForOwner = async (fileKey: string) => {
     const file = ws.files.get(fileKey)
-    if (file && ws.belongsToOtherAccount(file)) await cloud.seat.told()
+    if (file && ws.belongsToOtherAccount(file)) await cloud.seat.waitUntilKnown()
   }
   /**
    * Makes sure that a file's document is on this device, downloading it if needed. Throws if the file belongs to
@@ -140,7 +140,7 @@ export function withCloudCalls(
       },
       async close(fileKey, sessionID) {
         await files.close(fileKey, sessionID)
-        cloud.used.closed()
+        cloud.used.disconnectUnusedFiles()
       },
       async importFigBytes(bytes, name, folderId, org) {
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)

@@ -71,7 +71,7 @@ export function createTransfers({ place, links, pathOf, fromLibrary, alone, left
       },
       onUploaded(fileKey) {
         void upkeep.sendThumbnail(fileKey)
-        void owed.follow(fileKey)
+        void owed.retryMissingUploads(fileKey)
         place.services.comments
           .uploadLocalComments(fileKey)
           .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
@@ -120,7 +120,7 @@ export function createTransfers({ place, links, pathOf, fromLibrary, alone, left
   const finishUploads = async () => {
     for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
       if (pendingUpload) await alone(fileKey, () => uploads.resumeUpload(fileKey)).catch(() => {})
-      else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
+      else if (images && !(await sharing?.isTaken(fileKey))) void owed.retryMissingUploads(fileKey)
   }
 
   return {

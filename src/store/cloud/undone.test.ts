@@ -29,16 +29,16 @@ async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngin
   ben(people[0].engine)
   ada(people[1].engine)
   for (const person of people) {
-    await person.save()
+    await person.saveEngineChanges()
     meeting.sendChangesOf(person)
   }
-  await meeting.show()
+  await meeting.syncAllPages()
   const undo = async (redo = false) => {
     const { engine } = people[1]
     if (redo) engine.redo()
     else engine.undo()
-    await people[1].save()
-    await meeting.show()
+    await people[1].saveEngineChanges()
+    await meeting.syncAllPages()
   }
   /** Returns some fields of the layer, after checking that both people see the same values. */
   const seen = (...fields: (keyof Fields)[]) => {
@@ -103,8 +103,8 @@ test.each(THREE_VALUES)(
         const people = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
         const meeting = new SimulatedRoom(people)
         const meet = async () => {
-          for (const person of people) await person.save()
-          await meeting.show()
+          for (const person of people) await person.saveEngineChanges()
+          await meeting.syncAllPages()
           return people.map(({ engine }) => engine.readNode('1:1')![field])
         }
         const [ben, ada] = people as [SimulatedUser, SimulatedUser]
@@ -494,8 +494,8 @@ test.each<[string, Day]>([
     ]
     const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     const meet = async () => {
-      for (const person of meeting.people) await person.save()
-      await meeting.show()
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
     }
     for (const run of mine) run(ada.engine)
     if (!isAtOnce) await meet()
@@ -519,8 +519,8 @@ test('redo moves a layer into a frame again that was deleted and restored meanwh
   const meeting = new SimulatedRoom([ada, ben])
   const expectAfter = async ({ engine }: SimulatedUser, run: Run, expected: string[]) => {
     run(engine)
-    for (const person of meeting.people) await person.save()
-    await meeting.show()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
     for (const { engine } of meeting.people) expect(lying(engine)).toEqual(expected)
   }
   const undo: Run = (engine) => engine.undo()
@@ -551,8 +551,8 @@ test.each([
     const type = (engine: TestEngine, word: string) =>
       engine.setProps(['1:1'], { textData: { characters: `${words(engine)} ${word}` } })
     const meet = async () => {
-      for (const person of people) await person.save()
-      await meeting.show()
+      for (const person of people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
       expect(words(ada)).toBe(words(ben))
       return words(ada)
     }
@@ -578,8 +578,8 @@ test('after two people have undone their opacities, a text is as before, althoug
   const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
-    for (const person of people) await person.save()
-    await meeting.show()
+    for (const person of people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
     return people.map(({ engine }) => {
       const { opacity, textData } = engine.readNode('1:1')!
       return `${textData!.characters} ${opacity}`
@@ -610,8 +610,8 @@ test.each(['a value', 'another variable'])(
     const meeting = new SimulatedRoom(people)
     const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
     const meet = async () => {
-      for (const person of people) await person.save()
-      await meeting.show()
+      for (const person of people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
       return people.map(({ engine }) => engine.readNode('1:1')!.opacity)
     }
     const bind = (engine: TestEngine, variable?: string) =>
@@ -633,8 +633,8 @@ test('an opacity that a colleague set back stays as it was after both have undon
   const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const expectAfter = async (opacity: number) => {
-    for (const person of people) await person.save()
-    await meeting.show()
+    for (const person of people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
     expect(people.map(({ engine }) => engine.readNode('1:1')!.opacity)).toEqual([opacity, opacity])
   }
   ada.setProps(['1:1'], { opacity: 0.5 })
@@ -654,8 +654,8 @@ test('layers that a colleague wraps in a frame stay in place while the outer fra
   const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
   const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
-    for (const person of meeting.people) await person.save()
-    await meeting.show()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
   }
   command('FRAME_SELECTION', '1:1', '1:2')(ben.engine)
   await meet()

@@ -36,8 +36,8 @@ test("if two people apply a library's update at the same moment, its new layers 
   const meeting = new SimulatedRoom(people)
   const [ann, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
-    for (const each of people) await each.save()
-    await meeting.show()
+    for (const each of people) await each.saveEngineChanges()
+    await meeting.syncAllPages()
   }
   const layers = (engine: TestEngine) => engine.readNodes([copy], { subtree: true }).map(({ name }) => name)
   const before = layers(ann)
@@ -85,14 +85,14 @@ test('a library component that two people insert at the same moment is added onc
     return runCommandOrThrow(engine, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }
   const instances = [place(ann), place(ben)]
-  await ann.save()
-  await ben.save()
+  await ann.saveEngineChanges()
+  await ben.saveEngineChanges()
   // Ann receives nothing until Ben has applied an update of the library
   meeting.sendChangesOf(ben)
   ben.engine.updateAssets(update, LIBRARY)
-  await ben.save()
+  await ben.saveEngineChanges()
   meeting.sendChangesOf(ben)
-  await meeting.show()
+  await meeting.syncAllPages()
   for (const { engine } of people) {
     expect(engine.libraryUsage()).toMatchObject([{ key, usageCount: 2 }])
     for (const instance of instances) {
@@ -102,8 +102,8 @@ test('a library component that two people insert at the same moment is added onc
   }
 
   ann.engine.undo()
-  await ann.save()
-  await meeting.show()
+  await ann.saveEngineChanges()
+  await meeting.syncAllPages()
   expect(requireLayerByName(ben.engine, instances[1]!, 'Star')).toBeTruthy()
 })
 
@@ -125,16 +125,16 @@ test('a library component that two people paste at the same moment is added once
     const undo = async (at: number) => {
       if (at !== undoneAt) return
       ann.engine.undo()
-      await ann.save()
+      await ann.saveEngineChanges()
     }
     for (const each of people) {
       each.engine.pasteKiwi(copied)
-      await each.save()
+      await each.saveEngineChanges()
     }
     await undo(0)
-    await meeting.show()
+    await meeting.syncAllPages()
     await undo(1)
-    await meeting.show()
+    await meeting.syncAllPages()
     const usageCount = undoneAt === 2 ? 2 : 1
     for (const { engine } of people) {
       expect(engine.libraryUsage()).toMatchObject([{ key, usageCount }])

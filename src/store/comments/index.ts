@@ -4,9 +4,13 @@ import { CommentsService } from './service.ts'
 
 export const comments = defineService({
   name: 'comments',
-  open(place, tell) {
-    const own = new CommentsService({ ...place.textsBeside('comments'), now: Date.now, random: Math.random })
-    own.onChange((fileKey) => tell({ fileKey }))
+  open(storage, emitEvent) {
+    const own = new CommentsService({
+      ...storage.fileTextStorage('comments'),
+      now: Date.now,
+      random: Math.random,
+    })
+    own.onChange((fileKey) => emitEvent({ fileKey }))
     return own
   },
   calls: createCommentsApi,

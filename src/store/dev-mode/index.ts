@@ -4,10 +4,10 @@ import { DevModeService } from './service.ts'
 /** Links and code mappings that developers add to layers. */
 export const devMode = defineService({
   name: 'devMode',
-  open({ textsBeside, ws }, tell) {
+  open({ fileTextStorage, ws }, emitEvent) {
     const own = new DevModeService({
-      resources: textsBeside('dev-resources'),
-      mappings: textsBeside('code-connect'),
+      resources: fileTextStorage('dev-resources'),
+      mappings: fileTextStorage('code-connect'),
       fileOf: (fileKey) => ws.files.get(fileKey) ?? null,
       // The author isn't stored, since only the user of this device sees these records. In shared files, the service
       // knows who wrote them.
@@ -15,8 +15,8 @@ export const devMode = defineService({
       now: Date.now,
       newId: () => crypto.randomUUID(),
     })
-    own.events.on(tell)
+    own.events.on(emitEvent)
     return own
   },
-  calls: (own) => own.api(),
+  calls: (own) => own.createRepository(),
 })

@@ -30,7 +30,7 @@ function begin() {
   const dirs = { root: folder, files: folder, tmp: folder }
   const place = createDiskServiceStorage(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
   const service = devMode.open(place, ({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
-  return { api: service.api(), told, service }
+  return { api: service.createRepository(), told, service }
 }
 
 test('a branch shares the links and code mappings of its main file, also after a restart', async () => {

@@ -189,7 +189,7 @@ export class DevModeService {
     return { userId: host.userId(), now: host.now(), newId: () => host.newId() }
   }
 
-  api(): DevModeRepository {
+  createRepository(): DevModeRepository {
     type Records = ReturnType<typeof createSharedRecordsClient>
     /** Makes a change at the service or in the local record, and notifies all views of the file. */
     const change = async <T>(

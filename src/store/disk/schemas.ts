@@ -9,7 +9,7 @@ export type SchemaCache = Map<string, Uint8Array>
 export const sha1Of = (bytes: Uint8Array): string => createHash('sha1').update(bytes).digest('hex')
 
 /** Reads a stored schema. Returns null for the current one. */
-export async function readOlderSchema(
+export async function readSchemaUnlessCurrent(
   dir: string,
   sha1: string,
   cache: SchemaCache,
@@ -52,6 +52,6 @@ export class SchemaRegistry {
   }
 
   async get(sha1: string): Promise<Uint8Array> {
-    return (await readOlderSchema(this.dir, sha1, this.#cache)) ?? SCHEMA_BINARY
+    return (await readSchemaUnlessCurrent(this.dir, sha1, this.#cache)) ?? SCHEMA_BINARY
   }
 }

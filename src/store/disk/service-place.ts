@@ -12,13 +12,13 @@ export const createDiskServiceStorage = (
 ): ServiceStorage => ({
   ws,
   log,
-  record(name) {
+  recordStorage(name) {
     const path = join(root, `${name}.json`)
     return {
       load: async () => (await readJsonWithBackup(path))?.value ?? null,
       save: (record) => writeJsonWithBackup(tmp, path, record as object),
     }
   },
-  textsBeside: (name) => createDiskFileTexts(files, tmp, name),
+  fileTextStorage: (name) => createDiskFileTexts(files, tmp, name),
   chats: createChatFileStorage(files, tmp),
 })

@@ -19,7 +19,7 @@ import type { SnapshotAnswer, SnapshotSave } from '../../shared/store/index.ts'
 import { isMissing } from '../disk/atomic-files.ts'
 import { parseSegment } from '../disk/journal-format.ts'
 import { readFileBytes } from '../disk/read-file.ts'
-import { readOlderSchema, type SchemaCache, sha1Of } from '../disk/schemas.ts'
+import { readSchemaUnlessCurrent, type SchemaCache, sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import { checkEngineSnapshot } from '../snapshots.ts'
 
@@ -119,7 +119,7 @@ async function mergeJournal(input: CompactionInput): Promise<MergedDocument> {
     const bytes = await readFileBytes(path)
     bytesRead += bytes.length
     const scan = parseSegment(bytes, expected)
-    const schema = await readOlderSchema(input.schemasDir, scan.header.schemaSha1, schemas)
+    const schema = await readSchemaUnlessCurrent(input.schemasDir, scan.header.schemaSha1, schemas)
     for (const frame of scan.frames) {
       if (frame.seq > upTo) break
       table.apply(schema ? converted(schema, frame.message) : decodeMessage(frame.message), report)

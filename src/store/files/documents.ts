@@ -51,7 +51,7 @@ export class Documents {
    * it. Returns null if that contains no layers.
    */
   async recoverDocument(fileKey: string): Promise<Message | null> {
-    const { dir } = this.store.actor(fileKey)
+    const { dir } = this.store.getOrCreateFile(fileKey)
     const version = await this.versions.findNewestReadable(fileKey)
     const segments = (await readdir(dir)).filter((name) => segmentSeqOf(name) !== null).sort()
     const later = await readIntactChanges(

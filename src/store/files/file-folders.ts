@@ -48,7 +48,7 @@ export class FileFolders {
   constructor(private readonly store: FileStore) {}
 
   #actor(fileKey: string): FileInMemory {
-    return this.store.actor(this.store.parts.workspace.getMeta(fileKey).fileKey)
+    return this.store.getOrCreateFile(this.store.parts.workspace.getMeta(fileKey).fileKey)
   }
 
   async saveThumbnail(
@@ -109,7 +109,7 @@ export class FileFolders {
    * background.
    */
   async deleteFolder(fileKey: string): Promise<void> {
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     await actor.queue.run(async () => {
       await this.#closeJournal(actor)
       actor.sessions.clear()
@@ -189,7 +189,7 @@ export class FileFolders {
 
   /** Whether the file's document is kept on this device. */
   async hasDocument(fileKey: string): Promise<boolean> {
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     if (actor.head) return true
     const names = await readdir(actor.dir).catch(fallbackIfMissing<string[]>([]))
     const isPart = (name: string) => snapshotSeqOf(name) !== null || segmentSeqOf(name) !== null
@@ -202,7 +202,7 @@ export class FileFolders {
    */
   async blobRefs(fileKey: string, { retired = false } = {}): Promise<string[]> {
     const of = (state: FileState) => [...state.blobRefs, ...((retired && state.retiredRefs) || [])]
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     if (actor.head) return of({ ...actor.head.state, blobRefs: [...actor.head.refs] })
     const path = join(actor.dir, 'store.json')
     const state = await readJsonOrNull<FileState>(path)
@@ -214,7 +214,7 @@ export class FileFolders {
   }
 
   async sizeOf(fileKey: string): Promise<number> {
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     if (actor.sizeBytes !== null) return actor.sizeBytes
     const entries = await listRegularFiles(actor.dir)
     actor.sizeBytes = entries.reduce((sum, entry) => sum + entry.size, 0)
@@ -222,11 +222,11 @@ export class FileFolders {
   }
 
   cachedSize(fileKey: string): number | null {
-    return this.store.actor(fileKey).sizeBytes
+    return this.store.getOrCreateFile(fileKey).sizeBytes
   }
 
   forgetSize(fileKey: string): void {
-    this.store.actor(fileKey).sizeBytes = null
+    this.store.getOrCreateFile(fileKey).sizeBytes = null
   }
 
   async diskUsage(fileKey: string): Promise<DiskUsage> {

@@ -139,7 +139,7 @@ export class FileStore {
     return this.#filesByKey.values()
   }
 
-  actor(fileKey: string): FileInMemory {
+  getOrCreateFile(fileKey: string): FileInMemory {
     let actor = this.#filesByKey.get(fileKey)
     if (!actor) {
       actor = new FileInMemory(fileKey, join(this.parts.dirs.files, fileKey))
@@ -168,7 +168,7 @@ export class FileStore {
   /** Like `run`, but finds the file by its key. Throws if the workspace has no such file. */
   on<T>(fileKey: string, task: (head: LoadedDocument, actor: FileInMemory) => T | Promise<T>): Promise<T> {
     this.parts.workspace.getMeta(fileKey)
-    const actor = this.actor(fileKey)
+    const actor = this.getOrCreateFile(fileKey)
     return this.run(actor, (head) => task(head, actor))
   }
 
@@ -247,7 +247,7 @@ export class FileStore {
     const mode = options.mode === 'edit' ? 'edit' : 'view'
     if (mode === 'edit' && workspace.isInTrash(meta))
       throw new StoreError('trashed', t('This file is in Trash'))
-    const actor = this.actor(fileKey)
+    const actor = this.getOrCreateFile(fileKey)
     const open = (head: LoadedDocument) => this.#open(actor, head, mode, owner, options)
     const { compactOnOpen } = this
     const opened = await this.run(actor, (head) => (compactOnOpen?.isLong(head) ? null : open(head)))
@@ -300,7 +300,7 @@ export class FileStore {
         sessions.blockEnd = block.end
       } else {
         // The main file is gone. The branch continues on its own, after all numbers that it has used.
-        const { start, changes } = await this.kept(actor, head)
+        const { start, changes } = await this.readKeptHistory(actor, head)
         const highest = [start, ...changes].map((bytes) =>
           highestSessionNumber(decodeMessage(bytes), ordinal),
         )
@@ -345,7 +345,7 @@ export class FileStore {
   /**
    * Returns how many reserved session numbers a shared file has left, and the highest number that this device has used.
    */
-  sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+  countSessionNumbers(fileKey: string): Promise<{ left: number; used: number }> {
     return this.on(fileKey, (head) => {
       const block = this.#reservedSessionsOf(head)
       return { left: block ? block.end - block.next : 0, used: head.state.sessions.nextLocal - 1 }
@@ -353,7 +353,7 @@ export class FileStore {
   }
 
   /** Saves session numbers that the cloud service has reserved for a file. */
-  saveSessionNumbers(fileKey: string, block: SessionBlock): Promise<void> {
+  saveSessionBlock(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
       // An edit session or a branch may have taken numbers while the request was in progress.
       const next = Math.max(block.next, head.state.sessions.nextLocal)
@@ -419,7 +419,7 @@ export class FileStore {
   }
 
   /** Returns the oldest document that is still stored, and all changes since then. */
-  async kept(actor: FileInMemory, head: LoadedDocument): Promise<KeptHistory> {
+  async readKeptHistory(actor: FileInMemory, head: LoadedDocument): Promise<KeptHistory> {
     const { previous, ...current } = head.state.head
     const readFrom = async ({ snapshot, sha1, snapshotSeq }: SnapshotAndJournal): Promise<KeptHistory> => {
       const packed = await readPackedSnapshot(join(actor.dir, snapshot), sha1)
@@ -535,7 +535,7 @@ export class FileStore {
    */
   async hasOwnChangesAfter(fileKey: string, afterSeq: number): Promise<boolean> {
     const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > afterSeq
-    const { dir, head } = this.actor(fileKey)
+    const { dir, head } = this.getOrCreateFile(fileKey)
     if (head) return (await this.changesAfter(fileKey, afterSeq)).changes.some(isOwn)
     const bases = (await readdir(dir)).flatMap((name) => segmentSeqOf(name) ?? []).sort((a, b) => b - a)
     for (const base of bases) {
@@ -587,7 +587,7 @@ export class FileStore {
   }
 
   /** Resolves when no file has any pending work. */
-  async idle(): Promise<void> {
+  async waitUntilIdle(): Promise<void> {
     for (let round = 0; round < MOST_IDLE_ROUNDS; round++) {
       await Promise.all(this.#backgroundTasks)
       for (const actor of this.#filesByKey.values()) {

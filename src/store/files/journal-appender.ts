@@ -8,7 +8,7 @@ import {
   StoreError,
   type SystemBatchKind,
 } from '../../shared/store/index.ts'
-import { checkBatch, checkBatchSize, decodeChangeWithBlobs, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
+import { checkBatch, checkBatchSize, decodeChangeAndBlobIds, UPDATED_AT_DEBOUNCE_MS } from '../batches.ts'
 import { isMissing, syncFolder } from '../disk/atomic-files.ts'
 import { encodeFrame, parseSegment } from '../disk/journal-format.ts'
 import { readFileBytes } from '../disk/read-file.ts'
@@ -39,7 +39,7 @@ export class JournalAppender {
   async append(fileKey: string, batch: ChangeBatch, owner: Owner): Promise<Acknowledgement> {
     if (this.store.isShuttingDown) throw shuttingDownError()
     checkBatch(batch)
-    const change = decodeChangeWithBlobs(batch.message, batch.blobRefsAdded)
+    const change = decodeChangeAndBlobIds(batch.message, batch.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
       actor.sessions.requireOwnedSession(batch.sessionID, owner)
       const { hlc, clock } = this.store.parts
@@ -67,7 +67,7 @@ export class JournalAppender {
   ): Promise<Acknowledgement> {
     if (this.store.isShuttingDown) throw shuttingDownError()
     checkBatchSize(message)
-    const change = decodeChangeWithBlobs(message, options.blobRefsAdded)
+    const change = decodeChangeAndBlobIds(message, options.blobRefsAdded)
     return this.store.on(fileKey, async (head, actor) => {
       if (options.expectSeq !== undefined && options.expectSeq !== head.lastSeq) {
         throw new StoreError('stale', t('The file changed meanwhile'))
@@ -104,7 +104,7 @@ export class JournalAppender {
     const wallClock = this.store.parts.clock.now()
     const refs = new Set<string>()
     const entries = mergeResult.map((each): JournalEntryInput => {
-      const change = decodeChangeWithBlobs(each.message, [], each.decoded)
+      const change = decodeChangeAndBlobIds(each.message, [], each.decoded)
       for (const id of change.refs) refs.add(id)
       if (each.kind === 'remote' && skipUsedSessions(head.state.sessions.block, change.message))
         head.hasUnsavedState = true
@@ -117,7 +117,7 @@ export class JournalAppender {
     actor: FileInMemory,
     head: LoadedDocument,
     entry: JournalEntryInput,
-    { message, refs }: ReturnType<typeof decodeChangeWithBlobs>,
+    { message, refs }: ReturnType<typeof decodeChangeAndBlobIds>,
     lastSeenSeq = head.lastSeq,
   ): Promise<Acknowledgement> {
     // In a shared file, only the client with the unacknowledged change corrects the layer tree (see `src/store/live`).
@@ -138,12 +138,12 @@ export class JournalAppender {
     const entries = await head.treeKeeper.withRepairs(
       entry,
       message,
-      () => this.store.kept(actor, head),
+      () => this.store.readKeptHistory(actor, head),
       (error) => this.store.parts.log('error', `${actor.key}: the tree couldn't be checked`, error),
       head.lastSeq - lastSeenSeq,
     )
     for (const { message, decoded } of entries.slice(1))
-      for (const id of decodeChangeWithBlobs(message, [], decoded).refs) refs.add(id)
+      for (const id of decodeChangeAndBlobIds(message, [], decoded).refs) refs.add(id)
     try {
       return await this.#write(actor, head, entries, refs)
     } catch (error) {
@@ -224,7 +224,7 @@ export class JournalAppender {
   ) {
     const name = segmentName(baseSeq)
     const path = join(actor.dir, name)
-    await removeSegmentOrThrow(path, name)
+    await removeEmptySegment(path, name)
     const writer = SegmentWriter.create(path, {
       formatVersion: 1,
       documentFormatVersion: DOCUMENT_FORMAT_VERSION,
@@ -292,7 +292,7 @@ export class JournalAppender {
 }
 
 /** Deletes a segment file without changes, as a crash can leave it behind. Throws if it contains changes. */
-async function removeSegmentOrThrow(path: string, fileName: string) {
+async function removeEmptySegment(path: string, fileName: string) {
   let bytes: Uint8Array
   try {
     bytes = await readFileBytes(path)

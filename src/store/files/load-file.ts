@@ -123,7 +123,7 @@ async function finishLoading(
   const { segments } = head.state.head
   const outdone = [...earlier, ...(options.isShared ? later : [])].filter((name) => !segments.includes(name))
   const isSetBack = outdone.length > 0 && (await acceptRestoredBackup(options, head, outdone.sort()))
-  if (!gap && !isSetBack) await handleLostEnd(options, head)
+  if (!gap && !isSetBack) await handleLostJournalEnd(options, head)
   if (head.recovery)
     options.log('warn', `${options.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
@@ -289,7 +289,7 @@ function addToRecoveryReport(
  * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
  * contains the number of the latest change, and is only saved once that change is on disk.
  */
-async function handleLostEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
+async function handleLostJournalEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
   const lost = lastSeqInUndoHistory(dir) - head.lastSeq
   if (lost <= 0) return
   addToRecoveryReport(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))

@@ -41,7 +41,7 @@ export function applyChangesAcrossGap(
   }
   const known = new Set(table.nodes.keys())
   const standIns = new Set<GuidText>()
-  const { top, right } = edgesOf(childrenOf(table, guidKey(page)))
+  const { top, right } = extentOfLayers(childrenOf(table, guidKey(page)))
   let x = right + SPACING
 
   /** Makes sure that a layer exists to which later changes refer. */
@@ -124,7 +124,7 @@ const childrenOf = (table: NodeTable, parent: GuidText) =>
   [...table.nodes.values()].filter(({ parentIndex }) => parentIndex && guidKey(parentIndex.guid) === parent)
 
 /** Returns the top, right and bottom edges of the area that some layers cover. */
-function edgesOf(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
+function extentOfLayers(layers: readonly NodeChange[]): { top: number; right: number; bottom: number } {
   let [top, right, bottom] = [layers.length > 0 ? Number.POSITIVE_INFINITY : 0, 0, 0]
   for (const { transform, size } of layers) {
     const { m02: x = 0, m12: y = 0 } = transform ?? {}
@@ -145,7 +145,7 @@ function sizeOrRemovePlaceholder(table: NodeTable, placeholderKey: GuidText) {
   const layers = childrenOf(table, placeholderKey)
   if (layers.length === 0) table.nodes.delete(placeholderKey)
   else if (!node.size) {
-    const { right, bottom } = edgesOf(layers)
+    const { right, bottom } = extentOfLayers(layers)
     table.nodes.set(placeholderKey, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
   }
 }

@@ -350,7 +350,7 @@ export class Snapshots {
     lastBatchSeq: Record<string, number>
   }> {
     await this.store.flush(fileKey)
-    await this.compact(this.store.actor(fileKey))
+    await this.compact(this.store.getOrCreateFile(fileKey))
     return this.store.on(fileKey, (head, actor) => {
       const { snapshot, snapshotSeq: seq, derivedDataVersion = 0 } = head.state.head
       const { nextLocal } = head.state.sessions

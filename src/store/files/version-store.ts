@@ -95,7 +95,7 @@ export class VersionStore {
     task: (actor: FileInMemory, index: StoredVersion[]) => Promise<T>,
   ): Promise<T> {
     this.store.parts.workspace.getMeta(fileKey)
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     return actor.queue.run(async () => task(actor, await this.#index(actor)))
   }
 
@@ -112,7 +112,7 @@ export class VersionStore {
   }
 
   async add(fileKey: string, input: NewVersion): Promise<VersionRecord> {
-    const actor = this.store.actor(this.store.parts.workspace.getMeta(fileKey).fileKey)
+    const actor = this.store.getOrCreateFile(this.store.parts.workspace.getMeta(fileKey).fileKey)
     await this.compact(actor)
     return this.store.run(actor, async (head) => {
       const { snapshot, snapshotSeq, sha1, derivedDataVersion } = head.state.head
@@ -272,7 +272,7 @@ export class VersionStore {
    * needed.
    */
   async blobRefs(fileKey: string): Promise<string[]> {
-    const actor = this.store.actor(fileKey)
+    const actor = this.store.getOrCreateFile(fileKey)
     const names = await readdir(join(actor.dir, 'versions')).catch(fallbackIfMissing<string[]>([]))
     const index = await this.#indexWithAllMedia(actor)
     const refs = index.flatMap((record) => record.blobRefs)

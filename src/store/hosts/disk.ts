@@ -50,7 +50,7 @@ export class ServiceHosts {
   }
 
   /** Returns the functions for personal cloud drafts. */
-  personal(): DraftsHost {
+  createPersonalDraftsHost(): DraftsHost {
     const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
     const { extras, snapshots, store } = documents
     const state = join(dirs.root, 'cloud.json')
@@ -65,7 +65,7 @@ export class ServiceHosts {
         operations.scheduleBlobCleanup(CLEANUP_DELAY_MS)
       },
       documentSize: (fileKey) => this.#documentSize(fileKey),
-      isOpen: (fileKey) => store.actor(fileKey).sessions.size > 0,
+      isOpen: (fileKey) => store.getOrCreateFile(fileKey).sessions.size > 0,
       isLibrary: (fileKey) => libraries.isPublished(fileKey),
       hasLocalVersions: async (fileKey) => (await documents.versions.list(fileKey)).length > 0,
       async headSnapshot(fileKey) {

@@ -30,7 +30,7 @@ const places: [string, () => Promise<Place>][] = [
         rmSync(workspaceDir, { recursive: true })
       })
       const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.saveCloudDocument(fileKey, snapshot)
-      return { api: store.api({}), host: store.hosts.personal(), fill }
+      return { api: store.api({}), host: store.hosts.createPersonalDraftsHost(), fill }
     },
   ],
   [
@@ -39,7 +39,7 @@ const places: [string, () => Promise<Place>][] = [
       const store = await StoreInPage.open()
       ends.push(() => store.dispose())
       const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.saveCloudDocument(fileKey, snapshot)
-      return { api: store.api({}), host: store.hosts.personal(), fill }
+      return { api: store.api({}), host: store.hosts.createPersonalDraftsHost(), fill }
     },
   ],
 ]

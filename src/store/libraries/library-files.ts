@@ -153,7 +153,11 @@ export class LibraryFiles implements LibraryStorage {
     await atomicWrite(this.tmpDir, path, encodeSnapshot(message))
   }
 
-  async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
+  async deleteVersionAndPayloads(
+    library: string,
+    version: number,
+    payloads: readonly AssetVersion[],
+  ): Promise<void> {
     const paths = [
       this.#versionPath(library, version),
       ...payloads.map((asset) => this.#payload(library, asset)),

@@ -19,7 +19,7 @@ export class LibraryVersionReader {
   constructor(private readonly read: (library: string, version: number) => Promise<LibraryVersion | null>) {}
 
   /** Returns a version of a library, or null if it doesn't exist. */
-  at(libraryKey: string, version: number): Promise<IndexedVersion | null> {
+  getVersion(libraryKey: string, version: number): Promise<IndexedVersion | null> {
     const versions = this.#libraries.get(libraryKey) ?? new Map<number, Promise<IndexedVersion | null>>()
     this.#libraries.delete(libraryKey)
     this.#libraries.set(libraryKey, versions)
@@ -51,7 +51,7 @@ export class LibraryVersionReader {
   ): Promise<{ asset: LibraryAsset; manifest: LibraryVersion } | null> {
     const pair = pairOf(wanted)
     for (let version = latest; version >= 1; version--) {
-      const listed = await this.at(library, version)
+      const listed = await this.getVersion(library, version)
       const asset = listed?.assets.get(pair)
       if (asset) return { asset, manifest: listed!.manifest }
     }

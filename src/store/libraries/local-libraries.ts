@@ -60,7 +60,7 @@ export interface LibraryStorage {
   readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null>
   writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
   /** Deletes what a failed attempt to publish has saved. */
-  takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
+  deleteVersionAndPayloads(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
   writeMoved(library: string, moved: MovedLibrary): Promise<void>
   /** Deletes all versions of a library and the content of its assets. Its record stays. */
   deleteVersionsAndAssets(library: string): Promise<void>
@@ -198,7 +198,7 @@ export class LocalLibraries implements LibrariesRepository {
         if (this.records.get(file.fileKey) === before) {
           this.#pastVersions.forget(file.fileKey)
           await this.parts.shelf
-            .takeBack(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
+            .deleteVersionAndPayloads(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
             .catch(() => {})
         }
         throw error
@@ -427,7 +427,8 @@ export class LocalLibraries implements LibrariesRepository {
       {
         entry: async (key, versionHash) =>
           (await this.findEntry(libraryKey, key, versionHash))?.asset ?? null,
-        version: async (number) => (await this.#pastVersions.at(libraryKey, number))?.manifest ?? null,
+        version: async (number) =>
+          (await this.#pastVersions.getVersion(libraryKey, number))?.manifest ?? null,
       },
     )
   }

@@ -14,7 +14,7 @@ import {
   originalChangeNumber,
   PositionView,
   transformKeepingPosition,
-  withoutOriginShifts,
+  withoutGroupOriginShifts,
 } from '../../shared/document/index.ts'
 import { isAnimationNode, isAutoLayoutMode, isDesign, isGroup } from '../../shared/document/layer-kinds.ts'
 import {
@@ -178,9 +178,9 @@ interface Comparison {
 export function correctPositions(
   structureCorrections: readonly NodeChange[],
   tree: LayerTree,
-  crossing: SimultaneousChanges,
+  simultaneousChanges: SimultaneousChanges,
 ): Map<NodeChange, number> {
-  const both = compareSides(structureCorrections, tree, crossing)
+  const both = compareSides(structureCorrections, tree, simultaneousChanges)
   if (!both) return new Map()
   const parents = chooseParents(both)
   const positions = choosePositions(both, parents)
@@ -193,7 +193,7 @@ export function correctPositions(
     corrections.set(key, { ...(position ?? { guid: parseGuid(key) }), ...(size && { size }) })
     const repeated = both.answer(key)
     if (repeated) ackIDs.set(key, ackIdForRepeat(repeated))
-    else if (!position) ackIDs.set(key, ackIdForRepeat(crossing.frame))
+    else if (!position) ackIDs.set(key, ackIdForRepeat(simultaneousChanges.frame))
     else if (!wasLastMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEEPS_PAGE_POSITIONS]))
@@ -206,9 +206,9 @@ export function correctPositions(
 function compareSides(
   structureCorrections: readonly NodeChange[],
   tree: LayerTree,
-  crossing: SimultaneousChanges,
+  simultaneousChanges: SimultaneousChanges,
 ): Comparison | null {
-  const { room, theirs, frame, mine, places } = crossing
+  const { room, theirs, frame, mine, places } = simultaneousChanges
   const housed = positionsAfter(room, theirs)
   // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
   const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
@@ -225,14 +225,14 @@ function compareSides(
   // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: LayerPositions): Side => {
-    const own = inside.size > 0 ? withoutOriginShifts(room.places, placings, inside) : placings
+    const own = inside.size > 0 ? withoutGroupOriginShifts(room.places, placings, inside) : placings
     return { placings, unfitted: own, places: new PositionView(room.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
   const corrected = collectPlacings([{ nodeChanges: [...structureCorrections] }])
   const chosen: LayerPositions = new Map(corrected)
   return {
-    crossing,
+    crossing: simultaneousChanges,
     tree,
     keys,
     treeCorrections: new Map(structureCorrections.map((change) => [guidKey(change.guid!), change])),
@@ -247,7 +247,7 @@ function compareSides(
     movedHere: findOwnMoves(room, others, mine, keys),
     movedThere: findMovedLayers(room, theirs, frame),
     misplacedThere: housed.misplaced,
-    answer: createAnswerSourceFinder(crossing),
+    answer: createAnswerSourceFinder(simultaneousChanges),
   }
 }
 
@@ -258,7 +258,7 @@ function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
   for (const key of sortByDepth(comparison.keys, now)) {
-    const placing = ordered.at(key)
+    const placing = ordered.positionOf(key)
     if (!placing || !ordered.has(key)) continue
     const isCorrected = treeCorrections.has(key)
     if (isCorrected && isAnimationNode(placing.type)) {
@@ -278,7 +278,7 @@ function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
         // If both sides moved the layer, the parent belongs to the position of the later move.
         const wanted =
           wasLastMovedHere(comparison, key) && comparison.movedThere.has(key)
-            ? here.places.at(key)!.parentIndex
+            ? here.places.positionOf(key)!.parentIndex
             : isTheirParentKept(key, crossing, there.placings) && theirParent
         if (wanted && fitsInto(wanted)) parentIndex = wanted
       }
@@ -308,7 +308,7 @@ function choosePositions(
   const corrections = new Map<GuidText, NodeChange>()
   const groupOffsets = new Map<GuidText, Matrix>()
   for (const [key, parentIndex] of parents) {
-    const placing = ordered.at(key)!
+    const placing = ordered.positionOf(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
     const place = positionInParent(key, parentIndex, now, crossing.room, findLastMover(comparison, key), [
       here,
@@ -414,12 +414,15 @@ function toStoredPosition(
  * that is relative to another parent.
  */
 function withMissingPositions(
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   others: LayerPositions,
   mine: LayerPositions,
 ): LayerPositions {
   let result = mine
-  const [there, now] = [new PositionView(room.places, others), new PositionView(room.places, others, mine)]
+  const [there, now] = [
+    new PositionView(serviceTree.places, others),
+    new PositionView(serviceTree.places, others, mine),
+  ]
   for (const [key, { phase }] of others) {
     const placing = phase === 'CREATED' && mine.get(key)
     if (!placing || placing.phase || !placing.parentIndex || placing.transform) continue
@@ -434,12 +437,12 @@ function withMissingPositions(
  * are layers whose positions one side computed from wrong records.
  */
 function findMisreadLayers(
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   misread: ReadonlySet<GuidText>,
   side: LayerPositions,
   other: LayerPositions,
 ) {
-  const homes = [new PositionView(room.places), new PositionView(room.places, side)]
+  const homes = [new PositionView(serviceTree.places), new PositionView(serviceTree.places, side)]
   const isPut = (key: GuidText) => !!other.get(key)?.parentIndex
   return [...misread].filter((key) => homes.some((places) => places.ancestorsOf(key).some(isPut)))
 }
@@ -519,14 +522,14 @@ function originalParentIfHidden(
   key: GuidText,
   parentIndex: ParentIndex,
   { places }: Side,
-  now: PositionView,
-  room: TreeAtService,
+  finalPositions: PositionView,
+  serviceTree: TreeAtService,
 ): ParentIndex | null {
   const parent = parentKeyOf(parentIndex)
-  const { size, parentIndex: home } = places.at(key) ?? {}
-  if (!parent || !home || !size || room.tree.has(parent) || parentKeyOf(home) === parent) return null
-  const around = now.at(parent)
-  const [place, space] = [places.pageTransformOf(key), now.pageTransformOf(parent)]
+  const { size, parentIndex: home } = places.positionOf(key) ?? {}
+  if (!parent || !home || !size || serviceTree.tree.has(parent) || parentKeyOf(home) === parent) return null
+  const around = finalPositions.positionOf(parent)
+  const [place, space] = [places.pageTransformOf(key), finalPositions.pageTransformOf(parent)]
   if (!around?.size || !isDesign(around) || isAutoLayoutMode(around.stackMode) || !place || !space)
     return null
   const box = boundsOfLayer(multiply(invert(space), place), size)
@@ -534,19 +537,20 @@ function originalParentIfHidden(
 }
 
 /**
- * Returns a layer's position in its parent. `now` are the positions that users should see. `mover` is the side that
+ * Returns a layer's position in its parent. `finalPositions` are the positions that users should see. `mover` is the side that
  * moved the layer last, or null if neither did.
  */
 function positionInParent(
   key: GuidText,
   parentIndex: ParentIndex,
-  now: PositionView,
-  room: TreeAtService,
+  finalPositions: PositionView,
+  serviceTree: TreeAtService,
   mover: Side | null,
   [here, there]: readonly [Side, Side],
 ): Matrix | undefined {
-  if (mover && mover !== here && mover !== there) return transformKeepingPosition(mover.places, now, key)
-  const [byMine, byTheirs] = [here, there].map((side) => distanceMovedByLayout(key, side, room))
+  if (mover && mover !== here && mover !== there)
+    return transformKeepingPosition(mover.places, finalPositions, key)
+  const [byMine, byTheirs] = [here, there].map((side) => distanceMovedByLayout(key, side, serviceTree))
   const isThere =
     mover === there ||
     (!mover &&
@@ -556,11 +560,15 @@ function positionInParent(
   // Ignore a side's position if auto layout computed it for another parent, or if the layer is inside itself on that
   // side.
   const isSaid = ({ places }: Side) => {
-    const placing = places.at(key)
+    const placing = places.positionOf(key)
     const isFree = !places.isInFlow(key) || parentKeyOf(placing?.parentIndex) === parentKeyOf(parentIndex)
     return !!placing?.transform && isFree && !places.isOwnAncestor(key)
   }
-  const place = transformKeepingPosition((isSaid(first) || !isSaid(second) ? first : second).places, now, key)
+  const place = transformKeepingPosition(
+    (isSaid(first) || !isSaid(second) ? first : second).places,
+    finalPositions,
+    key,
+  )
   // On the other side, layout moved the layer because of its constraints. Add that distance.
   const by = mover && (mover === here ? byTheirs : byMine)
   return place && by ? movedBy(place, by.x, by.y) : place
@@ -573,17 +581,17 @@ function positionInParent(
 function distanceMovedByLayout(
   key: GuidText,
   { placings, unfitted, places }: Side,
-  room: TreeAtService,
+  serviceTree: TreeAtService,
 ): Vector | null {
   const own = placings.get(key)
   const isLaid = own?.transform ? own.isLaid : !own?.isPut && !own?.parentIndex
-  const [before, after] = [room.places, unfitted].map((side) => side.get(key)?.transform)
+  const [before, after] = [serviceTree.places, unfitted].map((side) => side.get(key)?.transform)
   if (!isLaid || !before || !after) return null
   const by = { x: after.m02 - before.m02, y: after.m12 - before.m12 }
   if (Math.hypot(by.x, by.y) <= 0.01) return null
   // Layers directly on a page have no constraints.
-  const around = places.ancestorsOf(key).find((each) => !isGroup(places.at(each) ?? {}))
-  return around && isPage(places.at(around)) ? null : by
+  const around = places.ancestorsOf(key).find((each) => !isGroup(places.positionOf(each) ?? {}))
+  return around && isPage(places.positionOf(around)) ? null : by
 }
 
 /**
@@ -594,14 +602,17 @@ function chosenSizeOf(
   key: GuidText,
   parentIndex: ParentIndex,
   ordered: PositionView,
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   sides: readonly (LayerPosition | undefined)[],
 ): Vector | null {
   const laid = sides.find((side) => side?.isSizeLaid)
   const given = sides.find((side) => side && !side.isSizeLaid)
-  const before = room.places.get(key)
+  const before = serviceTree.places.get(key)
   if (!before?.size || !laid || !given) return null
-  const [placing, around] = [ordered.at(key)!, parentIndex && ordered.at(parentKeyOf(parentIndex)!)]
+  const [placing, around] = [
+    ordered.positionOf(key)!,
+    parentIndex && ordered.positionOf(parentKeyOf(parentIndex)!),
+  ]
   const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
   let { x, y } = given.size ?? before.size
   if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) {
@@ -624,7 +635,7 @@ const isPage = (placing: LayerPosition | undefined): boolean => placing?.type ==
 
 /** Whether a layer is a group directly on a page. */
 export const isGroupOnPage = (placing: LayerPosition | undefined, places: PositionView): boolean =>
-  !!placing?.parentIndex && isGroup(placing) && isPage(places.at(guidKey(placing.parentIndex.guid)))
+  !!placing?.parentIndex && isGroup(placing) && isPage(places.positionOf(guidKey(placing.parentIndex.guid)))
 
 /** Sorts layers so that parents come before the layers in them. */
 function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[] {
@@ -636,11 +647,11 @@ function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[]
  * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
  * from where the service has it. The sender may not have known all earlier moves.
  */
-function withOriginsAtService(room: TreeAtService, side: LayerPositions): LayerPositions {
+function withOriginsAtService(serviceTree: TreeAtService, side: LayerPositions): LayerPositions {
   let result = side
-  const places = new PositionView(room.places)
+  const places = new PositionView(serviceTree.places)
   for (const [key, placing] of side) {
-    const before = placing.fit && room.places.get(key)
+    const before = placing.fit && serviceTree.places.get(key)
     if (!before?.transform || !isGroupOnPage(before, places) || isMovedByUser(placing) || placing.phase)
       continue
     const { transform = before.transform, parentIndex = before.parentIndex } = placing
@@ -654,17 +665,17 @@ function withOriginsAtService(room: TreeAtService, side: LayerPositions): LayerP
 
 /** Returns the groups whose origin one side's changes moved, and the layers directly in them. */
 function layersInMovedGroups(
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   tree: LayerTree,
   sides: readonly LayerPositions[],
 ): Set<GuidText> {
   const groups = new Set<GuidText>()
   for (const side of sides)
     for (const [key, { fit }] of side)
-      if (fit && [tree, room.tree].some((each) => each.has(key))) groups.add(key)
+      if (fit && [tree, serviceTree.tree].some((each) => each.has(key))) groups.add(key)
   const found = new Set(groups)
   if (groups.size > 0)
-    for (const each of [tree, room.tree])
+    for (const each of [tree, serviceTree.tree])
       for (const [key, place] of each) if (place && groups.has(guidKey(place.guid))) found.add(key)
   return found
 }
@@ -678,7 +689,7 @@ function layersInMovedGroups(
  *   later change that moves nothing has the right one, but doesn't count as a move.
  */
 export function findOwnMoves(
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   others: LayerPositions,
   mine: readonly Message[],
   keys: ReadonlySet<GuidText>,
@@ -686,11 +697,11 @@ export function findOwnMoves(
   const [moved, kept, misread] = [new Set<GuidText>(), new Set<GuidText>(), new Set<GuidText>()]
   const wrong = new Set<GuidText>()
   const made: LayerPositions = new Map()
-  const [before, start] = [new PositionView(room.places, made), new PositionView(room.places)]
+  const [before, start] = [new PositionView(serviceTree.places, made), new PositionView(serviceTree.places)]
   for (const message of mine) {
     const given = addPositionsFromMessage(new Map(), message)
-    const after = new PositionView(room.places, made, given)
-    const read = new PositionView(room.places, others, made, given)
+    const after = new PositionView(serviceTree.places, made, given)
+    const read = new PositionView(serviceTree.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
       (isMovedByUser(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
@@ -698,7 +709,7 @@ export function findOwnMoves(
             // A restored layer wasn't moved.
             isMoved: before.has(key)
               ? !message.ackID && (isMovedInParent(given, after, key) || hasMovedOnPage(before, after, key))
-              : !start.at(key),
+              : !start.positionOf(key),
             isWrong: !!others.get(key)?.parentIndex && hasMovedOnPage(after, read, key),
           }
         : [],

@@ -29,8 +29,8 @@ import { correctPositions, type SimultaneousChanges } from './correct-positions.
  * Returns the corrections that must follow both sides' changes, as messages. Also returns the parents that must be sent
  * again (`reasserts`) and the resulting tree.
  */
-export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
-  const { room, theirs, mine } = crossing
+export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChanges) {
+  const { room, theirs, mine } = simultaneousChanges
   const ordered = new ChangedMap(room.tree)
   for (const each of theirs) applyMessageToTree(ordered, each)
   const tree = new ChangedMap(ordered)
@@ -54,7 +54,7 @@ export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [createFirstPage()] : []
   applyMessageToTree(tree, { nodeChanges: made })
   for (const each of createMovesToFirstPage(tree, loose)) found.push(each)
-  const corrections = correctPositions(found, tree, crossing)
+  const corrections = correctPositions(found, tree, simultaneousChanges)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,
     nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),

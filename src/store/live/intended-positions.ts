@@ -67,14 +67,17 @@ type IntendedByLayer = Map<GuidText, IntendedPosition>
  * Returns the layers whose positions in a message aren't those that its sender intended. The sender hadn't received all
  * earlier changes, so the message contains an outdated position, or one relative to another parent.
  */
-export function findIntendedPositions(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
+export function findIntendedPositions(
+  serviceTree: Housing & { moves: Moves },
+  message: Message,
+): IntendedByLayer {
   const meant: IntendedByLayer = new Map()
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
   const given = addPositionsFromMessage(new Map(), message)
-  const [before, after] = [new PositionView(room.places), new PositionView(room.places, given)]
-  const isMisread = createMisreadTest(room, message, given)
+  const [before, after] = [new PositionView(serviceTree.places), new PositionView(serviceTree.places, given)]
+  const isMisread = createMisreadTest(serviceTree, message, given)
   const isUnaware = (key: GuidText) => {
-    const move = room.moves.get(key)
+    const move = serviceTree.moves.get(key)
     if (!move) return false
     if (isRepeatedChange(message)) return originalChangeNumber(message, 0) < move.frame
     return (
@@ -83,14 +86,14 @@ export function findIntendedPositions(room: Housing & { moves: Moves }, message:
     )
   }
   for (const [key, { phase, parentIndex, transform }] of given) {
-    const { parentIndex: home, phase: last } = room.places.get(key) ?? {}
+    const { parentIndex: home, phase: last } = serviceTree.places.get(key) ?? {}
     // Deleted layers are skipped. `places` still contains their last position.
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
     if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isOwnAncestor(key)) {
       // an earlier move put the new parent into this layer, so the sender will take this move back
       const [place, record] = [
-        before.at(key)?.transform,
-        new PositionView(room.places, room.misplaced).at(key),
+        before.positionOf(key)?.transform,
+        new PositionView(serviceTree.places, serviceTree.misplaced).positionOf(key),
       ]
       const parents = { kept: home, stored: parentIndex }
       meant.set(key, { place, stored: transform ?? record?.transform, parents, isMisread: false })
@@ -104,7 +107,8 @@ export function findIntendedPositions(room: Housing & { moves: Moves }, message:
     const isLeft = isShown || isUntold || (!!transform && isUnaware(key))
     const place = isLeft && !after.isInFlow(key) && transformKeepingPosition(before, after, key)
     if (!place) continue
-    const stored = transform ?? new PositionView(room.places, room.misplaced).at(key)?.transform
+    const stored =
+      transform ?? new PositionView(serviceTree.places, serviceTree.misplaced).positionOf(key)?.transform
     meant.set(key, { place, stored, isMisread: isShown })
     given.set(key, { ...given.get(key), transform: place })
   }
@@ -118,10 +122,10 @@ export function findIntendedPositions(room: Housing & { moves: Moves }, message:
 function createMisreadTest(
   { places, misplaced }: Housing,
   message: Message,
-  given: LayerPositions,
+  changedPositions: LayerPositions,
 ): (key: GuidText) => boolean {
   if (misplaced.size === 0 || message.ackID !== MOVES_NOTHING_ON_PAGE) return () => false
-  const said = new Map(given)
+  const said = new Map(changedPositions)
   const [shown, left] = [new PositionView(places, misplaced), new PositionView(places, misplaced, said)]
   const [before, after] = [new PositionView(places), new PositionView(places, said)]
   return (key) => !hasMovedOnPage(shown, left, key) && hasMovedOnPage(before, after, key)

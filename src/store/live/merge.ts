@@ -26,8 +26,8 @@ import {
   PendingTexts,
   PositionView,
   type ReplacementLayers,
-  reapplyPendingToRecreated,
-  redirectAndRepeatEdits,
+  reapplyPendingToRecreatedLayers,
+  redirectAndResendEdits,
   redirectEdits,
   removePendingFields,
   type StoredTexts,
@@ -57,7 +57,7 @@ import {
   type SimultaneousChanges,
 } from './correct-positions.ts'
 import { correctSimultaneousChanges } from './correct-tree.ts'
-import { createRestoringMessage, mayHaveMovedOut, withoutDeletions } from './moved-out-layers.ts'
+import { createRestoringMessage, mayHaveMovedOutOfDeleted, withoutDeletions } from './moved-out-layers.ts'
 import { applyMessage, buildTree, moveIfValid, numberMoves, type TreeAtService } from './room-tree.ts'
 import {
   changesTree,
@@ -224,7 +224,7 @@ export class ChangeMerger {
   ): void {
     for (const key of restoredLayers)
       for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
-    this.#texts.read(savedTexts, this.waiting.textMessages())
+    this.#texts.restore(savedTexts, this.waiting.textMessages())
     try {
       this.#positionsOfOthers = savedPositions.map(([number, written]) => ({
         number,
@@ -296,7 +296,7 @@ export class ChangeMerger {
   acknowledge(seq: number, serviceSeq = 0): ReturnType<UnacknowledgedChanges['acknowledgeNextPart']> {
     const echo = this.waiting.acknowledgeNextPart(seq)
     if (this.#room && echo?.part.places) applyMessage(this.#room, echo.part.places, serviceSeq)
-    if (echo?.part.typed) this.#texts.follow(echo.part.typed)
+    if (echo?.part.typed) this.#texts.applyTextChanges(echo.part.typed)
     if (this.#positionsOfOthers.length > 0 && echo?.part.places) {
       const keys = new Set(this.#positionsOfOthers.flatMap(({ message }) => [...keysOf(message)]))
       this.#rememberPositions(echo.part.places, serviceSeq, (key) => keys.has(key))
@@ -311,8 +311,8 @@ export class ChangeMerger {
   }
 
   /** Handles a received change that the journal already contains. */
-  pass(receivedChange: Message, serviceSeq: number): void {
-    this.#texts.follow(receivedChange)
+  trackJournaledChange(receivedChange: Message, serviceSeq: number): void {
+    this.#texts.applyTextChanges(receivedChange)
     const places = extractPositions(receivedChange)
     if (places && this.waiting.size > 0)
       this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
@@ -363,7 +363,7 @@ export class ChangeMerger {
   ): Promise<MergeEntry[]> {
     await this.loadConflictingTexts(decoded, readRoom)
     const typed = this.waiting.textMessages()
-    this.#texts.follow(decoded)
+    this.#texts.applyTextChanges(decoded)
     const gone = this.#noteRemovedAndRestored(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
     const told = extractPositions(decoded)
@@ -417,7 +417,7 @@ export class ChangeMerger {
     const { waiting } = this
     if (
       waiting.affectsLayers ||
-      !this.#texts.canCollect(receivedChange) ||
+      !this.#texts.canCollectIncomingText(receivedChange) ||
       !layoutOfTextChange(receivedChange)
     )
       return false
@@ -447,7 +447,7 @@ export class ChangeMerger {
     await this.#learn(places, readRoom)
   }
 
-  /** Merges a change for which `canCollect` returned true. `takeBatchedChanges` later returns one result for all of them. */
+  /** Merges a change for which `canCollectIncomingText` returned true. `takeBatchedChanges` later returns one result for all of them. */
   batchTextChange(receivedChange: Message, serviceSeq = 0): void {
     this.#texts.collectIncomingText(receivedChange)
     for (const change of layoutOfTextChange(receivedChange)!) {
@@ -520,14 +520,14 @@ export class ChangeMerger {
    * if there are none.
    */
   async #restoreMovedOut(frame: Message, readRoom: ReadDocumentWithout): Promise<Message | null> {
-    if (!mayHaveMovedOut(this.waiting.layersMovedOrRemoved(), this.waiting.changedFields(), [frame]))
+    if (!mayHaveMovedOutOfDeleted(this.waiting.layersMovedOrRemoved(), this.waiting.changedFields(), [frame]))
       return null
     const room = await readRoom(this.waiting.seqs())
     if (!room) return null
     const [echoed, waiting] = [this.waiting.acknowledgedParts(), this.waiting.parts()].map((parts) =>
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const texts = this.#texts.createServiceTextMessages(this.waiting.textMessages())
+    const texts = this.#texts.createMessagesWithServiceTexts(this.waiting.textMessages())
     return createRestoringMessage([...room, ...echoed], [frame, ...texts], waiting)
   }
 
@@ -543,7 +543,7 @@ export class ChangeMerger {
     const touched = this.waiting.changedFields()
     // If undo has restored the instance, `#again` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
-    const found = left ? redirectAndRepeatEdits(decodeMessage(left), made, isDetached) : []
+    const found = left ? redirectAndResendEdits(decodeMessage(left), made, isDetached) : []
     return found.flatMap((each) => {
       const message = removePendingFields(encodeMessage(each), own)
       return message ? { kind: 'merge', message } : []
@@ -634,7 +634,7 @@ export class ChangeMerger {
         const place = room ? transformKeepingPosition((isOurs ? here : there)!, now!, key) : transform
         // The origin of a group on a page stays where the service has it, because the layers in the group are
         // positioned relative to it.
-        const isFit = !!laid.get(key)?.fit && isGroupOnPage(now!.at(key), now!)
+        const isFit = !!laid.get(key)?.fit && isGroupOnPage(now!.positionOf(key), now!)
         if (place && !isFit && (isInto || !isOurs)) next.transform = place
         if (room) settled.delete('transform')
       }
@@ -691,7 +691,7 @@ export class ChangeMerger {
     const known = missed.map(({ message }) => decodeMessage(message))
     const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
     const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
-    const isTaken = mayHaveMovedOut(
+    const isTaken = mayHaveMovedOutOfDeleted(
       collectPlacedAndRemoved(own),
       own.reduce((all, each) => collectChangedFields(each, all), new Map() as ChangedFieldsByLayer),
       known,
@@ -723,7 +723,7 @@ export class ChangeMerger {
     ) as [ReplacementLayers, ReplacementLayers]
     return [
       ...toJournalEntries({ corrections, reasserts: mending?.reasserts ?? [] }),
-      ...redirectToNewLayers(messages, made, redirectAndRepeatEdits),
+      ...redirectToNewLayers(messages, made, redirectAndResendEdits),
       ...redirectToNewLayers(own, detached),
     ]
   }
@@ -762,7 +762,7 @@ export class ChangeMerger {
     const left = removePendingFields(frame, touched)
     const rehoused = new Set(corrections.flatMap((each) => [...layersWithNewParent(decodeMessage(each))]))
     const kept = addOverwrittenValues(left, frame, () => this.waiting.firstValues(), rehoused)
-    return kept && reapplyPendingToRecreated(kept, touched, waiting)
+    return kept && reapplyPendingToRecreatedLayers(kept, touched, waiting)
   }
 
   /**
@@ -849,7 +849,7 @@ export class ChangeMerger {
     const others = [
       ...echoed,
       ...frames,
-      ...this.#texts.createServiceTextMessages(this.waiting.textMessages()),
+      ...this.#texts.createMessagesWithServiceTexts(this.waiting.textMessages()),
     ]
     const mending = createComponentRestoreMessage([...room, ...others, ...waiting, ...placed], new Set(mains))
     return mending ? [encodeMessage(mending)] : []
@@ -907,21 +907,21 @@ export class ChangeMerger {
 }
 
 /**
- * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many. `known`
+ * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many. `existingEntry`
  * is the result of an earlier call for the same change, which is returned again if it is still complete.
  */
 function selectPositions(
-  places: Message,
-  number: number,
+  positions: Message,
+  serviceSeq: number,
   isMet: (key: GuidText, change: NodeChange) => boolean,
-  known?: PositionsOfOthers,
+  existingEntry?: PositionsOfOthers,
 ): PositionsOfOthers[] {
-  const { nodeChanges = [] } = places
+  const { nodeChanges = [] } = positions
   const met = nodeChanges.filter((change) => change.guid && isMet(guidKey(change.guid), change))
   if (met.length === 0 || met.length > MAX_POSITIONS_OF_OTHERS) return []
-  if (known && met.length === nodeChanges.length) return [known]
-  const message = { ...places, nodeChanges: met }
-  return [{ number, message, written: bytesToBase64(encodeMessage(message)) }]
+  if (existingEntry && met.length === nodeChanges.length) return [existingEntry]
+  const message = { ...positions, nodeChanges: met }
+  return [{ number: serviceSeq, message, written: bytesToBase64(encodeMessage(message)) }]
 }
 
 /**
@@ -974,11 +974,11 @@ function mayConflict(
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */
 function toJournalEntries(
-  mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null,
+  repairs: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null,
 ): MergeEntry[] {
-  const entries = (mending?.corrections ?? []).map((message): MergeEntry => ({ kind: 'merge', message }))
-  if (mending?.reasserts.length)
-    entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
+  const entries = (repairs?.corrections ?? []).map((message): MergeEntry => ({ kind: 'merge', message }))
+  if (repairs?.reasserts.length)
+    entries.push({ kind: 'remote', message: encodeMessage(messageOf(repairs.reasserts)) })
   return entries
 }
 

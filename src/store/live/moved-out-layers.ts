@@ -48,12 +48,12 @@ function layersMovedByUsers(messages: readonly Message[]): LayerPositions {
 
 /**
  * Whether one side may have moved a layer to another parent while the other side deleted it. `placed`, `removed` and
- * `touched` describe one side's changes, `others` are the other side's.
+ * `changedFields` describe one side's changes, `otherMessages` are the other side's.
  */
-export function mayHaveMovedOut(
+export function mayHaveMovedOutOfDeleted(
   { placed, removed }: ReturnType<typeof collectPlacedAndRemoved>,
-  touched: ChangedFieldsByLayer,
-  others: readonly Message[],
+  changedFields: ChangedFieldsByLayer,
+  otherMessages: readonly Message[],
 ): boolean {
   const isMet = (change: NodeChange, isAlone: boolean) => {
     const key = change.guid && guidKey(change.guid)
@@ -61,10 +61,10 @@ export function mayHaveMovedOut(
     // A layer that was deleted by itself wasn't deleted as part of its parent, so it isn't restored. Checking this here
     // avoids reading the whole document.
     if (isDeletion(change)) return !isAlone && placed.has(key)
-    const isGone = () => removed.has(key) || !!touched.get(key)?.has('isSoftDeleted')
+    const isGone = () => removed.has(key) || !!changedFields.get(key)?.has('isSoftDeleted')
     return !!change.parentIndex && isGone()
   }
-  return others.some((message) => {
+  return otherMessages.some((message) => {
     const isAlone = removedIn(message).size === 1
     return message.nodeChanges?.some((change) => isMet(change, isAlone))
   })

@@ -26,7 +26,7 @@ const UNREPORTED_FIELDS: ReadonlySet<string> = new Set([
  * Whether unacknowledged changes make another client's change invisible, because they set a field to another value or
  * delete the layer. Texts don't count, since both sides' typing is merged.
  */
-export function isHiddenByOwnChanges(
+export function isOverwrittenByOwnChanges(
   ownChanges: UnacknowledgedChanges,
   { nodeChanges = [], ...theirs }: Message,
 ): boolean {

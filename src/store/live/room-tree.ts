@@ -48,13 +48,14 @@ const MAX_EXAMINED_MESSAGES = 100
  * Applies a message to the tree and the positions. `seq` is the message's number at the service, or 0 if it isn't
  * known.
  */
-export function applyMessage(room: TreeAtService, message: Message, seq = 0): TreeAtService {
-  const moved = seq > 0 ? findMovedLayers(room, [message], seq) : estimateMoveNumbers(room, message)
-  const meant = findIntendedPositions(room, message)
-  applyToTree(room, message)
-  applyIntendedPositions(room, message, meant)
-  storeMoves(room, moved, seq === 0 && !isRepeatedChange(message))
-  return room
+export function applyMessage(serviceTree: TreeAtService, message: Message, seq = 0): TreeAtService {
+  const moved =
+    seq > 0 ? findMovedLayers(serviceTree, [message], seq) : estimateMoveNumbers(serviceTree, message)
+  const meant = findIntendedPositions(serviceTree, message)
+  applyToTree(serviceTree, message)
+  applyIntendedPositions(serviceTree, message, meant)
+  storeMoves(serviceTree, moved, seq === 0 && !isRepeatedChange(message))
+  return serviceTree
 }
 
 /**
@@ -108,12 +109,13 @@ function storeMoves(
 }
 
 /** Applies a message to the tree. Deleted layers are remembered in `gone`. */
-function applyToTree(room: TreeAtService, message: Message) {
+function applyToTree(serviceTree: TreeAtService, message: Message) {
   for (const { guid, phase } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
-    if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
+    if (phase === 'REMOVED' && key && serviceTree.tree.has(key))
+      serviceTree.gone.set(key, serviceTree.tree.get(key)!)
   }
-  applyMessageToTree(room.tree, message)
+  applyMessageToTree(serviceTree.tree, message)
 }
 
 /** Builds the tree and the positions from all messages of a document. */
@@ -145,16 +147,19 @@ interface PositionsOfMessages extends Housing {
   misread: Set<GuidText>
 }
 
-/** Returns the positions that consecutive messages give to layers, starting from the document in `room`. */
-export function positionsAfter(room: TreeAtService, messages: readonly Message[]): PositionsOfMessages {
+/** Returns the positions that consecutive messages give to layers, starting from the document in `serviceTree`. */
+export function positionsAfter(
+  serviceTree: TreeAtService,
+  messages: readonly Message[],
+): PositionsOfMessages {
   const housed: PositionsOfMessages = { places: new Map(), misplaced: new Map(), misread: new Set() }
-  let before = room
+  let before = serviceTree
   for (const [i, message] of messages.entries()) {
     const meant = findIntendedPositions(before, message)
     applyIntendedPositions(housed, message, meant)
     for (const [key, { isMisread }] of meant) if (isMisread) housed.misread.add(key)
     if (i === messages.length - 1) break
-    if (before === room) before = copyTree(room)
+    if (before === serviceTree) before = copyTree(serviceTree)
     applyMessage(before, message)
   }
   return housed
@@ -173,16 +178,16 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: TreeAtService): Tree
  * out layers that were moved later. `lastSeq` is the number of the last message.
  */
 export function findMovedLayers(
-  room: TreeAtService,
+  serviceTree: TreeAtService,
   messages: readonly Message[],
   lastSeq: number,
 ): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
   if (lastSeq === 0) return moved
-  const before = new PositionView(room.places, room.misplaced)
+  const before = new PositionView(serviceTree.places, serviceTree.misplaced)
   const after = new PositionView(
-    room.places,
-    room.misplaced,
+    serviceTree.places,
+    serviceTree.misplaced,
     messages.reduce(addPositionsFromMessage, new Map()),
   )
   for (const message of messages) {
@@ -191,7 +196,7 @@ export function findMovedLayers(
     for (const [key, placing] of given) {
       const source = originalChangeNumber(message, lastSeq)
       if (placing.phase || !isMovedByUser(placing)) continue
-      if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
+      if (source < (moved.get(key) ?? serviceTree.moves.get(key)?.frame ?? 0)) continue
       // A correction (`KEEPS_PAGE_POSITIONS`) always counts as a move, because the position before it was wrong.
       const isMoved =
         message.ackID === KEEPS_PAGE_POSITIONS ||
@@ -207,10 +212,16 @@ export function findMovedLayers(
  * Whether a change moves a layer inside its parent, but none of its ancestors. This counts as a move even if the layer
  * is at that position on the page already, for clients that received other changes first.
  */
-export function isMovedInParent(given: LayerPositions, after: PositionView, key: GuidText): boolean {
-  const { transform, isLaid, parentIndex } = given.get(key) ?? {}
+export function isMovedInParent(
+  changedPositions: LayerPositions,
+  after: PositionView,
+  key: GuidText,
+): boolean {
+  const { transform, isLaid, parentIndex } = changedPositions.get(key) ?? {}
   if (!transform || isLaid || parentIndex || after.isInFlow(key)) return false
-  return !after.ancestorsOf(key).some((each) => given.get(each)?.transform || given.get(each)?.parentIndex)
+  return !after
+    .ancestorsOf(key)
+    .some((each) => changedPositions.get(each)?.transform || changedPositions.get(each)?.parentIndex)
 }
 
 /** Whether a user may have moved a layer. False if only layout did. */

@@ -99,18 +99,18 @@ interface ChangedFields {
 }
 
 /** Adds the fields that a message sets. */
-function addChangedFields(given: ChangedFields, message: Message): ChangedFields {
+function addChangedFields(changedFields: ChangedFields, message: Message): ChangedFields {
   // Texts are left out, because everybody's typing is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
-  if (!isRepeatedChange(message)) collectChangedFields(withoutTextChanges(message), given.own)
+  if (!isRepeatedChange(message)) collectChangedFields(withoutTextChanges(message), changedFields.own)
   else
     for (const [key, fields] of collectChangedFields({ ...message, nodeChanges })) {
-      const sources = given.again.get(key) ?? new Map<string, number>()
+      const sources = changedFields.again.get(key) ?? new Map<string, number>()
       for (const field of fields)
         sources.set(field, Math.max(originalChangeNumber(message, 0), sources.get(field) ?? 0))
-      given.again.set(key, sources)
+      changedFields.again.set(key, sources)
     }
-  return given
+  return changedFields
 }
 
 /**
@@ -346,10 +346,10 @@ export class UnacknowledgedChanges {
 export const ownPositionsIn = (parts: readonly Pick<ChangePart, 'places'>[]): OwnPositions =>
   parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
-function addOwnPositions(placings: OwnPositions, { places }: Pick<ChangePart, 'places'>) {
-  if (places) addPositionsFromMessage(placings.all, places)
+function addOwnPositions(ownPositions: OwnPositions, { places }: Pick<ChangePart, 'places'>) {
+  if (places) addPositionsFromMessage(ownPositions.all, places)
   if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE))
-    addPositionsFromMessage(placings.own, places)
-  if (places && !places.ackID) addPositionsFromMessage(placings.meant, places)
-  return placings
+    addPositionsFromMessage(ownPositions.own, places)
+  if (places && !places.ackID) addPositionsFromMessage(ownPositions.meant, places)
+  return ownPositions
 }

@@ -31,7 +31,7 @@ interface GateParts {
  * Notifies pages when access was refused. The organisation's rules are loaded first, so that pages show the current
  * ones.
  */
-export function createRefusalReporter({ now, refresh, tell }: GateParts) {
+export function createAccessBlockReporter({ now, refresh, tell }: GateParts) {
   const said = new Map<string, number>()
   const keyOf = ({ orgId, code, fileKey }: Refusal) => `${orgId ?? ''}|${code}|${fileKey ?? ''}`
   return {

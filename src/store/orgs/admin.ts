@@ -46,7 +46,7 @@ export function createAdminRepository(service: OrgService): AdminRepository {
   /** Discards cached data that a change in the admin console may have made outdated, and notifies pages. */
   async function changed(org: unknown): Promise<void> {
     const orgId = String(org)
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     service.markChanged(account, orgId, (cache) =>
       Object.assign(cache, { info: null, people: null, teams: {} }),
     )

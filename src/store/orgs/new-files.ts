@@ -153,7 +153,7 @@ export async function importIntoOrg(
   const key = service.cloud.newRoomKey('file')
   const meta = await importLocal({ orgId, key, teamId, projectId })
   const changed = () =>
-    service.notice({ t: 'org', what: 'files', orgId, ...(projectId !== null && { projectId }) })
+    service.handleNotice({ t: 'org', what: 'files', orgId, ...(projectId !== null && { projectId }) })
   try {
     await uploadOrDeleteNewFile(service, meta.fileKey, key, (key, name) =>
       service.cloud.client.call('POST /files', {

@@ -21,19 +21,19 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
 
   /** Caches an organisation's new record, which the service returned after a change, and notifies pages. */
   async function changed(info: OrgInfo): Promise<OrgInfo> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     service.markChanged(account, info.id)
     const cache = account.getOrCreateCache(info.id)
     Object.assign(cache, { info: structuredClone(info), summary: summaryOf(info) })
     account.freshAt.set(`${info.id}|info`, service.host.now())
-    await service.save(account, info.id)
+    await service.saveCache(account, info.id)
     service.emit({ type: 'orgs.changed' })
     service.emit({ type: 'org.updated', orgId: info.id })
     return info
   }
 
   async function left(orgId: string): Promise<void> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     await service.deleteCache(account, orgId)
     service.emit({ type: 'orgs.changed' })
   }
@@ -66,12 +66,12 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
 
   /** Discards the cached lists of groups after a change, so that they are loaded again. */
   async function groupsChanged<T>(orgId: string | null, answer: T): Promise<T> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     service.markChanged(account, orgId, (cache) => Object.assign(cache, { groups: null, people: null }))
     if (orgId) service.emit({ type: 'org.updated', orgId })
     return answer
   }
-  const orgOfGroup = async (groupId: string) => (await service.session()).account.orgOfGroup(groupId)
+  const orgOfGroup = async (groupId: string) => (await service.loadSession()).account.orgOfGroup(groupId)
 
   return {
     list: () => service.list(),
@@ -123,7 +123,7 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
         ...(isText(text) && text.trim() && { text: text.trim() }),
         ...(Number.isInteger(limit) && limit! > 0 && { limit: String(limit) }),
       }
-      if (Object.keys(query).length > 0) return peopleOf((await service.session()).account, org, query)
+      if (Object.keys(query).length > 0) return peopleOf((await service.loadSession()).account, org, query)
       return service.read((_, account) => ({
         entry: 'people',
         orgId: org,
@@ -161,7 +161,7 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
     },
     async files(given, part) {
       const org = String(given)
-      const session = await service.session()
+      const session = await service.loadSession()
       const wanted = isFilesPart(part) ? part : undefined
       // The service needs seconds to list thousands of files. Pages show only a few at first, so request these
       // separately.
@@ -195,7 +195,7 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
         body: { seat, ...(text && { note: text }) },
       })
       if (request?.state === 'approved') {
-        const { account } = await service.session()
+        const { account } = await service.loadSession()
         service.markChanged(account, org, (cache) => {
           cache.info = null
         })
@@ -217,7 +217,7 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
           ...(Array.isArray(userIds) && { userIds: toStringList(userIds) }),
         },
       })
-      const { account } = await service.session()
+      const { account } = await service.loadSession()
       account.rememberGroups([group], org)
       return groupsChanged(org, group)
     },

@@ -38,7 +38,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
     id: string,
     folder: OrgProject | null,
   ): Promise<void> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     if (folder) account.rememberFolders([folder])
     service.markChanged(account, account.orgOfTeam(teamId), (cache) => {
       for (const [list, folders] of Object.entries(cache.projects))
@@ -57,14 +57,14 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
     return project
   }
   async function withWaitingIn(projectId: string, files: readonly OrgFile[]): Promise<OrgFile[]> {
-    const orgId = (await service.session()).account.orgOfProject(projectId)
+    const orgId = (await service.loadSession()).account.orgOfProject(projectId)
     const listed = await service.withLocalCopies(files)
     return orgId ? withNewLocalFiles(service, { orgId, projectId }, listed) : listed
   }
   const teamBefore = (id: string) => service.teamOfProject(id).catch(() => null)
 
   async function membersChanged(id: string, answer: { members: OrgMember[] }): Promise<OrgMember[]> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     const members = requireField(answer.members)
     service.markChanged(account, account.orgOfProject(id), (cache) => {
       cache.projectMembers[id] = structuredClone(members)
@@ -122,7 +122,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
     restore: async (id) => withRecord(await client.call('POST /projects/:project/restore', at(id))),
     async deleteForever(id) {
       await client.call('DELETE /projects/:project', at(id))
-      const teamId = (await service.session()).account.teamOfProject(String(id))
+      const teamId = (await service.loadSession()).account.teamOfProject(String(id))
       if (teamId) await foldersChanged(teamId, null, String(id), null)
     },
 
@@ -186,7 +186,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
       const projectId = String(given)
       const teamId = await service.teamOfProject(projectId)
       const orgId = await service.findOrgOfTeam(teamId)
-      const { account } = await service.session()
+      const { account } = await service.loadSession()
       const placed = async (key: string) => {
         await host.setFileSpace(meta.fileKey, { orgId, key, teamId, projectId })
         service.markChanged(account, orgId, ({ files }) => delete files[projectId])

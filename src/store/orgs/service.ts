@@ -55,7 +55,7 @@ export class OrgService {
   /** Called when notifications may have been missed. Cached data then no longer counts as up to date. */
   handleMissedNotices(): void {
     this.#session?.account.freshAt.clear()
-    void this.notice({ what: 'orgs' }).catch(() => {})
+    void this.handleNotice({ what: 'orgs' }).catch(() => {})
   }
 
   /** Returns the signed-in user's session, or null. */
@@ -76,7 +76,7 @@ export class OrgService {
   }
 
   /** Returns the signed-in user's session, once cached data is loaded from disk. Throws if no user is signed in. */
-  async session(): Promise<OrgSession> {
+  async loadSession(): Promise<OrgSession> {
     const session = this.requireSession()
     await this.#load(session.account)
     this.requireCurrentSession(session)
@@ -106,7 +106,7 @@ export class OrgService {
    * none.
    */
   async read<T>(selectRequest: (reads: OrgReads, account: AccountOrgCaches) => CachedRequest<T>): Promise<T> {
-    const session = await this.session()
+    const session = await this.loadSession()
     const { account, reads } = session
     const read = selectRequest(reads, account)
     const cache = read.orgId === null ? undefined : account.caches.get(read.orgId)
@@ -191,7 +191,7 @@ export class OrgService {
     read.set(cache, structuredClone(answer))
     if (cache.older) keepAsOutdated(cache, withOutdatedEntries(cache))
     const isNews = before === undefined || !deepEqual(before, read.get(cache))
-    if (isNews) void this.save(account, orgId)
+    if (isNews) void this.saveCache(account, orgId)
     // update local copies first, so that pages find them in their new folders when they are notified
     await this.updateLocalCopies(read.files?.(answer) ?? [])
     return isNews
@@ -224,7 +224,7 @@ export class OrgService {
           if (!cache || account.changeCount(orgId) !== writes) return
           read.set(cache, undefined)
           delete cache.older
-          void this.save(account, orgId)
+          void this.saveCache(account, orgId)
           tell()
         } else this.host.log('warn', `org: refreshing ${key} failed`, error)
       })
@@ -253,11 +253,11 @@ export class OrgService {
     cache.allFiles = null
     change(cache)
     keepAsOutdated(cache, before)
-    void this.save(account, orgId)
+    void this.saveCache(account, orgId)
   }
 
   /** Saves an organisation's cached data to disk. Does nothing if it was deleted in the meantime. */
-  save(account: AccountOrgCaches, orgId: string): Promise<void> {
+  saveCache(account: AccountOrgCaches, orgId: string): Promise<void> {
     const { host } = this
     const { uid } = account
     const name = `${uid}/${orgId}`
@@ -294,7 +294,7 @@ export class OrgService {
 
   async list(): Promise<OrgSummary[]> {
     if (!this.#currentSession()) return []
-    const session = await this.session()
+    const session = await this.loadSession()
     const { account } = session
     const kept = [...account.caches.values()].flatMap(({ summary }) => summary ?? [])
     if (kept.length > 0) {
@@ -349,7 +349,7 @@ export class OrgService {
       if (cache.summary && deepEqual(cache.summary, org)) continue
       isNews = true
       cache.summary = { ...org }
-      void this.save(account, org.id)
+      void this.saveCache(account, org.id)
     }
     const listed = new Set(orgs.map(({ id }) => id))
     for (const orgId of [...account.caches.keys()]) {
@@ -362,7 +362,7 @@ export class OrgService {
 
   /** Returns the organisation that a team belongs to. Searches all of the user's organisations if necessary. */
   async findOrgOfTeam(teamId: string): Promise<string> {
-    const { account } = await this.session()
+    const { account } = await this.loadSession()
     const known = account.orgOfTeam(teamId)
     if (known) return known
     for (const { id } of await this.list())
@@ -375,7 +375,7 @@ export class OrgService {
   }
 
   async teamOfProject(projectId: string): Promise<string> {
-    const { account } = await this.session()
+    const { account } = await this.loadSession()
     return account.teamOfProject(projectId) ?? (await this.read((reads) => reads.folder(projectId))).teamId
   }
 
@@ -414,9 +414,9 @@ export class OrgService {
    * Handles a notification that another user or device has changed something. The changed data is loaded before pages
    * are notified.
    */
-  async notice({ what, ...fields }: Pick<OrgNotice, 'what'> & Partial<OrgNotice>): Promise<void> {
+  async handleNotice({ what, ...fields }: Pick<OrgNotice, 'what'> & Partial<OrgNotice>): Promise<void> {
     if (!this.#currentSession()) return
-    const session = await this.session()
+    const session = await this.loadSession()
     const { account, reads } = session
     const [orgId, teamId, parentId, projectId] = [
       fields.orgId,

@@ -52,7 +52,7 @@ export function createTeamsRepository(service: OrgService): TeamsRepository {
   const { client } = cloud
 
   async function changed(id: string, news: TeamChange = {}): Promise<void> {
-    const { account } = await service.session()
+    const { account } = await service.loadSession()
     const orgId = news.team?.orgId ?? account.orgOfTeam(id)
     if (news.team && orgId) account.rememberTeams([news.team], orgId)
     service.markChanged(account, orgId, (cache) => updateTeamInCache(cache, id, news))

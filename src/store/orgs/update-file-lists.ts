@@ -18,7 +18,7 @@ export async function updateFileLists(
   changedFileKeys: readonly string[],
   { to, refetch = false, added }: FilesChange = {},
 ): Promise<void> {
-  const { account } = await service.session()
+  const { account } = await service.loadSession()
   const moving = new Set(changedFileKeys)
   const touched = new Map<string, { lists: Set<string | null>; moved: OrgFile[] }>()
   const touch = (orgId: string, list: string | null) => {
@@ -69,7 +69,7 @@ export async function reloadListsAfterRestore(
   restoredFileKeys: readonly string[],
 ): Promise<void> {
   await updateFileLists(service, restoredFileKeys, { refetch: true })
-  const { account } = await service.session()
+  const { account } = await service.loadSession()
   for (const orgId of account.caches.keys()) {
     service.markChanged(account, orgId, (cache) => {
       cache.files = {}

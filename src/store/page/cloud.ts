@@ -91,7 +91,7 @@ function createPageCloudHost(store: StoreInPage, role: 'home' | 'editor'): Cloud
     log,
     serviceEvents: store.serviceEvents,
     services: store.services,
-    personal: hosts.personal(),
+    personal: hosts.createPersonalDraftsHost(),
     fetch: (address, request) => fetch(address, request),
     streams: false,
     journals: {
@@ -123,7 +123,7 @@ function createPageCloudHost(store: StoreInPage, role: 'home' | 'editor'): Cloud
       merge: (fileKey, make) =>
         files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
       editSessionsOf: async () => ({}),
-      sessionNumbersOf: (fileKey) => files.sessionNumbersOf(fileKey),
+      sessionNumbersOf: (fileKey) => files.countSessionNumbers(fileKey),
       saveSessionNumbers: (fileKey, block) => files.setSessionBlock(fileKey, block),
     },
     blobs: blobPlace,
@@ -196,7 +196,7 @@ function createPageCloudHost(store: StoreInPage, role: 'home' | 'editor'): Cloud
     unpack: (bytes) => hosts.decodeLibraryAsset(bytes),
     sharing: {
       isMine: (fileKey) => files.isOpen(fileKey),
-      follow: (fileKey) => files.follow(fileKey),
+      follow: (fileKey) => files.startSynchronising(fileKey),
       isTaken: async (fileKey) => files.isOpen(fileKey) || isFileLocked(fileKey),
       followsDrafts: role === 'home',
       alone: (fileKey, task) =>

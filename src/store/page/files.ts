@@ -20,7 +20,7 @@ import {
   BatchLedger,
   checkBatch,
   checkBatchSize,
-  decodeChangeWithBlobs,
+  decodeChangeAndBlobIds,
   EditSessions,
   type JournaledChange,
   UPDATED_AT_DEBOUNCE_MS,
@@ -130,7 +130,7 @@ export class PageFiles {
 
   constructor(readonly parts: PageFilesParts) {}
 
-  file(fileKey: string): PageFile {
+  getOrCreateFile(fileKey: string): PageFile {
     let file = this.#files.get(fileKey)
     if (!file) this.#files.set(fileKey, (file = new PageFile(fileKey)))
     return file
@@ -148,7 +148,7 @@ export class PageFiles {
 
   /** Runs a task with a file's data, after all earlier tasks for that file. */
   run<T>(fileKey: string, task: (file: PageFile, data: FileData) => T | Promise<T>): Promise<T> {
-    const file = this.file(fileKey)
+    const file = this.getOrCreateFile(fileKey)
     return file.queue.run(() => task(file, this.#load(file)))
   }
 
@@ -186,7 +186,7 @@ export class PageFiles {
     if (mode === 'edit' && workspace.isInTrash(workspace.getMeta(fileKey))) {
       throw new StoreError('trashed', 'This file is in Trash')
     }
-    const file = this.file(fileKey)
+    const file = this.getOrCreateFile(fileKey)
     if (mode === 'view' && options.subscribe) this.#follow(file, owner)
     return file.queue.run(async () => {
       const sessionID = mode === 'edit' ? await this.#startSession(file, options, owner) : 0
@@ -255,8 +255,8 @@ export class PageFiles {
   }
 
   /** Synchronises a file as if this page showed it. Returns a function that ends this. */
-  follow(fileKey: string): () => void {
-    const [file, viewer] = [this.file(fileKey), {}]
+  startSynchronising(fileKey: string): () => void {
+    const [file, viewer] = [this.getOrCreateFile(fileKey), {}]
     this.#follow(file, viewer)
     return () => {
       if (file.viewers.delete(viewer) && !file.viewers.size) this.#stopSynchronising(file)
@@ -303,7 +303,7 @@ export class PageFiles {
    * Returns how many of the session numbers from the service are left for a shared file, and the highest number that
    * this browser has used of its own.
    */
-  sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+  countSessionNumbers(fileKey: string): Promise<{ left: number; used: number }> {
     return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({
       left: block ? block.end - block.next : 0,
       used: nextLocal - 1,
@@ -389,7 +389,7 @@ export class PageFiles {
       }))
       if (known) return known
       const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
-      const change = decodeChangeWithBlobs(message, batch.blobRefsAdded)
+      const change = decodeChangeAndBlobIds(message, batch.blobRefsAdded)
       const decoded = change.message
       const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
       const given = await this.#journal(file, data, entry, change, batch.seen)
@@ -414,7 +414,7 @@ export class PageFiles {
       if (options.expectSeq !== undefined && options.expectSeq !== lastSeqOf(data)) {
         throw new StoreError('stale', 'The file changed meanwhile')
       }
-      const change = decodeChangeWithBlobs(message, options.blobRefsAdded)
+      const change = decodeChangeAndBlobIds(message, options.blobRefsAdded)
       const wallClock = this.parts.workspace.clock.now()
       const { kind, label = '' } = options
       const entry = { ...STORE_CHANGE, kind, label, wallClock, message, decoded: change.message }
@@ -444,7 +444,7 @@ export class PageFiles {
   #writeMerged(file: PageFile, data: FileData, made: readonly MergedChange[]) {
     const wallClock = this.parts.workspace.clock.now()
     for (const each of made) {
-      const { message: decoded, refs } = decodeChangeWithBlobs(each.message, [], each.decoded)
+      const { message: decoded, refs } = decodeChangeAndBlobIds(each.message, [], each.decoded)
       if (each.kind === 'remote' && skipUsedSessions(data.record.block, decoded))
         writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
       this.#write(file, data, { ...STORE_CHANGE, ...each, wallClock, decoded }, refs)
@@ -455,7 +455,7 @@ export class PageFiles {
     file: PageFile,
     data: FileData,
     entry: JournalEntryInput,
-    change: ReturnType<typeof decodeChangeWithBlobs>,
+    change: ReturnType<typeof decodeChangeAndBlobIds>,
     seen = lastSeqOf(data),
   ): Promise<Acknowledgement> {
     // in a shared file, the device whose change isn't acknowledged yet repairs the layer tree
@@ -479,7 +479,7 @@ export class PageFiles {
     try {
       const ack = this.#write(file, data, entry, change.refs)
       for (const mending of entries.slice(1))
-        this.#write(file, data, mending, decodeChangeWithBlobs(mending.message, [], mending.decoded).refs)
+        this.#write(file, data, mending, decodeChangeAndBlobIds(mending.message, [], mending.decoded).refs)
       return ack
     } catch (error) {
       data.tree.discardTree()
@@ -591,7 +591,7 @@ export class PageFiles {
   /** Deletes a file's document, journal and versions, and forgets its state in this page. */
   async remove(fileKey: string): Promise<void> {
     const { storage } = this.parts
-    const file = this.file(fileKey)
+    const file = this.getOrCreateFile(fileKey)
     await file.queue.run(async () => {
       clearTimeout(file.updatedAtTimer)
       this.#stopSynchronising(file)

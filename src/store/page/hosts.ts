@@ -28,7 +28,7 @@ interface Kept {
 export class CloudHostsInPage {
   constructor(private readonly store: StoreInPage) {}
 
-  personal(): DraftsHost {
+  createPersonalDraftsHost(): DraftsHost {
     const { store } = this
     const { storage, files, libraries, documents } = store
     return createDraftsHost(store.ws, {

@@ -53,7 +53,7 @@ export class CodeTable {
   }
 
   /** Builds the table from the code length of each symbol. Returns false if there is no code with these lengths. */
-  take(codeLengths: Uint8Array): boolean {
+  build(codeLengths: Uint8Array): boolean {
     const { entries, meanings } = this
     const next = new Int32Array(MOST_BITS + 2)
     for (let symbol = 0; symbol < codeLengths.length; symbol++)

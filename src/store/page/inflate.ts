@@ -43,7 +43,7 @@ const LENGTH_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14,
 
 /** Decompresses raw deflate data. The result may be a part of a larger buffer. */
 export async function inflateRaw(bytes: Uint8Array): Promise<Uint8Array> {
-  return new Inflater(bytes, allocateLargeArray(Uint8Array, bytes.length * OUTPUT_RATIO)).run()
+  return new Inflater(bytes, allocateLargeArray(Uint8Array, bytes.length * OUTPUT_RATIO)).inflate()
 }
 
 const damagedDataError = () => new Error('The packed bytes are damaged')
@@ -65,7 +65,7 @@ class Inflater {
     this.#output = room
   }
 
-  run(): Uint8Array {
+  inflate(): Uint8Array {
     for (let last = 0; !last; ) {
       this.#moveWindow()
       last = this.#readBits(1)
@@ -118,8 +118,8 @@ class Inflater {
   }
 
   #setFixedCodes() {
-    this.#letters.take(new Uint8Array(288).fill(8).fill(9, 144, 256).fill(7, 256, 280))
-    this.#distances.take(new Uint8Array(32).fill(5))
+    this.#letters.build(new Uint8Array(288).fill(8).fill(9, 144, 256).fill(7, 256, 280))
+    this.#distances.build(new Uint8Array(32).fill(5))
   }
 
   /** Reads the codes of a block. Their lengths are compressed too, with a separate code. */
@@ -128,7 +128,7 @@ class Inflater {
     const lengths = new Uint8Array(letters + this.#readBits(5) + 1)
     const own = new Uint8Array(LENGTH_ORDER.length)
     for (let i = 0, count = this.#readBits(4) + 4; i < count; i++) own[LENGTH_ORDER[i]] = this.#readBits(3)
-    if (!this.#letters.take(own)) throw damagedDataError()
+    if (!this.#letters.build(own)) throw damagedDataError()
     for (let at = 0; at < lengths.length; ) {
       const entry = this.#letters.entries[this.#readBits(LOOKUP_BITS)]
       if (entry & INVALID) throw damagedDataError()
@@ -145,8 +145,8 @@ class Inflater {
       lengths.fill(again ? lengths[at - 1] : 0, at, end)
       at = end
     }
-    if (!this.#letters.take(lengths.subarray(0, letters))) throw damagedDataError()
-    if (!this.#distances.take(lengths.subarray(letters))) throw damagedDataError()
+    if (!this.#letters.build(lengths.subarray(0, letters))) throw damagedDataError()
+    if (!this.#distances.build(lengths.subarray(letters))) throw damagedDataError()
   }
 
   /**

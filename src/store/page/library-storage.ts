@@ -52,7 +52,11 @@ export class LibraryStorageInPage implements LibraryStorage {
     writeMessage(this.storage, KEYS.libraryAsset(library, asset), message)
   }
 
-  async takeBack(libraryKey: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
+  async deleteVersionAndPayloads(
+    libraryKey: string,
+    version: number,
+    payloads: readonly AssetVersion[],
+  ): Promise<void> {
     this.storage.remove(KEYS.libraryVersion(libraryKey, version))
     for (const asset of payloads) this.storage.remove(KEYS.libraryAsset(libraryKey, asset))
     await flushToDisk(this.storage)

@@ -28,7 +28,7 @@ export function createFilesRepository(store: StoreInPage, owner: Owner): FilesRe
     flush: async (fileKey) => files.run(fileKey, () => flushToDisk(store.storage)),
     setUiState: (fileKey, patch) => files.setUiState(fileKey, patch),
     setUndoHistory: async (fileKey, history) => {
-      const file = files.file(ws.getMeta(fileKey).fileKey)
+      const file = files.getOrCreateFile(ws.getMeta(fileKey).fileKey)
       const { headSeq, bytes } = checkUndoHistory(history)
       file.undoHistory = bytes && { headSeq, bytes }
     },

@@ -10,14 +10,14 @@ export const createServiceStorage = (
 ): ServiceStorage => ({
   ws,
   log,
-  record: (name) => ({
+  recordStorage: (name) => ({
     load: async () => parseRecord(storage.get(KEYS.own(name))),
     async save(record) {
       writeRecord(storage, KEYS.own(name), record)
       await flushToDisk(storage)
     },
   }),
-  textsBeside(name) {
+  fileTextStorage(name) {
     const key = (fileKey: string) => KEYS.beside(fileKey, name)
     const damaged = (fileKey: string) => `${key(fileKey)}.damaged`
     return {

@@ -1,4 +1,4 @@
-import { NodeTable, newDocumentMessage, withoutOwnAssetKeys } from '../../shared/document/index.ts'
+import { NodeTable, newDocumentMessage, withoutLocalPublishingData } from '../../shared/document/index.ts'
 import { composeSessionId, decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -15,7 +15,7 @@ import { type Clock, HlcClock, systemClock } from '../clock.ts'
 import { ConvertedDocuments } from '../converted-documents.ts'
 import { fileDetailsOf } from '../file-details.ts'
 import type { DraftRegistration } from '../file-operations.ts'
-import { prepareImagesForCopy } from '../images-for-copy.ts'
+import { prepareImageReader } from '../images-for-copy.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local-libraries.ts'
 import { createLocalOnlyRouter } from '../libraries/router.ts'
@@ -299,7 +299,7 @@ export class StoreInPage implements ServedStore {
     return this.addFile({
       name: name || `${source.name} (Copy)`,
       folderId: this.ws.isFolderTrashed(source.folderId) ? null : source.folderId,
-      snapshot: renewAssetIdentities(message),
+      snapshot: removeOwnAssetKeys(message),
       nextLocal: record.nextLocal,
       thumbnail: this.thumbnail(fileKey),
       thumbSize: source.thumbnail ?? undefined,
@@ -315,7 +315,7 @@ export class StoreInPage implements ServedStore {
     return this.addFile({
       name: `${source.name} (${version.title ?? versionDateLabel(version.createdAt)})`,
       folderId: null,
-      snapshot: renewAssetIdentities(message),
+      snapshot: removeOwnAssetKeys(message),
       nextLocal,
       editorType: source.editorType,
       source: fileKey,
@@ -406,7 +406,7 @@ export class StoreInPage implements ServedStore {
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
       blobRefs: record.blobRefs,
-      blob: await prepareImagesForCopy(this.blobs, record.blobRefs),
+      blob: await prepareImageReader(this.blobs, record.blobRefs),
       now: this.ws.clock.now(),
     })
     return copy.bytes
@@ -470,8 +470,8 @@ function createRecordWriter(storage: KeyValueStorage) {
  * Returns the document for a copy of a file. Its components and styles count as new, because two files must not publish
  * the same ones.
  */
-function renewAssetIdentities(message: Uint8Array): Uint8Array {
+function removeOwnAssetKeys(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
-  const copy = withoutOwnAssetKeys(decoded)
+  const copy = withoutLocalPublishingData(decoded)
   return copy === decoded ? message : encodeMessage(copy)
 }

@@ -3,10 +3,10 @@ import { PersonalPlugins } from './personal.ts'
 
 export const plugins = defineService({
   name: 'plugins',
-  open(place, tell) {
-    const own = new PersonalPlugins(place.record('plugins'))
-    own.events.on(tell)
+  open(storage, emitEvent) {
+    const own = new PersonalPlugins(storage.recordStorage('plugins'))
+    own.events.on(emitEvent)
     return own
   },
-  calls: (own) => own.api(),
+  calls: (own) => own.createRepository(),
 })

@@ -10,9 +10,9 @@ import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PluginBundle } from '../../shared/plugins/plugin-manifest.ts'
 import {
-  listPluginPartNames,
+  listPluginPartNamesOrError,
   MAX_PLUGIN_PART_BYTES,
-  splitBundleIntoParts,
+  splitBundleIntoPartsOrError,
   uiKeyOfPartName,
 } from '../../shared/plugins/published-plugin.ts'
 import { sha1 } from '../../shared/sha1.ts'
@@ -190,7 +190,7 @@ export class OrgPlugins {
       orgId = plugin.orgId
     }
     const { manifest, parts } = known
-    const names = listPluginPartNames(manifest as { ui?: string })
+    const names = listPluginPartNamesOrError(manifest as { ui?: string })
     if (typeof names === 'string') throw invalid(names)
     const org = orgId as string
     const bundle: PluginBundle = {
@@ -232,7 +232,7 @@ export class OrgPlugins {
   }
 
   async publish(orgId: string, bundle: unknown, meta: unknown): Promise<PrivatePlugin> {
-    const parts = splitBundleIntoParts(bundle)
+    const parts = splitBundleIntoPartsOrError(bundle)
     if (typeof parts === 'string') throw invalid(parts)
     const { manifest } = bundle as { manifest?: unknown }
     if (!isObject(manifest)) throw invalid('the bundle has no manifest')

@@ -23,7 +23,7 @@ test('saved and recently used plugins are still listed after a restart', async (
       save: async (next) => void (record = JSON.parse(JSON.stringify(next))),
     })
     plugins.events.on(() => events++)
-    return plugins.api()
+    return plugins.createRepository()
   }
   const api = open()
   await Promise.all([

@@ -2,7 +2,7 @@ import {
   addRecentPlugin,
   type PersonalLists,
   type PluginReference,
-  parsePluginReference,
+  parsePluginReferenceOrError,
   parsePluginReferences,
   withPluginSaved,
 } from '../../shared/plugins/plugin-lists.ts'
@@ -16,10 +16,10 @@ import {
 import type { ServiceStorage } from '../service.ts'
 import { createUnavailableRepository } from '../unavailable.ts'
 
-type RecordKeeper = ReturnType<ServiceStorage['record']>
+type RecordKeeper = ReturnType<ServiceStorage['recordStorage']>
 
 export function checkPluginRef(value: unknown): PluginReference {
-  const ref = parsePluginReference(value)
+  const ref = parsePluginReferenceOrError(value)
   if (typeof ref === 'string') throw new StoreError('invalid', ref)
   return ref
 }
@@ -93,7 +93,7 @@ export class PersonalPlugins {
     }))
   }
 
-  api(): StoreRepositories['plugins'] {
+  createRepository(): StoreRepositories['plugins'] {
     const own: PersonalPluginsRepository = {
       local: async () => {
         const { saved, recents } = await this.#load()

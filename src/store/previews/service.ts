@@ -8,7 +8,7 @@ import {
 } from '../../shared/preview/preview-package.ts'
 import { type BlobsRepository, isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
-import { prepareImagesForCopy } from '../images-for-copy.ts'
+import { prepareImageReader } from '../images-for-copy.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import { buildPreviewPackage, embedPreviewInHtml } from './build-package.ts'
@@ -66,7 +66,7 @@ export function createPreviewService(host: PreviewsHost) {
         previewId,
         fileName: nameOf(fileKey),
         now: host.now(),
-        pictures: (ids) => prepareImagesForCopy(host.blobs, ids),
+        pictures: (ids) => prepareImageReader(host.blobs, ids),
         devMode: options.inspect ? await host.devMode(fileKey).catch(() => null) : null,
       },
       host,

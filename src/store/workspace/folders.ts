@@ -1,7 +1,13 @@
 import { t } from '../../shared/i18n/index.ts'
 import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
 import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
-import { checkColor, checkName, folderWithAncestors, invalidInputError, newFolderRecord } from './rules.ts'
+import {
+  checkFolderColor,
+  checkName,
+  folderWithAncestors,
+  invalidInputError,
+  newFolderRecord,
+} from './rules.ts'
 
 type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
 
@@ -58,7 +64,7 @@ export class FolderTree {
     const made = newFolderRecord(id, this.model.clock.now())
     if (account !== null) made.madeBy = account
     const folder = this.stamp<FolderRecord>(
-      { ...made, name, parentId, color: checkColor(input.color ?? 'none') },
+      { ...made, name, parentId, color: checkFolderColor(input.color ?? 'none') },
       ['name', 'parentId', 'color', 'createdAt', 'updatedAt', 'trashedAt'],
     )
     return this.#save(folder, 'folder.created')
@@ -71,7 +77,7 @@ export class FolderTree {
     const folder = this.model.getFolder(id)
     const changes: Partial<FolderRecord> = { updatedAt: this.model.clock.now() }
     if (patch.name !== undefined) changes.name = checkName(patch.name, 'folder')
-    if (patch.color !== undefined) changes.color = checkColor(patch.color)
+    if (patch.color !== undefined) changes.color = checkFolderColor(patch.color)
     if (patch.parentId !== undefined && patch.parentId !== folder.parentId) {
       if (patch.parentId !== null) {
         const parent = this.requireUntrashedFolder(patch.parentId)

@@ -137,7 +137,7 @@ test('an organisation’s file can’t go to this device’s Trash, but can be r
 test('users of one device don’t see each other’s folders or delete each other’s files', async () => {
   const { ws, work, inner, folder } = await workspace()
   const names = (account: string | null, absent: string | null = null) => {
-    ws.seat(account, absent)
+    ws.setAccounts(account, absent)
     return listVisibleFolders(ws).map(({ name }) => name)
   }
   ws.account = 'ada'

@@ -173,7 +173,7 @@ export class WorkspaceModel {
    * Sets the signed-in account and the `absentAccount` one. If the latter isn't given, it is the account that owns
    * files on this device, provided there is only one.
    */
-  seat(signedInAccount: string | null, absentAccount?: string | null): void {
+  setAccounts(signedInAccount: string | null, absentAccount?: string | null): void {
     if (signedInAccount !== null) this.deletedAccounts.delete(signedInAccount)
     if (absentAccount === undefined) {
       const [only = null, ...others] = this.ownersOf()

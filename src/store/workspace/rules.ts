@@ -47,7 +47,7 @@ export function checkTeamName(name: unknown): string {
   return trimmed
 }
 
-export function checkColor(color: unknown): string {
+export function checkFolderColor(color: unknown): string {
   if (!(FOLDER_COLORS as readonly unknown[]).includes(color))
     throw invalidInputError(`bad folder color ${color}`)
   return color as string

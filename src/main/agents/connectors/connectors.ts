@@ -7,7 +7,7 @@ import { isObject } from '../../../shared/json.ts'
 import type { EncryptedKeys } from '../encrypted-keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import { findProgram } from '../programs/find-program.ts'
-import { endGroup, spawnGroup } from '../programs/process-groups.ts'
+import { endGroup, spawnInOwnGroup } from '../programs/process-groups.ts'
 import { createProgramEnvironment } from '../programs/spawn.ts'
 import { initializeMessage, McpConnection } from './connection.ts'
 import { HttpMcpClient } from './http-client.ts'
@@ -211,7 +211,7 @@ export class Connectors {
       command,
       program,
       args,
-      spawn: spawnGroup,
+      spawn: spawnInOwnGroup,
       env: createProgramEnvironment(),
       cwd: work,
       end: (child) => endGroup(child, 'SIGTERM'),
@@ -283,7 +283,7 @@ export class Connectors {
   // ---------------------------------------------------------------- tools in chats
 
   /** Returns those of the ids that belong to an enabled connector. */
-  async enabled(connectorIds: readonly string[]): Promise<string[]> {
+  async filterEnabledIds(connectorIds: readonly string[]): Promise<string[]> {
     if (connectorIds.length === 0) return []
     return (await this.#file.read())
       .filter(({ id, enabled }) => enabled && connectorIds.includes(id))
@@ -291,7 +291,7 @@ export class Connectors {
   }
 
   async listToolsOf(connectorIds: readonly string[]): Promise<ToolDescription[]> {
-    const wanted = await this.enabled(connectorIds)
+    const wanted = await this.filterEnabledIds(connectorIds)
     if (wanted.length === 0) return []
     await Promise.all(wanted.map((id) => this.#waitForTools(id)))
     return [...listExposedTools(await this.#file.read(), wanted).values()].map(

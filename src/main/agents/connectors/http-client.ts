@@ -214,15 +214,11 @@ export function findReplyInEvents(
   return { answer: null, rest }
 }
 
-function findReply(
-  value: unknown,
-  requestId: number,
-  isOnlyMessage: boolean,
-): Record<string, unknown> | null {
+function findReply(value: unknown, requestId: number, acceptsAnyId: boolean): Record<string, unknown> | null {
   const isAnswer = (message: unknown) =>
     isObject(message) && message.id === requestId && !('method' in message)
   if (Array.isArray(value)) return value.find(isAnswer) ?? null
-  return isObject(value) && (isOnlyMessage || isAnswer(value)) ? value : null
+  return isObject(value) && (acceptsAnyId || isAnswer(value)) ? value : null
 }
 
 function parseJsonOrNull(text: string): unknown {

@@ -41,8 +41,8 @@ export function createConnector({ name, transport }: { name: string; transport: 
   }
 }
 
-function parseTransport(given: unknown): ConnectorTransport {
-  const { kind, url, command, args } = isObject(given) ? given : {}
+function parseTransport(rawTransport: unknown): ConnectorTransport {
+  const { kind, url, command, args } = isObject(rawTransport) ? rawTransport : {}
   if (kind === 'http') {
     const address = String(url ?? '').trim()
     if (!/^https?:\/\/\S+$/i.test(address) || !URL.canParse(address))

@@ -28,7 +28,7 @@ export async function saveToolFiles(folder: string, files: readonly ToolFile[]):
   if (sound.length > 0) await mkdir(folder, { recursive: true })
   const paths: string[] = []
   for (const { name, data } of sound) {
-    const path = await writeToFreeName(folder, toSafeFileName(name), data)
+    const path = await writeWithUniqueName(folder, toSafeFileName(name), data)
     if (path) paths.push(path)
   }
   return paths
@@ -49,7 +49,7 @@ export async function listExports(chatFolder: string): Promise<string[]> {
 export async function copyExports(chatFolder: string, targetFolder: string): Promise<void> {
   const files = await listExports(chatFolder)
   if (files.length > 0) await mkdir(targetFolder, { recursive: true })
-  for (const file of files) await copyToFreeName(file, targetFolder)
+  for (const file of files) await copyWithUniqueName(file, targetFolder)
 }
 
 /**
@@ -64,7 +64,7 @@ async function listFileNames(folder: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.isFile() && !entry.name.startsWith('.') ? entry.name : []))
 }
 
-async function copyToFreeName(file: string, folder: string): Promise<void> {
+async function copyWithUniqueName(file: string, folder: string): Promise<void> {
   for (const name of numberedNames(basename(file))) {
     const path = join(folder, name)
     try {
@@ -79,7 +79,11 @@ async function copyToFreeName(file: string, folder: string): Promise<void> {
 }
 
 /** Writes a new file, with a number in its name if the name is taken. Returns null if all numbers are taken. */
-async function writeToFreeName(folder: string, wantedName: string, data: Uint8Array): Promise<string | null> {
+async function writeWithUniqueName(
+  folder: string,
+  wantedName: string,
+  data: Uint8Array,
+): Promise<string | null> {
   for (const name of numberedNames(wantedName)) {
     const path = join(folder, name)
     const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {

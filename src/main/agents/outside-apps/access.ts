@@ -5,16 +5,16 @@ import type { ServerFile } from '../server-file.ts'
 import { APPS, type ConnectCommand } from './apps.ts'
 import { findApp } from './settings-files.ts'
 
-type Stored = Record<string, unknown>
+type StoredAgentSettings = Record<string, unknown>
 
-const revocationCount = ({ revoked }: Stored, app: string): number =>
+const revocationCount = ({ revoked }: StoredAgentSettings, app: string): number =>
   isObject(revoked) && Object.hasOwn(revoked, app) ? Number(revoked[app]) || 0 : 0
 
 /**
  * Returns the settings after a program was disconnected. They count how often that has happened, which changes the
  * program's token.
  */
-export const withRevocationCounted = (stored: Stored, appId: string): Stored => {
+export const withRevocationCounted = (stored: StoredAgentSettings, appId: string): StoredAgentSettings => {
   const app = findApp(appId).id
   const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: revocationCount(stored, app) + 1 }
   return { ...stored, revoked }
@@ -24,14 +24,15 @@ export const withRevocationCounted = (stored: Stored, appId: string): Stored => 
  * Returns the name under which a connected program looks up its token. It changes each time the program is
  * disconnected.
  */
-const tokenNameOf = (app: string, stored: Stored): string => `${app} ${revocationCount(stored, app)}`
+const tokenNameOf = (app: string, stored: StoredAgentSettings): string =>
+  `${app} ${revocationCount(stored, app)}`
 
 /**
  * Gives each program that can be connected its own token, so that one can be disconnected while the others keep access.
  * The tokens are computed from the server's token and the number of disconnections, so no further secret has to be
  * stored. Returns the tokens by name.
  */
-export function registerAppTokens(server: McpServer, stored: Stored): Record<string, string> {
+export function registerAppTokens(server: McpServer, stored: StoredAgentSettings): Record<string, string> {
   const tokens: Record<string, string> = {}
   for (const { id } of APPS) {
     const pass = tokenNameOf(id, stored)
@@ -49,7 +50,7 @@ export function registerAppTokens(server: McpServer, stored: Stored): Record<str
 export function createConnectCommand(
   { bridge, file }: ServerFile,
   appId: string,
-  stored: Stored,
+  stored: StoredAgentSettings,
   { platform, execPath } = process,
 ): ConnectCommand {
   const args = [file, tokenNameOf(findApp(appId).id, stored)]

@@ -14,7 +14,7 @@ export interface ConfigFormat {
   readonly key: string
   addEntry(text: string, entry: ServerEntry): string
   /** Removes only our own entry. */
-  remove(text: string): string
+  removeEntry(text: string): string
   /** Returns the text for users who add the entry to the file by hand. */
   textToPaste(entry: ServerEntry): string
 }
@@ -95,5 +95,5 @@ export function removeOurEntry(
     )
   if (restored) return originalText
   if (originalText === null && format.addEntry('', entry) === text) return null
-  return ensureOnlyEntryChanged(format, text, format.remove(text), null)
+  return ensureOnlyEntryChanged(format, text, format.removeEntry(text), null)
 }

@@ -15,7 +15,7 @@ export function createJsonFormat(key: string): ConfigFormat {
     textToPaste: paste,
     read: parseJsonWithComments,
     addEntry: (text, entry) => (text.trim() ? edit(text, [key, OUR_NAME], entry) : `${paste(entry)}\n`),
-    remove: (text) => edit(text, [key, OUR_NAME], undefined),
+    removeEntry: (text) => edit(text, [key, OUR_NAME], undefined),
   }
 }
 

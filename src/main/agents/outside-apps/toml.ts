@@ -35,7 +35,7 @@ export const TOML_FORMAT: ConfigFormat = {
     if (!text.trim()) return formatSection(entry)
     return `${text}${text.endsWith('\n') ? '' : '\n'}\n${formatSection(entry)}`
   },
-  remove(text) {
+  removeEntry(text) {
     let left = text
     for (let [own] = findOurSections(left); own; [own] = findOurSections(left)) {
       const before = left.slice(0, own.start)

@@ -65,7 +65,7 @@ function reportToGuard(sign: '+' | '-', groupId: number): void {
 }
 
 /** Starts a program in its own process group. When the program ends, everything else in the group is ended too. */
-export function spawnGroup(
+export function spawnInOwnGroup(
   program: string,
   args: readonly string[],
   options: SpawnOptions = {},

@@ -8,7 +8,7 @@ import { expect, test, vi } from 'vitest'
 import { needs } from '../../../../scripts/needs.ts'
 import { displayNameOfClient } from './client-names.ts'
 import { findProgram, programFolders } from './find-program.ts'
-import { endWithDetachedProcesses, spawnGroup } from './process-groups.ts'
+import { endWithDetachedProcesses, spawnInOwnGroup } from './process-groups.ts'
 import { createProgramEnvironment, quoteForWindows } from './spawn.ts'
 import { runInTerminalWindow } from './terminal.ts'
 
@@ -97,7 +97,7 @@ test('ending a program also ends a server that its shell has detached', async ()
   needs('ps')
   const server = "require('child_process').spawn('sleep', ['300'], { detached: true, stdio: 'ignore' })"
   const shell = `"${process.execPath}" -e "const { pid } = ${server}; console.log(pid); process.exit()"; sleep 300`
-  const program = spawnGroup('/bin/sh', ['-c', shell], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const program = spawnInOwnGroup('/bin/sh', ['-c', shell], { stdio: ['ignore', 'pipe', 'inherit'] })
   const pid = Number(await once(program.stdout!, 'data'))
   const isAlive = () => {
     try {

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import type { RunResult } from '../../ai/cli/spec.ts'
-import { endGroup, spawnGroup } from './process-groups.ts'
+import { endGroup, spawnInOwnGroup } from './process-groups.ts'
 import { createProgramEnvironment } from './spawn.ts'
 
 /**
@@ -15,7 +15,7 @@ export async function runProgram(
   await mkdir(cwd, { recursive: true })
   return new Promise((done) => {
     const output = { stdout: '', stderr: '' }
-    const child = spawnGroup(path, args, {
+    const child = spawnInOwnGroup(path, args, {
       cwd,
       env: createProgramEnvironment(),
       stdio: ['ignore', 'pipe', 'pipe'],

@@ -30,32 +30,32 @@ async function resolveCheckedAddress(
   url: URL,
   sourceLabel: string,
   { settings }: WebContext,
-  parts: WebParts,
+  services: WebParts,
 ): Promise<Address | null> {
-  const found = await checkDestination(url, settings.web.allowedHosts, parts)
+  const found = await checkDestination(url, settings.web.allowedHosts, services)
   if ('reason' in found) throw new TextFetchError(`${sourceLabel}: ${found.reason}`)
   return found.byProxy ? null : found.address
 }
 
 /** Fetches a text from the web. With `part`, only its first `most` bytes are requested and read. */
 export async function fetchText(
-  address: string,
+  initialUrl: string,
   context: WebContext,
-  parts: WebParts,
+  services: WebParts,
   { most = MOST_SKILL, part = false }: { most?: number; part?: boolean } = {},
 ): Promise<WebText> {
-  let url = new URL(address)
+  let url = new URL(initialUrl)
   for (let hop = 0; hop <= MOST_REDIRECTS; hop++) {
     // after a redirect, show only the new host: the website chooses the rest of the URL and could write instructions
     // into it
-    const from = shortenUrlForDisplay(address) + (hop > 0 ? ` (from ${url.host})` : '')
-    const place = await resolveCheckedAddress(url, from, context, parts)
+    const from = shortenUrlForDisplay(initialUrl) + (hop > 0 ? ` (from ${url.host})` : '')
+    const place = await resolveCheckedAddress(url, from, context, services)
     const request = {
       headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },
       signal: context.signal,
     }
     const response = place
-      ? await (parts.fetcher ?? fetchFromAddress)(url, request, place)
+      ? await (services.fetcher ?? fetchFromAddress)(url, request, place)
       : await fetchThroughProxy(url, request)
     const location = response.headers.get('location')
     if (response.status >= 300 && response.status < 400 && location) {

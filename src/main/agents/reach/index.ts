@@ -140,7 +140,7 @@ export class Reach {
 
   messageNote = async (): Promise<string> => ((await this.hub.on()).length > 0 ? NOTE : '')
 
-  async view(): Promise<AccessState> {
+  async readAccessState(): Promise<AccessState> {
     const [settings, forcedOff, github, screenPermission] = await Promise.all([
       this.#settings.read(),
       this.#organisations.fetchForbiddenCapabilities(),
@@ -169,7 +169,7 @@ export class Reach {
     const { platform, dialogs } = this.#parts
     const then = async (change: Promise<unknown>) => {
       await change
-      return this.view()
+      return this.readAccessState()
     }
     /** Adds GitHub's own text to error messages. Users may read it, unlike agents. */
     const asked = <T>(answer: Promise<T>): Promise<T> =>
@@ -177,17 +177,17 @@ export class Reach {
         throw new Error(errorTextForUser(error))
       })
     registerCallHandlers(platform.channels, reachCalls, {
-      view: () => this.view(),
+      view: () => this.readAccessState(),
       set: (patch) => then(this.#settings.change(patch)),
       addFolder: async (_, { window }) => {
         const options = { title: t('Add a folder agents can read'), button: t('Add folder') }
         const picked = await dialogs.folder(window, options)
         if (picked !== null) await this.#addFolder(picked)
-        return this.view()
+        return this.readAccessState()
       },
       log: () => this.#log.newestFirst(),
       clearLog: () => this.#log.clear(),
-      githubToken: ({ token }) => then(asked(this.#github.connect(token))),
+      githubToken: ({ token }) => then(asked(this.#github.connectWithToken(token))),
       githubDisconnect: () => then(this.#github.disconnect()),
       githubDeviceStart: () => asked(this.#github.startDeviceSignIn()),
       githubDevicePoll: () => asked(this.#github.pollDeviceSignIn()),

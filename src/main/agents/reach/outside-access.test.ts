@@ -75,7 +75,7 @@ test('neither offers nor runs tools that the user, an organisation or this build
   expect(await hub.on()).toEqual(['files', 'apps'])
   settings = { ...settings, policies: { ...settings.policies, files: 'off' } }
   forcedOff = ['apps']
-  expect(await hub.tools()).toEqual([])
+  expect(await hub.listAvailableTools()).toEqual([])
   const off = 'is turned off. The owner can turn it on in Agent settings › Access.'
   expect(await call()).toBe(`Read local file ${off}`)
   expect(await call('open_web_page', { url: 'https://a.example/?q=1' })).toBe(`Open web page ${off}`)

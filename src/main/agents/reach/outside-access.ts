@@ -75,7 +75,7 @@ export class OutsideAccess {
   }
 
   /** Returns the tools that chats can use at the moment. */
-  async tools(): Promise<ReachTool[]> {
+  async listAvailableTools(): Promise<ReachTool[]> {
     const [settings, forcedOff] = await this.#readRules()
     return REACH_TOOLS.filter(
       ({ capability }) =>
@@ -85,7 +85,7 @@ export class OutsideAccess {
 
   /** Returns the capabilities of which chats can use at least one tool at the moment. */
   async on(): Promise<ReachCapability[]> {
-    return [...new Set((await this.tools()).map(({ capability }) => capability))]
+    return [...new Set((await this.listAvailableTools()).map(({ capability }) => capability))]
   }
 
   has(name: string): boolean {

@@ -6,7 +6,7 @@ import {
   isReachCapability,
   isReachPolicy,
   type ReachSettings,
-  sanitizeReachSettings,
+  sanitizeAgentAccessSettings,
 } from '../../../shared/agents/reach/settings.ts'
 import { isObject } from '../../../shared/json.ts'
 import { PrivateFile } from '../private-file.ts'
@@ -43,13 +43,15 @@ export class ReachSettingsFile {
   }
 
   /** Reads the settings to show them to the user. Throws if they can't be read. */
-  read = async (): Promise<ReachSettings> => sanitizeReachSettings(await this.#file.read())
+  read = async (): Promise<ReachSettings> => sanitizeAgentAccessSettings(await this.#file.read())
 
   /** Reads the settings that apply to an agent's call. If they can't be read, everything is turned off. */
   readForCall = (): Promise<ReachSettings> => this.read().catch(() => CLOSED_REACH_SETTINGS)
 
   async #changeCleaned(update: (now: ReachSettings) => ReachSettings): Promise<void> {
-    await this.#file.change((now) => ({ ...sanitizeReachSettings(update(sanitizeReachSettings(now))) }))
+    await this.#file.change((now) => ({
+      ...sanitizeAgentAccessSettings(update(sanitizeAgentAccessSettings(now))),
+    }))
   }
 
   setPolicy = (capability: ReachCapability, policy: ReachPolicy): Promise<void> =>

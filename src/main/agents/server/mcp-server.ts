@@ -8,7 +8,7 @@ import type { McpHost } from './mcp-host.ts'
 import { createRpcError, handleMessage } from './messages.ts'
 import { type ChatAccess, type Session, Sessions, type TokenOwner } from './sessions.ts'
 import { createServerProof, PROOF_HEADER } from './tokens.ts'
-import { callTool, findToolRefusal, listTools } from './tools.ts'
+import { callTool, findToolAccessError, listTools } from './tools.ts'
 
 /** Maximum size of a request, in bytes. It is high because agents outside chats may send images as base64. */
 const MAX_BODY_BYTES = 32 * 2 ** 20
@@ -86,7 +86,7 @@ export class McpServer {
     if (!server) return null
     this.#server = server
     this.#port = (server.address() as AddressInfo).port
-    this.#announceTimer = setInterval(() => this.reportChangedConnections(), ANNOUNCE_MS)
+    this.#announceTimer = setInterval(() => this.reportConnectionsIfChanged(), ANNOUNCE_MS)
     this.#announceTimer.unref()
     return this.#port
   }
@@ -114,7 +114,7 @@ export class McpServer {
 
   /** Accepts a connected program with this token, and no longer with its previous one. */
   setAppToken(app: string, token: string): void {
-    this.#sessions.setAppToken(app, token)
+    this.#sessions.replaceAppToken(app, token)
   }
 
   createChatToken(grant: ChatAccess): string {
@@ -140,7 +140,7 @@ export class McpServer {
     return {
       list: () => listTools(host, session) as Promise<ToolDescription[]>,
       async call(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
-        const refused = await findToolRefusal(host, session, name)
+        const refused = await findToolAccessError(host, session, name)
         if (refused === 'unknown') return createErrorResult(`Unknown tool: ${name}`)
         return refused ?? callTool(host, session, name, args, signal)
       },
@@ -154,19 +154,19 @@ export class McpServer {
   /** Ends the sessions of a chat. Its token stays valid for the next turn. */
   endChatSessions(token: string): void {
     this.#sessions.endChatSessions(token)
-    this.reportChangedConnections()
+    this.reportConnectionsIfChanged()
   }
 
   revokeChatToken(token: string): void {
     this.#sessions.revokeChatToken(token)
-    this.reportChangedConnections()
+    this.reportConnectionsIfChanged()
   }
 
   connections(now = Date.now()): McpConnection[] {
     return this.#sessions.listActiveConnections(now)
   }
 
-  reportChangedConnections(): void {
+  reportConnectionsIfChanged(): void {
     const list = this.connections()
     const text = JSON.stringify(list)
     if (text === this.#lastAnnounced) return
@@ -199,7 +199,7 @@ export class McpServer {
     if (method === 'DELETE') {
       const session = sessionId === undefined ? undefined : this.#findOwnSession(sessionId, owner)
       if (session) this.#sessions.delete(session.id)
-      this.reportChangedConnections()
+      this.reportConnectionsIfChanged()
       return void response.writeHead(200).end()
     }
     if (method !== 'POST') throw new HttpRefusal(405, 0, '', { Allow: 'POST, DELETE' })
@@ -221,7 +221,7 @@ export class McpServer {
       const reply = await handleMessage(this.#host, session, message, answer.signal)
       if (reply) replies.push(reply)
     }
-    this.reportChangedConnections()
+    this.reportConnectionsIfChanged()
     answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
   }
 

@@ -4,7 +4,7 @@ import { displayNameOfClient } from '../programs/client-names.ts'
 import { createInstructions } from './instructions.ts'
 import type { McpHost } from './mcp-host.ts'
 import type { Session } from './sessions.ts'
-import { callTool, findToolRefusal, listTools } from './tools.ts'
+import { callTool, findToolAccessError, listTools } from './tools.ts'
 
 /** Supported versions of the Model Context Protocol, the newest first. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
@@ -93,7 +93,7 @@ function handleInitialize(host: McpHost, session: Session, { protocolVersion, cl
 
 async function handleToolCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
   const name = typeof params.name === 'string' ? params.name : ''
-  const refused = await findToolRefusal(host, session, name)
+  const refused = await findToolAccessError(host, session, name)
   if (refused === 'unknown') throw new RpcError(-32602, `Unknown tool: ${name}`)
   if (refused) return refused
   const args = params.arguments ?? {}

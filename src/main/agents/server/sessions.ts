@@ -72,7 +72,7 @@ export class Sessions {
    * Accepts a program with this token only. Sessions that it has opened with another token end, together with their
    * running calls.
    */
-  setAppToken(appId: string, token: string): void {
+  replaceAppToken(appId: string, token: string): void {
     if (this.#apps.get(appId) === token) return
     this.#apps.set(appId, token)
     this.#endSessionsOf(`app:${appId}`)

@@ -43,7 +43,7 @@ export async function listTools(host: McpHost, session: Session): Promise<object
  * Returns why a session can't call a tool, or null if it can. "unknown" means that the tool isn't offered to this
  * session.
  */
-export async function findToolRefusal(
+export async function findToolAccessError(
   host: McpHost,
   session: Session,
   name: string,

@@ -48,7 +48,7 @@ export class ChatTokens {
     if (held) this.#server()?.updateChatAccess(held.token, { turnId: null })
   }
 
-  end(turnId: string): void {
+  endTurnAccess(turnId: string): void {
     const held = this.#byTurn.get(turnId)
     const server = this.#server()
     this.#byTurn.delete(turnId)

@@ -111,7 +111,7 @@ export class ChatTurns {
         turns.delete(id)
         // end tool calls and questions first, so that "done" is the last event for the page
         ended.abort()
-        this.#tokens.end(id)
+        this.#tokens.endTurnAccess(id)
         if (error && !isStopped) emit({ type: 'error', message: error })
         emit({ type: 'done', ...(isStopped && !reason && { stopped: true }) })
       },
@@ -157,7 +157,7 @@ export class ChatTurns {
       this.messageNote().catch(() => ''),
       this.skills().catch(() => []),
     ])
-    turn.connectors = await this.#host.connectors.enabled(request.connectors)
+    turn.connectors = await this.#host.connectors.filterEnabledIds(request.connectors)
     const { providerId, member } = request
     const opening = member ? createMemberPrompt(member, skillsOfMember(member, known)) : ''
     const offered = known.filter(

@@ -3,7 +3,7 @@ import { appendFile, mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { t } from '../../../shared/i18n/index.ts'
-import { planWithTrimmedHistory } from '../../ai/cli/command-line-limits.ts'
+import { planWithinCommandLineLimit } from '../../ai/cli/command-line-limits.ts'
 import { deleteTemporaryFiles } from '../../ai/cli/one-shot.ts'
 import { runCliProcess } from '../../ai/cli/run-process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
@@ -12,7 +12,7 @@ import { ATTACHMENTS_DIR, filterValidAttachments } from '../files/attachments.ts
 import { thisDevice } from '../outside-apps/apps.ts'
 import { listServerNames } from '../outside-apps/settings-files.ts'
 import { cliPath } from '../programs/find-program.ts'
-import { endWithDetachedProcesses, spawnGroup } from '../programs/process-groups.ts'
+import { endWithDetachedProcesses, spawnInOwnGroup } from '../programs/process-groups.ts'
 import { createProgramEnvironment } from '../programs/spawn.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
@@ -39,7 +39,7 @@ export async function runTurnWithProgram(
   ])
   // the user has stopped the turn meanwhile: don't start the program or create a token
   if (signal.aborted) return
-  const plan = planWithTrimmedHistory(spec, {
+  const plan = planWithinCommandLineLimit(spec, {
     request: { ...request, member: undefined, attachments },
     mcp: { url: host.server!.url!, token: createToken(label) },
     cwd,
@@ -67,7 +67,7 @@ export async function runTurnWithProgram(
     plan,
     cwd,
     env: createProgramEnvironment(plan.env),
-    spawn: spawnGroup,
+    spawn: spawnInOwnGroup,
     emit(event) {
       if (event.type === 'session') sawSession(event.resume)
       // after a stop, only the used tokens and the conversation's id still matter

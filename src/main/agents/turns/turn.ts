@@ -23,7 +23,7 @@ export interface TurnsHost {
   readonly managerNames: Set<string>
   readonly settings: PrivateFile
   readonly server: McpServer | null
-  readonly connectors: { enabled(ids: readonly string[]): Promise<string[]> }
+  readonly connectors: { filterEnabledIds(ids: readonly string[]): Promise<string[]> }
   readonly providers: { serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null> }
   readonly needs: { fileOf(view: View): string | null; reportPrompt(fileKey: string, prompt: string): void }
   chatFolder(chatId: string): string

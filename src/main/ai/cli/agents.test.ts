@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { parseAntigravityModels, parseAntigravityUsage } from './antigravity-account.ts'
 import { parseCodexStatus } from './codex.ts'
-import { exceedsCommandLineLimit, planWithTrimmedHistory } from './command-line-limits.ts'
+import { exceedsCommandLineLimit, planWithinCommandLineLimit } from './command-line-limits.ts'
 import { parseCursorStatus } from './cursor-agent.ts'
 import type { CliTurn, Line } from './spec.ts'
 import { CLI_SPECS, findCliSpec } from './specs.ts'
@@ -224,10 +224,10 @@ test('parses accounts, models and plans from the output of programs', () => {
 test('leaves out a chat’s oldest messages until the command line is short enough', () => {
   const history = ['a', 'b', 'c'].map((sign) => ({ role: 'user' as const, text: sign.repeat(60_000) }))
   const spec = findCliSpec('cursor-agent')!
-  const plan = planWithTrimmedHistory(spec, turn({ history }), 'linux')!
+  const plan = planWithinCommandLineLimit(spec, turn({ history }), 'linux')!
   expect(plan.args.at(-1)).not.toContain('aaa')
   expect(plan.args.at(-1)).toContain('ccc')
-  expect(planWithTrimmedHistory(spec, turn({ prompt: 'ş'.repeat(500_000) }), 'linux')).toBeNull()
+  expect(planWithinCommandLineLimit(spec, turn({ prompt: 'ş'.repeat(500_000) }), 'linux')).toBeNull()
   expect([
     exceedsCommandLineLimit(['x'.repeat(33_000)], 'win32'),
     exceedsCommandLineLimit(['x'.repeat(33_000)], 'linux'),

@@ -27,7 +27,7 @@ export function exceedsCommandLineLimit(
  * Builds a command line that is short enough for the system, by leaving out the oldest messages of the chat. Null if
  * the new message alone is too long.
  */
-export function planWithTrimmedHistory(
+export function planWithinCommandLineLimit(
   spec: CliSpec,
   turn: CliTurn,
   platform: NodeJS.Platform = process.platform,

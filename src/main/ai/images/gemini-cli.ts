@@ -43,14 +43,14 @@ const NO_CREDITS = /prepayment credits are depleted|Payment Required/i
  * Creates a home folder in which the program finds only the settings and the extension that it needs, and not the
  * user's others.
  */
-async function createCliHome(cwd: string, home: string): Promise<string> {
+async function createCliHome(cwd: string, userHome: string): Promise<string> {
   const own = join(cwd, '.cli-home')
   const extensions = join(own, '.gemini/extensions')
   await mkdir(extensions, { recursive: true })
   const settings = { security: { auth: { selectedType: 'gemini-api-key' } } }
   await writeFile(join(own, '.gemini/settings.json'), JSON.stringify(settings, null, 2))
-  if (await hasNanobananaExtension(home))
-    await symlink(extensionFolder(home), join(extensions, NANOBANANA), 'junction')
+  if (await hasNanobananaExtension(userHome))
+    await symlink(extensionFolder(userHome), join(extensions, NANOBANANA), 'junction')
   return own
 }
 

@@ -47,7 +47,7 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 const needs = (own: Partial<ImageNeeds> = {}): ImageNeeds => ({
   settings: () => DEFAULT_AI_SETTINGS,
-  findRefusal: async () => null,
+  findActionError: async () => null,
   imageKey: async () => 'secret-key',
   program: async (name) => name,
   spawn: (program, args, options) => spawn(process.execPath, [AGENT, program, ...args], options),
@@ -186,7 +186,7 @@ describe('services', () => {
     )
     const spent = await run(
       { providerId: 'openai-images' },
-      { own: { findRefusal: async () => new AiError('over-limit', 'None left') } },
+      { own: { findActionError: async () => new AiError('over-limit', 'None left') } },
     )
     const keyless = await run({ providerId: 'openai-images' }, { own: { imageKey: async () => null } })
     expect([off, spent, keyless].map((events) => failure(events)?.[0])).toEqual([

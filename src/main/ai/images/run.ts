@@ -14,7 +14,7 @@ import type { ProgramOptions, Spawn } from './run-program.ts'
 export interface ImageNeeds {
   settings(): AiSettings
   /** Returns why an action may not run now, for example because the credits are used up. Null if it may. */
-  findRefusal(action: string): Promise<AiError | null>
+  findActionError(action: string): Promise<AiError | null>
   imageKey(provider: ImageKeyProvider): Promise<string | null>
   /** Returns the path of one of the user's programs, or null if it isn't installed. */
   program(name: 'agy' | 'gemini'): Promise<string | null>
@@ -58,7 +58,7 @@ export async function runImageAction(
   try {
     const settings = services.settings()
     if (!settings.enabled) throw new AiError('disabled', 'AI is turned off in Settings › AI.')
-    const refusal = await services.findRefusal(request.action)
+    const refusal = await services.findActionError(request.action)
     if (refusal) throw refusal
     stop.signal.throwIfAborted()
     const route = selectImageRoute(settings, request)

@@ -110,7 +110,7 @@ test('keeps the downloaded part after a stop', async () => {
   const { store } = await storeOf((_, response) => void response.write(graph.subarray(0, 20_000)))
   const ended = store.download('m')
   await vi.waitFor(async () => expect((await store.list()).state[0]!.received).toBe(20_000))
-  await store.stop('m')
+  await store.cancelDownload('m')
   expect((await ended).state).toBe('absent')
   expect((await readFile(join(folder, 'm/onnx/model.onnx.part'))).length).toBe(20_000)
 })

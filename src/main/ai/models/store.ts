@@ -133,7 +133,7 @@ export class ModelStore {
     }
   }
 
-  async stop(id: string): Promise<void> {
+  async cancelDownload(id: string): Promise<void> {
     const running = this.#running.get(id)
     running?.stop.abort()
     await running?.ended
@@ -143,7 +143,7 @@ export class ModelStore {
     const { models } = await this.#read()
     const model = models.find((one) => one.id === id)
     if (!model) return
-    await this.stop(id)
+    await this.cancelDownload(id)
     this.#errors.delete(id)
     await rm(join(this.#options.folder, id), { recursive: true, force: true })
     this.#options.tell(await this.#state(model))

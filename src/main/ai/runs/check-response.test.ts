@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkResponse, findLastJsonObject, findSchemaErrors } from './check-response.ts'
+import { extractAndValidateJson, findLastJsonObject, findSchemaErrors } from './check-response.ts'
 
 test.each([
   ['So {"a":1}, or rather {"b":"}\\""} then', { b: '}"' }],
@@ -28,7 +28,10 @@ test.each([
 ])('schema %j, value %j', (schema, value, errors) => expect(findSchemaErrors(schema, value)).toEqual(errors))
 
 test('uses JSON that a provider has returned separately from its text', () => {
-  expect(checkResponse('Done', { required: ['a'] }, { a: 1 })).toEqual({ json: { a: 1 }, errors: [] })
-  expect(checkResponse('Done', {}).errors).toEqual(['the answer has no JSON object'])
-  expect(checkResponse('Done')).toEqual({ errors: [] })
+  expect(extractAndValidateJson('Done', { required: ['a'] }, { a: 1 })).toEqual({
+    json: { a: 1 },
+    errors: [],
+  })
+  expect(extractAndValidateJson('Done', {}).errors).toEqual(['the answer has no JSON object'])
+  expect(extractAndValidateJson('Done')).toEqual({ errors: [] })
 })

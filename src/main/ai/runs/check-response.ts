@@ -162,7 +162,11 @@ export interface CheckedResponse {
  * Finds the JSON object in a model's response and checks it. `structuredOutput` is an object that the provider has returned
  * separately from the text.
  */
-export function checkResponse(text: string, schema?: object, structuredOutput?: unknown): CheckedResponse {
+export function extractAndValidateJson(
+  text: string,
+  schema?: object,
+  structuredOutput?: unknown,
+): CheckedResponse {
   const found = structuredOutput === undefined ? findLastJsonObject(text) : { value: structuredOutput }
   if (!schema) return { ...(found && { json: found.value }), errors: [] }
   if (!found) return { errors: ['the answer has no JSON object'] }

@@ -21,7 +21,7 @@ export interface ProviderInfoSource {
   serverRoute(id: string): Promise<(ModelServer & { apiKey?: string }) | null>
 }
 
-export async function resolveRoute(
+export async function resolveProviderAndModel(
   action: AiAction,
   requestedRoute: AiRoute | undefined,
   settings: Pick<AiSettings, 'actions' | 'text'>,

@@ -7,7 +7,7 @@ import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { type OneShotAnswer, type ProgramControl, runCliOneShot } from '../cli/one-shot.ts'
 import { runServerOneShot } from '../servers/one-shot.ts'
-import { type CheckedResponse, checkResponse } from './check-response.ts'
+import { type CheckedResponse, extractAndValidateJson } from './check-response.ts'
 import type { ResolvedRoute } from './routes.ts'
 
 export interface RunNeeds {
@@ -80,7 +80,7 @@ export async function askModel(
       totals.input += answer.usage.input
       totals.output += answer.usage.output
       model ??= answer.model ?? route.model
-      return { ...answer, ...checkResponse(answer.text, schema, answer.json) }
+      return { ...answer, ...extractAndValidateJson(answer.text, schema, answer.json) }
     }
     let answer = await ask(prompt)
     if (answer.errors.length > 0) {

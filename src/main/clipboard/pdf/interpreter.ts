@@ -19,7 +19,7 @@ import { type Gradient, gradientFromShading, gradientMarkup } from './shading.ts
 import { type GraphicsState, initialState, type Paint, toMatrix } from './state.ts'
 import { type ClipRecord, type PaintedElement, rgbHex, toPathData } from './svg-markup.ts'
 import {
-  applyMask,
+  applyGradientMask,
   asAxisAlignedRectangle,
   coversPath,
   maskGreysFromPaint,
@@ -234,7 +234,7 @@ export class Interpreter {
 
   #paint(cs: PdfColorSpace, components: readonly number[], last: PdfValue | undefined): Paint {
     const name = nameOf(last)
-    const pattern = name === null ? null : this.pattern(name, this.#resources, this.#gs)
+    const pattern = name === null ? null : this.createPatternPaint(name, this.#resources, this.#gs)
     return pattern ?? { rgb: cs.toRgb(components) }
   }
 
@@ -313,7 +313,7 @@ export class Interpreter {
       return { ...gs, fillAlpha: gs.fillAlpha * greys, strokeAlpha: gs.strokeAlpha * greys }
     const through = (paint: Paint | null): Paint | null => {
       const given = paint && 'gradient' in paint ? this.#gradients.get(paint.gradient) : paint
-      const result = given && applyMask(given, greys)
+      const result = given && applyGradientMask(given, greys)
       return result ? { gradient: this.#defineGradient(result) } : paint
     }
     return { ...gs, fill: fill ? through(gs.fill) : null, stroke: stroke ? through(gs.stroke) : null }
@@ -414,11 +414,11 @@ export class Interpreter {
   }
 
   #addClip(gs: GraphicsState, path: readonly Subpath[], evenOdd: boolean): void {
-    const record = this.clip(path, evenOdd)
+    const record = this.defineClipPath(path, evenOdd)
     if (record) gs.clips = [...gs.clips, record]
   }
 
-  clip(subpaths: readonly Subpath[], evenOdd: boolean): ClipRecord | null {
+  defineClipPath(subpaths: readonly Subpath[], evenOdd: boolean): ClipRecord | null {
     const paths = subpaths.filter(({ segs }) => segs.length > 0)
     if (paths.length === 0 || this.#coversPage(paths)) return null
     const id = this.nextId++
@@ -434,7 +434,7 @@ export class Interpreter {
   }
 
   /** Returns the paint of the pattern with this name, or null if there is no such pattern. */
-  pattern(patternName: string, resources: PdfEntries | null, gs: GraphicsState): Paint | null {
+  createPatternPaint(patternName: string, resources: PdfEntries | null, gs: GraphicsState): Paint | null {
     const dict = this.file.readDictionary(
       this.file.readDictionary(resources?.get('Pattern'))?.get(patternName),
     )

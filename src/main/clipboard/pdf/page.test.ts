@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { svgToMessage } from '../../../shared/svg/message.ts'
-import { pdfToSvg } from './page.ts'
+import { firstPageToSvg } from './page.ts'
 import { parsePostScript, runPostScript } from './postscript.ts'
-import { createTestPagePdf, draw, pdfOf, streamOf } from './testing.ts'
+import { convertPdfOrThrow, createTestPagePdf, pdfOf, streamOf } from './testing.ts'
 
 const square = '10 10 20 20 re'
 const body = (svg: string) => svg.replace(/^<svg[^>]*>(<defs>.*<\/defs>)?/, '').replace('</svg>', '')
@@ -21,7 +21,7 @@ it.each([
     'M90 190L90 170L70 170L70 190Z',
   ],
 ])('positions a path on %s', (_case, page, size, path) => {
-  const { svg, paths } = draw(createTestPagePdf(`${square} f`, { page }))
+  const { svg, paths } = convertPdfOrThrow(createTestPagePdf(`${square} f`, { page }))
   expect(svg).toBe(
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}"><path d="${path}" fill="#000000"/></svg>`,
   )
@@ -46,12 +46,14 @@ it.each([
 ])('paints %s', (content, attributes) => {
   const resources = `/ExtGState << /A << /ca .5 >> >> /ColorSpace << /All [/Separation /All /DeviceGray 9 0 R]
     /None [/DeviceN [/None /None] /DeviceGray 9 0 R] /Table [/Indexed /DeviceRGB 1 <FF00000000FF>] >>`
-  expect(body(draw(createTestPagePdf(content, { resources })).svg)).toMatch(new RegExp(`" ${attributes}/>$`))
+  expect(body(convertPdfOrThrow(createTestPagePdf(content, { resources })).svg)).toMatch(
+    new RegExp(`" ${attributes}/>$`),
+  )
 })
 
 it('puts consecutive paths with the same clips into one group', () => {
   const clip = '0 0 50 50 re W n'
-  const { svg } = draw(
+  const { svg } = convertPdfOrThrow(
     createTestPagePdf(
       `0 0 200 100 re W n q ${clip} ${square} f ${square} f 5 5 9 9 re W* n ${square} f Q ${square} f`,
     ),
@@ -70,7 +72,7 @@ const offsets = (svg: string) =>
 
 it('converts shadings to gradients', () => {
   const filled = (pattern: string) =>
-    draw(
+    convertPdfOrThrow(
       createTestPagePdf(`/Pattern cs /P scn ${square} f`, { resources: '/Pattern << /P 5 0 R >>' }, pattern),
     ).svg
   const straight = filled(axial(blend('1 0 0', '0 0 1')))
@@ -93,7 +95,7 @@ it('converts colours under a mask of greys to transparent colours', () => {
       /Pattern << /Run 6 0 R /Tile 7 0 R >>`
     const tile = streamOf(`/Fade gs 0 0 1 rg 0 0 200 100 re f`, '/PatternType 1 /BBox [0 0 200 100]')
     const group = streamOf(mask, '/Subtype /Form /BBox [0 0 200 100]')
-    return draw(createTestPagePdf(content, { resources }, group, more, tile)).svg
+    return convertPdfOrThrow(createTestPagePdf(content, { resources }, group, more, tile)).svg
   }
   const whole = '/Pattern cs /Run scn 0 0 200 100 re f'
   expect(fades(whole)).toContain(
@@ -118,15 +120,15 @@ it.each([
     /Normal << /BM /Normal /SMask /None >> /Mask << /SMask << /S /Alpha /G 6 0 R >> >> >>`
   const dots = streamOf('0 0 2 2 re f', '/PatternType 1 /PaintType 1 /BBox [0 0 4 4] /XStep 4 /YStep 4')
   const shape = streamOf('0 0 m 9 9 l 0 9 l f', '/Subtype /Form /BBox [0 0 99 99]')
-  expect(draw(createTestPagePdf(`${state} ${square} f`, { resources }, dots, shape)).skipped.looks).toBe(
-    looks,
-  )
+  expect(
+    convertPdfOrThrow(createTestPagePdf(`${state} ${square} f`, { resources }, dots, shape)).skipped.looks,
+  ).toBe(looks)
 })
 
 it('reads colours from samples and programs', () => {
   const space = (tint: string) =>
     body(
-      draw(
+      convertPdfOrThrow(
         createTestPagePdf(
           `/Ink cs .5 scn ${square} f`,
           { resources: '/ColorSpace << /Ink [/Separation /Gold /DeviceRGB 5 0 R] >>' },
@@ -160,7 +162,9 @@ it('stops programs and content that would run endlessly', () => {
   expect(stack.length).toBeLessThanOrEqual(100)
   expect(parsePostScript('{'.repeat(100_000))).toHaveLength(1)
   const form = streamOf('/F Do '.repeat(3), '/Subtype /Form')
-  expect(() => draw(createTestPagePdf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form))).toThrow()
+  expect(() =>
+    convertPdfOrThrow(createTestPagePdf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form)),
+  ).toThrow()
 })
 
 it('draws forms in a page, and counts omitted texts and images', () => {
@@ -168,7 +172,7 @@ it('draws forms in a page, and counts omitted texts and images', () => {
     `${square} f`,
     '/Subtype /Form /Group << >> /Matrix [1 0 0 1 100 0] /BBox [0 0 50 50]',
   )
-  const { svg, skipped, paths } = draw(
+  const { svg, skipped, paths } = convertPdfOrThrow(
     createTestPagePdf(
       'BT (Hi) Tj [(a) 3 (b)] TJ () Tj ET BI /W 1 /H 1 ID \x00 EI f\x01 EI /A gs /F Do /I Do',
       { resources: '/XObject << /F 5 0 R /I 6 0 R >> /ExtGState << /A << /ca .5 >> >>' },
@@ -186,6 +190,6 @@ it('draws forms in a page, and counts omitted texts and images', () => {
 
 it("returns null for data that isn't a PDF or has no page", () => {
   const inflate = (data: Uint8Array) => data
-  expect(pdfToSvg(Buffer.from('<svg/>'), inflate)).toBeNull()
-  expect(pdfToSvg(pdfOf('<< /Type /Font >>'), inflate)).toBeNull()
+  expect(firstPageToSvg(Buffer.from('<svg/>'), inflate)).toBeNull()
+  expect(firstPageToSvg(pdfOf('<< /Type /Font >>'), inflate)).toBeNull()
 })

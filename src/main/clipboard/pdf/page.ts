@@ -19,7 +19,7 @@ const LETTER_PAGE = [0, 0, 612, 792]
  * Converts the first page of a PDF to SVG. Returns null if the data isn't a PDF or has no page. Throws if the file
  * exceeds the limits for its size or complexity.
  */
-export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null {
+export function firstPageToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null {
   if (!Buffer.from(bytes.subarray(0, 1024)).includes('%PDF')) return null
   const file = new PdfFile(bytes, inflate)
   const page = file.firstPage()

@@ -1,5 +1,5 @@
 import { inflateSync } from 'node:zlib'
-import { type PdfDrawing, pdfToSvg } from './page.ts'
+import { firstPageToSvg, type PdfDrawing } from './page.ts'
 
 /** Creates a PDF file of the given objects, which are numbered from 1. It has no table of their positions. */
 export function pdfOf(...objects: string[]): Buffer {
@@ -25,8 +25,8 @@ export function createTestPagePdf(
   )
 }
 
-export function draw(bytes: Uint8Array): PdfDrawing {
-  const drawing = pdfToSvg(bytes, (data) => inflateSync(data))
+export function convertPdfOrThrow(bytes: Uint8Array): PdfDrawing {
+  const drawing = firstPageToSvg(bytes, (data) => inflateSync(data))
   if (!drawing) throw new Error('no page')
   return drawing
 }

@@ -96,19 +96,19 @@ export function maskGreysFromPaint(
  * Applies a mask's gradient of greys to a colour or gradient. The result is a gradient with transparent stops, or null
  * if the two gradients run along different lines.
  */
-export function applyMask(paint: { rgb: ColorTriple } | Gradient, greys: Gradient): Gradient | null {
+export function applyGradientMask(paint: { rgb: ColorTriple } | Gradient, mask: Gradient): Gradient | null {
   if ('rgb' in paint)
     return {
-      ...greys,
-      stops: greys.stops.map(({ offset, rgb }) => ({ offset, rgb: paint.rgb, alpha: luminosityOf(rgb) })),
+      ...mask,
+      stops: mask.stops.map(({ offset, rgb }) => ({ offset, rgb: paint.rgb, alpha: luminosityOf(rgb) })),
     }
-  if (!haveSameGradientLine(paint, greys)) return null
-  const offsets = [...new Set([...paint.stops, ...greys.stops].map(({ offset }) => offset))].sort(
+  if (!haveSameGradientLine(paint, mask)) return null
+  const offsets = [...new Set([...paint.stops, ...mask.stops].map(({ offset }) => offset))].sort(
     (a, b) => a - b,
   )
   const stops = offsets.flatMap((offset) => {
     const sides = [false, true].map((after): Stop => {
-      const alpha = luminosityOf(colorAt(greys.stops, offset, after))
+      const alpha = luminosityOf(colorAt(mask.stops, offset, after))
       return { offset, rgb: colorAt(paint.stops, offset, after), alpha }
     })
     const jumps =

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { parseEmailList } from '../../../shared/cloud/emails.ts'
+import { splitEmailList } from '../../../shared/cloud/emails.ts'
 import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -32,7 +32,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [workspaceId, setWorkspace] = useState(UNASSIGNED)
   const [billingGroupId, setBilling] = useState(UNASSIGNED)
   // in lower case, so that an address that was typed twice counts only once
-  const emails = parseEmailList(text.toLowerCase())
+  const emails = splitEmailList(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
   const add = async () => {
     const done = await run(() =>

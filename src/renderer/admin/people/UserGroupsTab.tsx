@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { Button, SearchField } from '../../design/index.ts'
 import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { BusyButton, ConfirmDialog, DoneDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
+import { BusyButton, ConfirmDialog, InfoDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
 import { nameOf, personName } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
 
@@ -150,7 +150,7 @@ function GroupDialog({ group, people, onClose }: GroupDialogProps) {
     },
   ]
   return (
-    <DoneDialog
+    <InfoDialog
       title={group.name}
       size="large"
       onClose={onClose}
@@ -173,6 +173,6 @@ function GroupDialog({ group, people, onClose }: GroupDialogProps) {
         initialSort={{ column: 'name', direction: 'ascending' }}
         empty={t('No members yet')}
       />
-    </DoneDialog>
+    </InfoDialog>
   )
 }

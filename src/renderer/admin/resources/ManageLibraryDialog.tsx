@@ -8,7 +8,7 @@ import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from '../../../shared/cl
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
 import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { ConfirmDialog, DoneDialog, Field } from '../dialogs.tsx'
+import { ConfirmDialog, Field, InfoDialog } from '../dialogs.tsx'
 import { FILE_TYPE_LABEL, formatCount } from '../labels.ts'
 import type { OrganisationNames } from './use-names.ts'
 
@@ -59,7 +59,7 @@ export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibrar
   ]
   const { components, styles, variables } = library.counts
   return (
-    <DoneDialog title={library.name} size="large" onClose={onClose}>
+    <InfoDialog title={library.name} size="large" onClose={onClose}>
       <p className="admin-note">
         {t('{components} components · {styles} styles · {variables} variables', {
           components: formatCount(components),
@@ -115,7 +115,7 @@ export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibrar
         )
       })}
       {!whole && <DefaultModeSettings library={library} modes={row?.defaultModes ?? []} onSave={save} />}
-    </DoneDialog>
+    </InfoDialog>
   )
 }
 

@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
 import { useAdmin, useStorePart } from '../admin-state.ts'
-import { BusyButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { BusyButton, CopyRow, Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { nameOf } from '../labels.ts'
 import { EVERYONE, isPluginId, type ScopeChoice, toApprovalScope } from './plugin-approvals.ts'
 import type { OrganisationNames } from './use-names.ts'
@@ -162,14 +162,14 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
   )
   if (request.state !== 'pending')
     return (
-      <DoneDialog title={name} onClose={onClose}>
+      <InfoDialog title={name} onClose={onClose}>
         {facts}
         <CopyRow
           label={request.state === 'approved' ? t('Approved') : t('Declined')}
           value={`${request.answeredAt ? formatDate(request.answeredAt) : ''} ${request.declineReason}`}
           copy={false}
         />
-      </DoneDialog>
+      </InfoDialog>
     )
   const scope = toApprovalScope(choice, workspace?.id)
   const approve = () => {

@@ -5,7 +5,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Button, Checkbox, copyTextWithToast, Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useAdminData } from '../admin-state.ts'
-import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { ConfirmDialog, CopyRow, Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 
 const SCOPE_LABEL: Record<PlanTokenScope, string> = {
@@ -124,7 +124,7 @@ function GeneratePlanTokenDialog({ onClose }: { onClose: () => void }) {
   const description = typed.trim()
   if (secret)
     return (
-      <DoneDialog
+      <InfoDialog
         title={t('Copy your token')}
         secret
         onClose={onClose}
@@ -133,7 +133,7 @@ function GeneratePlanTokenDialog({ onClose }: { onClose: () => void }) {
         <p>{t('This is the only time your token secret is displayed.')}</p>
         <CopyRow label={description} value={secret} />
         <p className="admin-note">{t('Send it in the X-Vuzir-Token header.')}</p>
-      </DoneDialog>
+      </InfoDialog>
     )
   const make = async () => {
     const input = { description, expiresInDays: days, scopes: [...scopes] }

@@ -7,7 +7,7 @@ import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/govern
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, RadioGroup } from '../../design/index.ts'
 import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { DoneDialog, FormDialog } from '../dialogs.tsx'
+import { FormDialog, InfoDialog } from '../dialogs.tsx'
 import { formatCount, toOptions } from '../labels.ts'
 
 interface Progress {
@@ -72,7 +72,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
   const region = choice ?? data.region
   if (region === data.region && (progress.done < progress.total || steps.progress))
     return (
-      <DoneDialog
+      <InfoDialog
         title={t('Data region')}
         onClose={onClose}
         more={
@@ -86,7 +86,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
         <p>{t('Files and libraries in {region}', { region: t(DATA_REGION_LABEL[data.region]) })}</p>
         <ProgressLine {...progress} />
         <p className="admin-note">{t('New files are there from the start. You can go on later.')}</p>
-      </DoneDialog>
+      </InfoDialog>
     )
   return (
     <FormDialog
@@ -144,7 +144,7 @@ export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
     )
   const progress = steps.progress ?? progressOf(data)
   return (
-    <DoneDialog
+    <InfoDialog
       title={t('Key management')}
       onClose={onClose}
       more={
@@ -157,6 +157,6 @@ export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
     >
       <p>{t('Encrypted files')}</p>
       <ProgressLine {...progress} />
-    </DoneDialog>
+    </InfoDialog>
   )
 }

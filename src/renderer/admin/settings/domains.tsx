@@ -4,7 +4,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { AddForm, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
+import { AddForm, ConfirmDialog, CopyRow, InfoDialog } from '../dialogs.tsx'
 
 /**
  * Returns the DNS records that were found instead of the expected one. Returns null if the error has nothing to do with
@@ -54,7 +54,7 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
       />
     )
   return (
-    <DoneDialog title={t('Domains')} size="large" onClose={onClose}>
+    <InfoDialog title={t('Domains')} size="large" onClose={onClose}>
       <p className="admin-note">
         {t(
           'Verify the domains of your email addresses. Publish each TXT record where the domain is managed.',
@@ -76,7 +76,7 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
           onRemove={() => setRemoving(domain.domain)}
         />
       ))}
-    </DoneDialog>
+    </InfoDialog>
   )
 }
 

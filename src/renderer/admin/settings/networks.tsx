@@ -15,7 +15,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, Switch, TextArea } from '../../design/index.ts'
 import { useAdmin, useStorePart } from '../admin-state.ts'
-import { AddForm, BusyIconButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { AddForm, BusyIconButton, CopyRow, Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { NETWORK_STATE_LABEL } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { SettingsRow } from './Row.tsx'
@@ -177,7 +177,7 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
     },
   ]
   return (
-    <DoneDialog title={t('Network access')} size="large" onClose={onClose}>
+    <InfoDialog title={t('Network access')} size="large" onClose={onClose}>
       <p className="admin-note">
         {t(
           'From an enforced range, people can only log in to accounts of your organization. Each range shows for a day whom it would block before it can be enforced.',
@@ -196,6 +196,6 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
         rowKey={({ id }) => id}
         empty={t('No ranges yet')}
       />
-    </DoneDialog>
+    </InfoDialog>
   )
 }

@@ -12,7 +12,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { formatDate } from '../../../shared/i18n/times.ts'
 import { Badge, Button, Select, TextArea, TextInput } from '../../design/index.ts'
 import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { formatCount, nameOf, toOptions } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 
@@ -34,10 +34,10 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
       ? t('Created {date} by {name}', { date, name: nameOf(policy.createdBy) })
       : t('Created {date}', { date })
     return (
-      <DoneDialog title={policy.title} onClose={() => setOpen(undefined)}>
+      <InfoDialog title={policy.title} onClose={() => setOpen(undefined)}>
         <p className="admin-note">{`${describePolicy(policy)} · ${created}`}</p>
         <p className="admin-policy">{policy.text}</p>
-      </DoneDialog>
+      </InfoDialog>
     )
   }
   const columns: TableColumn<OrgPolicy>[] = [
@@ -88,7 +88,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
     },
   ]
   return (
-    <DoneDialog
+    <InfoDialog
       title={t('Internal policies')}
       size="large"
       onClose={onClose}
@@ -111,7 +111,7 @@ export function PoliciesDialog({ onClose }: { onClose: () => void }) {
         onRowClick={({ id }) => setOpen(id)}
         empty={t('No policies yet')}
       />
-    </DoneDialog>
+    </InfoDialog>
   )
 }
 

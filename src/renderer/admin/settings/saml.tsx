@@ -24,7 +24,7 @@ import {
   TextInput,
 } from '../../design/index.ts'
 import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { ConfirmDialog, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
+import { ConfirmDialog, CopyRow, Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { toOptions } from '../labels.ts'
 import { IdpScimDialog } from './scim.tsx'
 
@@ -34,7 +34,7 @@ export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_
  * Returns the functions that load and change identity providers. An organisation with the larger plan can have
  * `allowsMultipleIdps`, which it manages through the governance calls. All others have one, managed through the identity calls.
  */
-function useIdpCalls(allowsMultipleIdps: boolean) {
+function useIdpActions(allowsMultipleIdps: boolean) {
   const { store, orgId } = useAdmin()
   const identity = useStorePart('identity')
   const governance = allowsMultipleIdps ? store.governance : undefined
@@ -56,7 +56,7 @@ function useIdpCalls(allowsMultipleIdps: boolean) {
 export function SamlDialog({ several, onClose }: { several: boolean; onClose: () => void }) {
   const { orgId, run, changed, onTestSso } = useAdmin()
   const identity = useStorePart('identity')
-  const providers = useIdpCalls(several)
+  const providers = useIdpActions(several)
   const [editing, setEditing] = useState<{ tenantId: string | null }>()
   const [scim, setScim] = useState<string>()
   const [removing, setRemoving] = useState<IdpConfig>()
@@ -107,7 +107,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
   const add = () => setEditing({ tenantId: null })
   const canAdd = several || idps.length === 0
   return (
-    <DoneDialog
+    <InfoDialog
       title={several ? t('Identity providers') : t('SAML SSO')}
       size="large"
       onClose={onClose}
@@ -162,7 +162,7 @@ export function SamlDialog({ several, onClose }: { several: boolean; onClose: ()
           </footer>
         </section>
       ))}
-    </DoneDialog>
+    </InfoDialog>
   )
 }
 
@@ -183,7 +183,7 @@ const SIGNING: Record<IdpSigning, string> = {
 
 function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
   const { store, orgId, run } = useAdmin()
-  const providers = useIdpCalls(several)
+  const providers = useIdpActions(several)
   // after the first successful save the dialog edits the provider instead of adding another one, even if assigning its
   // domains then fails
   const [saved, setSaved] = useState(idp)

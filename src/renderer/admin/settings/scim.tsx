@@ -9,7 +9,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { daysAgo, formatDate } from '../../../shared/i18n/times.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
 import { type ChangeResult, useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
-import { BusyButton, ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
+import { BusyButton, ConfirmDialog, CopyRow, Field, InfoDialog } from '../dialogs.tsx'
 import { nameOf } from '../labels.ts'
 import { idpName } from './saml.tsx'
 
@@ -108,7 +108,7 @@ function ProvisioningDialog(props: ProvisioningProps) {
     )
   const has = token !== null || created !== null
   return (
-    <DoneDialog
+    <InfoDialog
       title={title}
       size="large"
       onClose={onClose}
@@ -143,7 +143,7 @@ function ProvisioningDialog(props: ProvisioningProps) {
           <Banner tone="warning">{t("Copy this token now. You won't be able to see it again.")}</Banner>
         </Field>
       )}
-    </DoneDialog>
+    </InfoDialog>
   )
 }
 

@@ -8,7 +8,7 @@ import {
   DAY,
   type OrgContext,
   type OrgState,
-  updateMemberCounts,
+  updateMemberAndTeamCounts,
 } from '../../../shared/cloud/orgs/org-context.ts'
 import type { PickedFonts, SharedFonts } from '../fonts.ts'
 import { seedGovernance, seedIdentity } from './identity.ts'
@@ -145,7 +145,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
     origin: 'https://cloud.mirelo.test',
     client: { name: 'Mirelo Desktop', ip: '127.0.0.1' },
   }
-  updateMemberCounts(desk)
+  updateMemberAndTeamCounts(desk)
   seedActivity(desk)
   const rules = createOrgOperations(desk)
   const { addDomain } = rules.identity

@@ -18,7 +18,7 @@ import {
   updateDevState,
   useDevState,
 } from './state.ts'
-import { deriveBrandTokens, listTokenNames, parseRgba, readDeclaredTokens } from './tokens.ts'
+import { deriveBrandTokens, listTokenNames, parseHexOrRgba, readDeclaredTokens } from './tokens.ts'
 
 /** The CSS properties of an element that are listed in the report. */
 const REPORTED_PROPERTIES = [
@@ -191,7 +191,7 @@ export function TokensTab({ theme, overrides }: { theme: Theme; overrides: Overr
           const value = style.getPropertyValue(name).trim()
           return (
             <div key={name} data-changed={name in overrides ? '' : undefined}>
-              {parseRgba(value) && <i style={{ background: value }} />}
+              {parseHexOrRgba(value) && <i style={{ background: value }} />}
               <span title={name}>{name.replace(/^--(ds|vuzir-color)-/, '')}</span>
               <ValueField
                 value={value}
@@ -215,7 +215,7 @@ export function TokensTab({ theme, overrides }: { theme: Theme; overrides: Overr
 }
 
 export function BrandColorField() {
-  const computed = parseRgba(
+  const computed = parseHexOrRgba(
     getComputedStyle(document.documentElement).getPropertyValue('--vuzir-color-bg-brand'),
   )
   const pair = (value: number) => Math.round(value).toString(16).padStart(2, '0')

@@ -57,9 +57,9 @@ function createOutline(isFilled: boolean): HTMLElement {
   return box
 }
 
-function placeOutline(box: HTMLElement, element: Element): DOMRect {
+function placeOutline(outline: HTMLElement, element: Element): DOMRect {
   const at = element.getBoundingClientRect()
-  Object.assign(box.style, {
+  Object.assign(outline.style, {
     display: 'block',
     left: `${at.left}px`,
     top: `${at.top}px`,

@@ -66,7 +66,7 @@ export function listTokenNames(): string[] {
  * Parses a hex colour or `rgb()`. Returns red, green and blue from 0 to 255 and alpha from 0 to 1, or null for any
  * other text.
  */
-export function parseRgba(text: string): Color | null {
+export function parseHexOrRgba(text: string): Color | null {
   const [, digits] = /^#([0-9a-f]{3,8})$/i.exec(text.trim()) ?? []
   if (digits && [3, 4, 6, 8].includes(digits.length)) {
     const full = digits.length < 6 ? [...digits].map((digit) => digit + digit).join('') : digits
@@ -126,15 +126,15 @@ export function deriveBrandTokens(
   theme: Theme,
   baseTokens: Tokens = readDeclaredTokens(),
 ): Record<string, string> {
-  const next = parseRgba(brandColor)
-  const old = parseRgba(baseTokens[theme][BRAND_TOKEN] ?? '')
+  const next = parseHexOrRgba(brandColor)
+  const old = parseHexOrRgba(baseTokens[theme][BRAND_TOKEN] ?? '')
   if (!next || !old) return {}
   const [h0, s0, l0] = rgbToHsl(old)
   const [h1, s1, l1] = rgbToHsl(next)
   const moved: Record<string, string> = {}
   for (const [name, value] of Object.entries(baseTokens[theme])) {
     if (!name.includes('color') || COLORS_WITH_MEANING.test(name)) continue
-    const color = parseRgba(value)
+    const color = parseHexOrRgba(value)
     if (!color) continue
     const [h, s, l] = rgbToHsl(color)
     const apart = Math.abs(((h - h0 + 540) % 360) - 180)

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { changeHexChannels, hexWithoutHash } from '../../../shared/design/color.ts'
 import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { type ChangeInfo, exitReasonForKey, isMixed, type Mixed } from '../../../shared/design/interaction.ts'
-import { parseHexInput } from '../../../shared/design/parse-color.ts'
+import { parseTypedColor } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import '../fields/field.css'
@@ -126,7 +126,7 @@ function HexInput({ label, color, opacity, onColor, disabled }: HexTextProps) {
       cancelled.current = false
       return
     }
-    const typed = parseHexInput(text)
+    const typed = parseTypedColor(text)
     if (!typed) return
     const changed = typed.opacity !== undefined && typed.opacity !== opacity ? typed.opacity : undefined
     if (typed.hex !== current || changed !== undefined)
@@ -145,7 +145,7 @@ function HexInput({ label, color, opacity, onColor, disabled }: HexTextProps) {
     const field = event.currentTarget
     if ((event.key === 'ArrowUp' || event.key === 'ArrowDown') && current !== null) {
       event.preventDefault()
-      const from = parseHexInput(field.value)
+      const from = parseTypedColor(field.value)
       if (!from) return
       const channels = channelsInSelection(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
       const step = (event.key === 'ArrowUp' ? 1 : -1) * (event.shiftKey ? 10 : 1)

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
 import { clamp01, type Hsv, hsvToRgb, type Rgba, rgbToHex, rgbToHsv } from '../../../shared/design/color.ts'
 import type { ContrastLines, HsvPoint } from '../../../shared/design/contrast.ts'
-import { arrowKeyStep, SLIDER_INSET } from '../../../shared/design/interaction.ts'
+import { arrowKeyFractionStep, SLIDER_INSET } from '../../../shared/design/interaction.ts'
 import { setEditedColor } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
@@ -61,7 +61,7 @@ export function SaturationBrightnessSquare({ edit, lines, offered }: SquareProps
   const t = useT()
   const { hsv, color } = edit
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const arrow = arrowKeyStep(event)
+    const arrow = arrowKeyFractionStep(event)
     const next = arrow
       ? { ...hsv, s: clamp01(hsv.s + arrow.x), v: clamp01(hsv.v + arrow.y) }
       : {
@@ -183,7 +183,7 @@ export function OpacitySlider({ edit }: { edit: PaintEdit }) {
   const t = useT()
   const { hsv, color } = edit
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const arrow = arrowKeyStep(event)
+    const arrow = arrowKeyFractionStep(event)
     if (!arrow) return
     markHandled(event)
     edit.setColor({ ...color, a: clamp01(color.a + arrow.x + arrow.y) }, STEP_CHANGE, hsv)

@@ -9,7 +9,6 @@ import {
   flipGradient,
   GRADIENT_TYPES,
   MIN_STOPS,
-  magnetStop,
   moveStop,
   newStopPosition,
   ordered,
@@ -19,6 +18,7 @@ import {
   removeStop,
   roundStopPosition,
   setInterpolationSpace,
+  snapStopPosition,
 } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
@@ -267,7 +267,7 @@ function GradientStopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps
         dragging.current = false
         const done = moved ?? (threshold === 0 ? { stops: base, position: base[index]?.position ?? 0 } : null)
         if (!cancelled && done) {
-          const position = alt || !moved ? done.position : magnetStop(done.stops, index, done.position)
+          const position = alt || !moved ? done.position : snapStopPosition(done.stops, index, done.position)
           const placed = ordered(moveStop(base, index, position), index)
           edit.preview({ ...start, stops: placed.stops })
           edit.selectStop(placed.index, placed.stops)

@@ -33,7 +33,11 @@ const roundedSizeOf = (panel: HTMLElement) => {
 
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placement: MenuPlacement): void {
+export function positionMenuPanel(
+  panel: HTMLElement,
+  position: MenuPosition,
+  placement: MenuPlacement,
+): void {
   const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
   const edges = placement.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
@@ -46,8 +50,8 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placemen
     style.visibility = ''
   }
 
-  if (at.over) {
-    const { rect, align = 'left', dy = 0 } = at.over
+  if (position.over) {
+    const { rect, align = 'left', dy = 0 } = position.over
     const checked = panel.querySelector<HTMLElement>('[aria-checked="true"]')
     const top = checked ? rect.top - checked.offsetTop + dy : rect.bottom + 4
     const left = align === 'right' ? rect.right - width : rect.left
@@ -59,24 +63,28 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placemen
     return
   }
   if (placement.extend) {
-    put(positionMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
-    panel.dataset.home = String(at.y)
+    put(positionMenu(position.x, position.y, { width, height }, view, position.flipX).x, position.y)
+    panel.dataset.home = String(position.y)
     updateOverflowArrow(panel)
     return
   }
-  const x = at.leftwards && at.flipX! - width >= EDGE ? at.flipX! - width : at.x
+  const x = position.leftwards && position.flipX! - width >= EDGE ? position.flipX! - width : position.x
   const tall = view.height - edges.top - edges.bottom
   if (placement.submenu && panel.scrollHeight > tall) {
     style.maxHeight = `${tall}px`
-    put(positionMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
+    put(positionMenu(x, edges.top, { width, height: tall }, view, position.flipX, edges).x, edges.top)
     return
   }
-  const room = view.height - EDGE - at.y
-  let top = at.y
+  const room = view.height - EDGE - position.y
+  let top = position.y
   let kept = height
-  if (placement.above) top = Math.max(EDGE, at.y - height)
-  else if (at.flipY !== undefined && at.y + height > view.height - 2 * EDGE && at.flipY - height >= EDGE)
-    top = at.flipY - height
+  if (placement.above) top = Math.max(EDGE, position.y - height)
+  else if (
+    position.flipY !== undefined &&
+    position.y + height > view.height - 2 * EDGE &&
+    position.flipY - height >= EDGE
+  )
+    top = position.flipY - height
   else if (placement.keepTop && height > room && room >= MIN_SHORTENED_HEIGHT) {
     style.maxHeight = `${room}px`
     kept = room
@@ -87,7 +95,7 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placemen
     top,
     { width: roundedSizeOf(panel).width, height: kept },
     view,
-    at.flipX,
+    position.flipX,
     edges,
   )
   put(corner.x, corner.y)

@@ -20,7 +20,7 @@ import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
-import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
+import { formatNumber, resolveTypedNumber } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
 import { memoWithStableHandlers } from '../memo-control.tsx'
 import { useReturnFocus } from '../overlay/focus.tsx'
@@ -172,7 +172,7 @@ function NumberField({
     const keyword = typed ? keywords.find((word) => word.toLowerCase().startsWith(typed)) : undefined
     if (!keyword && onText?.(raw)) return
     if (keyword) return onKeyword?.(keyword)
-    const result = commitTyped(raw, current, { ...limits, unit })
+    const result = resolveTypedNumber(raw, current, { ...limits, unit })
     const info: ChangeInfo = { final: true, source: 'type' }
     if (result === 'clear') onClear?.()
     else if (typeof result === 'number') onChange?.(result, info)

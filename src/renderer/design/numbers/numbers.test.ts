@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import {
-  commitTyped,
   evaluateExpression,
   formatNumber,
+  resolveTypedNumber,
   roundAndClamp,
 } from '../../../shared/design/expression.ts'
 import { addDeltaToListNumbers, itemIndexesInSelection, textRangeOfItems } from './number-list.ts'
@@ -40,17 +40,17 @@ describe('expressions', () => {
 
 describe('typed text', () => {
   it('changes a value only when the text says something new', () => {
-    expect(commitTyped('3.14159', 1)).toBe(3.14)
-    expect(commitTyped('12', 12)).toBeNull()
-    expect(commitTyped('pear', 12)).toBeNull()
-    expect(commitTyped('5000', 12, { max: 100 })).toBe(100)
-    expect(commitTyped('', 12)).toBe('clear')
-    expect(commitTyped('', null)).toBeNull()
+    expect(resolveTypedNumber('3.14159', 1)).toBe(3.14)
+    expect(resolveTypedNumber('12', 12)).toBeNull()
+    expect(resolveTypedNumber('pear', 12)).toBeNull()
+    expect(resolveTypedNumber('5000', 12, { max: 100 })).toBe(100)
+    expect(resolveTypedNumber('', 12)).toBe('clear')
+    expect(resolveTypedNumber('', null)).toBeNull()
   })
   it('reads the field’s own unit as a unit and other signs as arithmetic', () => {
-    expect(commitTyped('50%', 80, { unit: '%' })).toBe(50)
-    expect(commitTyped('%50', 80, { unit: '%' })).toBe(50)
-    expect(commitTyped('50%', 80)).toBe(40)
+    expect(resolveTypedNumber('50%', 80, { unit: '%' })).toBe(50)
+    expect(resolveTypedNumber('%50', 80, { unit: '%' })).toBe(50)
+    expect(resolveTypedNumber('50%', 80)).toBe(40)
   })
   it.each([
     ['80%+10', '%', 90],
@@ -59,7 +59,7 @@ describe('typed text', () => {
     ['45° + 10', '°', 55],
     ['300ms/2', 'ms', 150],
   ])('continues to calculate after a unit: %s', (text, unit, value) => {
-    expect(commitTyped(text, 1, { unit })).toBe(value)
+    expect(resolveTypedNumber(text, 1, { unit })).toBe(value)
   })
   it.each([
     ['12.500', 12500],
@@ -68,10 +68,10 @@ describe('typed text', () => {
     ['0.125', 0],
     ['１２', 12],
   ])('reads %s between whole numbers as %d', (text, value) => {
-    expect(commitTyped(text, 1, { precision: 0 })).toBe(value)
+    expect(resolveTypedNumber(text, 1, { precision: 0 })).toBe(value)
   })
   it('returns a function for items with different values', () => {
-    const typed = commitTyped('2x', null)
+    const typed = resolveTypedNumber('2x', null)
     expect(typed && typeof typed === 'object' && [5, 7].map(typed.each)).toEqual([10, 14])
   })
   it('rounds decimals as one does on paper', () => {
@@ -165,11 +165,11 @@ describe('a locked pointer', () => {
     const handle = { ownerDocument: page } as unknown as HTMLElement
     const lock = new ScrubPointerLock(handle, '', () => {})
     const at = { clientX: 1233, clientY: 220, screenX: 1233, screenY: 279 }
-    lock.move({ ...at, movementX: 4, movementY: 0 })
+    lock.handlePointerMove({ ...at, movementX: 4, movementY: 0 })
     page.pointerLockElement = handle
     for (const by of moves) {
       const isJump = Math.abs(by) > 400
-      lock.move({ ...at, movementX: by, movementY: isJump ? -181 * Math.sign(by) : 0 })
+      lock.handlePointerMove({ ...at, movementX: by, movementY: isJump ? -181 * Math.sign(by) : 0 })
     }
     expect([lock.x, lock.y]).toEqual([1233 + way, 220])
   })
@@ -187,7 +187,7 @@ describe('a locked pointer', () => {
     const move = (clientX: number) => {
       const clientY = Math.abs(clientX - 720) < 100 ? middle : 220
       const screen = { screenX: clientX, screenY: clientY + 40 }
-      lock.move({ clientX, clientY, ...screen, movementX: 0, movementY: 0 })
+      lock.handlePointerMove({ clientX, clientY, ...screen, movementX: 0, movementY: 0 })
     }
     move(1233)
     lock.requestLock()

@@ -60,7 +60,7 @@ export class ScrubPointerLock {
     Promise.resolve(this.handle.requestPointerLock()).catch(this.stopListening)
   }
 
-  move(event: Pick<PointerEvent, `${'client' | 'screen' | 'movement'}${'X' | 'Y'}`>): void {
+  handlePointerMove(event: Pick<PointerEvent, `${'client' | 'screen' | 'movement'}${'X' | 'Y'}`>): void {
     if (!this.locked) {
       const { screenX, screenY, outerWidth, outerHeight } = this.handle.ownerDocument.defaultView ?? window
       const pointer = {

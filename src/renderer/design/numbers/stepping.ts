@@ -48,9 +48,12 @@ export function valueAfterScrub(start: number, dx: number, options: Steps = {}):
 export const applyScrubOffset = (start: number, offset: number, limits: Limits = {}): number =>
   roundAndClamp(start + offset, limits)
 
-/** Returns the speed of a drag whose pointer is `dy` px below its start: faster above the start, finer below it. */
-export function scrubSpeedAt(dy: number, screenHeight = globalThis.screen?.height || 768): number {
-  const share = Math.min(1, Math.max(-1, dy / screenHeight))
+/** Returns the speed of a drag whose pointer is `verticalOffset` px below its start: faster above the start, finer below it. */
+export function scrubSpeedAt(
+  verticalOffset: number,
+  screenHeight = globalThis.screen?.height || 768,
+): number {
+  const share = Math.min(1, Math.max(-1, verticalOffset / screenHeight))
   for (const [at, edge] of SCRUB_SPEED_DISTANCES.entries()) {
     if (share < -edge) return SCRUB_SPEEDS[at] ?? 1
     if (share > edge) return SCRUB_SPEEDS.at(-1 - at) ?? 1

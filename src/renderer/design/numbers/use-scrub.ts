@@ -160,7 +160,7 @@ export function useScrub(options: ScrubOptions) {
   const move = (event: PointerEvent) => {
     const run = scrub.current
     if (!run) return
-    run.lock.move(event)
+    run.lock.handlePointerMove(event)
     const { x, y } = run.lock
     if (!run.moved) {
       if (Math.abs(x - run.press.x) < SCRUB_THRESHOLD) return

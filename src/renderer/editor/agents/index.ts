@@ -10,5 +10,5 @@ export const agentsOf = perFileService((ed: EditorController) => new AgentsServi
 /** Lets agents call tools in the open file. */
 export const attachAgents = (ed: EditorController): (() => void) | undefined => {
   const agents = agentsOf(ed)
-  return getAgentsApi()?.onToolCall((call, signal) => agents.answer(call, signal))
+  return getAgentsApi()?.onToolCall((call, signal) => agents.runToolCall(call, signal))
 }

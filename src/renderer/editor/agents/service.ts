@@ -8,7 +8,7 @@ import { type ManagerSettings, managerSettingsOrDefault } from '../../../shared/
 import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
 import { layerTypeForAgents } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
-import { findModelOption } from '../../../shared/ai/model-menu.ts'
+import { resolveModelOption } from '../../../shared/ai/model-menu.ts'
 import { readPostWithProblems } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { haveServersChanged } from '../../settings/agents/service.ts'
@@ -85,7 +85,7 @@ export class AgentsService {
     this.turns = new AgentTurns(ed)
     this.calls = new ToolCalls(ed, this.turns, {
       actorOf: (call) => this.#actorOf(call),
-      activity: (actor, touched) => agentPresenceOf(ed).activity(actor, touched),
+      activity: (actor, touched) => agentPresenceOf(ed).recordActivity(actor, touched),
       saveFiles: async (reqId, files) => {
         if (!api) throw new Error('Files can’t be saved from here.')
         return api.saveFiles({ reqId, files: [...files] })
@@ -196,7 +196,7 @@ export class AgentsService {
   // ---------------------------------------------------------------- tool calls
 
   /** Runs a tool call that the main process passes on from an agent. */
-  async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
+  async runToolCall(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     this.#runningCalls++
     try {
       const { turnId } = call
@@ -207,10 +207,10 @@ export class AgentsService {
       const target = turnId && this.#conversations.target(turnId)
       if (target && target.role === 'manager') {
         agentPresenceOf(this.ed).join(this.#actorOf(call))
-        const own = await this.studio.answer(call, target)
+        const own = await this.studio.runToolCall(call, target)
         if (own) return own
       }
-      return await this.calls.answer(call, signal)
+      return await this.calls.runToolCall(call, signal)
     } finally {
       this.#runningCalls--
     }
@@ -286,7 +286,7 @@ export class AgentsService {
 
   /** Returns the model and effort of the open chat, as the menus show them. */
   currentModel = (provider: ProviderInfo) =>
-    findModelOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
+    resolveModelOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
   managerSettings = (): ManagerSettings => managerSettingsOrDefault(this.get())
 
   /** Sets the agent, model and effort for the open chat and for new ones. */
@@ -476,10 +476,12 @@ export class AgentsService {
    * Attaches pasted files. For copied files, browsers give the page only their icons, so the main process first looks
    * at the system's clipboard.
    */
-  async attachFromClipboard(files: readonly File[]): Promise<AttachResult> {
+  async attachFromClipboard(fallbackFiles: readonly File[]): Promise<AttachResult> {
     const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NO_ATTACHMENTS)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
-    return isAnswer || files.length === 0 ? (found ?? NO_ATTACHMENTS) : this.attachFiles(files)
+    return isAnswer || fallbackFiles.length === 0
+      ? (found ?? NO_ATTACHMENTS)
+      : this.attachFiles(fallbackFiles)
   }
 
   pickAttachments = async (): Promise<AttachResult> =>

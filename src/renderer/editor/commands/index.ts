@@ -22,12 +22,12 @@ export {
 export { formatShortcut } from './key-labels.ts'
 export { attachKeyboardHandlers, findCommandForKey } from './keyboard.ts'
 export {
-  activeOtherSelection,
-  deleteOtherSelection,
+  activeNonLayerSelection,
+  deleteNonLayerSelection,
   isDeleteDisabled,
-  type OtherSelection,
+  type NonLayerSelection,
+  nonLayerSelectionsOf,
   onLayersChosen,
-  otherSelectionsOf,
   protectSelectedLayers,
 } from './other-selections.ts'
 export {

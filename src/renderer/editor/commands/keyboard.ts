@@ -18,7 +18,7 @@ import { modifierFlagsOf } from '../input/keys.ts'
 import { isCanvasCovered } from '../screen-slots.ts'
 import { toBindingCode } from './key-labels.ts'
 import { type DigitPress, opacityFromDigits } from './opacity-keys.ts'
-import { activeOtherSelection, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
+import { activeNonLayerSelection, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
 import { shortcutPrefs, syncShortcutContext } from './shortcut-prefs.ts'
 import type { EditorCommand } from './types.ts'
@@ -251,7 +251,7 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
    */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
-    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !activeOtherSelection(ed)) return
+    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !activeNonLayerSelection(ed)) return
     const command = findCommandForKey(event)
     if (command?.id !== 'edit.delete') return
     if (isEnabled(ed, command)) command.run(ed)

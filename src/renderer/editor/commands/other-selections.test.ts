@@ -3,7 +3,7 @@ import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { removeTrackAt, setTrackCount, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import { createTestEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit-commands.ts'
-import { otherSelectionsOf, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
+import { nonLayerSelectionsOf, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
 import { isEnabled } from './registry.ts'
 
 test('"Delete" removes what was selected last, and layers only if nothing else is selected', async () => {
@@ -12,7 +12,7 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
   const chosen = new Set<string>()
   const deleted: string[] = []
   const choice = (name: string, canDelete = true) =>
-    otherSelectionsOf(ed).add({
+    nonLayerSelectionsOf(ed).add({
       isSelected: () => chosen.has(name),
       canDelete: () => canDelete,
       delete: () => void deleted.push(name),

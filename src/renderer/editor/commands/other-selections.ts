@@ -15,7 +15,7 @@ declare module '../controller/ui-state.ts' {
  * A kind of item besides layers that the user can select, such as keyframes or a row in a panel. "Delete" then applies
  * to this item.
  */
-export interface OtherSelection {
+export interface NonLayerSelection {
   /** Whether an item of this kind is selected now. */
   isSelected(): boolean
   /**
@@ -34,27 +34,27 @@ export interface OtherSelection {
  * The kinds of items besides layers that can be selected in a file. Each feature adds its own. What is selected is part
  * of the editor's UI state.
  */
-export const otherSelectionsOf = perFileService((_: EditorController) => new Set<OtherSelection>())
+export const nonLayerSelectionsOf = perFileService((_: EditorController) => new Set<NonLayerSelection>())
 
 /**
  * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
  * only delete layers.
  */
-export function activeOtherSelection(ed: EditorController): OtherSelection | undefined {
+export function activeNonLayerSelection(ed: EditorController): NonLayerSelection | undefined {
   if (ed.store.isAgentWriting) return undefined
-  return [...otherSelectionsOf(ed)].find((choice) => choice.isSelected())
+  return [...nonLayerSelectionsOf(ed)].find((choice) => choice.isSelected())
 }
 
 /** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
 export const isDeleteDisabled = (ed: EditorController): boolean =>
-  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !activeOtherSelection(ed)
+  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !activeNonLayerSelection(ed)
 
 /**
  * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
  * doesn't remove the selected layers either.
  */
-export function deleteOtherSelection(ed: EditorController): boolean {
-  const choice = activeOtherSelection(ed)
+export function deleteNonLayerSelection(ed: EditorController): boolean {
+  const choice = activeNonLayerSelection(ed)
   if (!choice) return false
   choice.delete()
   protectSelectedLayers(ed)
@@ -66,13 +66,13 @@ export const protectSelectedLayers = (ed: EditorController) => ed.ui.set({ layer
 
 /** Call this when the user selects layers, even if they were selected before. "Delete" then applies to them again. */
 export function onLayersChosen(ed: EditorController): void {
-  for (const choice of otherSelectionsOf(ed)) if (choice.isSelected()) choice.deselect()
+  for (const choice of nonLayerSelectionsOf(ed)) if (choice.isSelected()) choice.deselect()
   ed.ui.set({ layersLeft: null })
 }
 
 /** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
 function clearDeleteTarget(ed: EditorController) {
-  const wasBeside = activeOtherSelection(ed) !== undefined
+  const wasBeside = activeNonLayerSelection(ed) !== undefined
   const { layersLeft } = ed.ui.get()
   onLayersChosen(ed)
   ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
@@ -86,9 +86,9 @@ const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
  * applies to that. Returns a function that ends this.
  */
 export function trackDeleteTarget(ed: EditorController): () => void {
-  let latest: OtherSelection | undefined
+  let latest: NonLayerSelection | undefined
   const settle = () => {
-    const all = [...otherSelectionsOf(ed)].filter((choice) => choice.isSelected())
+    const all = [...nonLayerSelectionsOf(ed)].filter((choice) => choice.isSelected())
     const next = all.find((choice) => choice !== latest) ?? latest
     if (all.length > 1) {
       latest?.deselect()
@@ -121,7 +121,7 @@ export function trackDeleteTarget(ed: EditorController): () => void {
       page = pageId
       if (refs.join() === selection.join()) return
       selection = refs
-      for (const choice of otherSelectionsOf(ed))
+      for (const choice of nonLayerSelectionsOf(ed))
         if (choice.isSelected() && !choice.goesWith?.(refs)) choice.deselect()
       // Layers that colleagues delete also leave the selection, so only a newly selected layer counts.
       if (isNew) ed.ui.set({ layersLeft: null })

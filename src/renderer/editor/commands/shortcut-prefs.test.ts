@@ -25,7 +25,7 @@ test('saves only what was changed in this tab, and keeps shortcuts set in anothe
   one.markUsed('object.group')
   vi.runAllTimers()
   expect(stored()).toMatchObject({ bindings, layout: 'dvorak', used: ['tool.frame', 'object.group'] })
-  for (const prefs of [one, other]) prefs.reset()
+  for (const prefs of [one, other]) prefs.stopAndReset()
 })
 
 test('notices a new keyboard layout when Ctrl is pressed', async () => {
@@ -41,5 +41,5 @@ test('notices a new keyboard layout when Ctrl is pressed', async () => {
     return vi.waitFor(() => expect(prefs.get().layout).toBe(layout))
   }
   for (layout of ['de', 'fr']) await atCtrl()
-  prefs.reset()
+  prefs.stopAndReset()
 })

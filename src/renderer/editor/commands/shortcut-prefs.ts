@@ -155,7 +155,7 @@ export class ShortcutPrefs {
     if (setShortcutContext(patch)) this.#applySettings()
   }
 
-  reset(): void {
+  stopAndReset(): void {
     clearTimeout(this.#usedTimer)
     this.#usedTimer = undefined
     for (const off of this.#started ?? []) off()

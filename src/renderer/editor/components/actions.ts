@@ -25,20 +25,20 @@ import {
 export const resetOverrides = (ed: EditorController, instance: string, kind?: string): boolean =>
   tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
 
-export function overrideKindsOf(ed: EditorController, instance: string): ChangeKind[] {
-  const info = componentInfoOf(ed, instance)
+export function overrideKindsOf(ed: EditorController, instanceId: string): ChangeKind[] {
+  const info = componentInfoOf(ed, instanceId)
   const fields = new Set((info?.overrides ?? []).flatMap((change) => change.fields))
   if (info?.properties.some(({ overridden }) => overridden)) fields.add('componentPropAssignments')
   return groupOverridesByKind(fields)
 }
 
-export const overriddenProperties = (ed: EditorController, instance: string) =>
-  (componentInfoOf(ed, instance)?.properties ?? []).flatMap(({ id, name, type, overridden }) =>
+export const overriddenProperties = (ed: EditorController, instanceId: string) =>
+  (componentInfoOf(ed, instanceId)?.properties ?? []).flatMap(({ id, name, type, overridden }) =>
     overridden && type !== 'VARIANT' ? [{ id, name, type }] : [],
   )
 
-export const resetPropertyValue = (ed: EditorController, instance: string, prop: string): boolean =>
-  tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, kind: 'PROPERTY_ASSIGNMENTS', prop })
+export const resetPropertyValue = (ed: EditorController, instanceId: string, prop: string): boolean =>
+  tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instanceId, kind: 'PROPERTY_ASSIGNMENTS', prop })
 
 export function canPushChangesToMain(ed: EditorController): boolean {
   const [ref, more] = ed.selection

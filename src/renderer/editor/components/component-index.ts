@@ -1,5 +1,5 @@
 import { type ComponentInfo, type Engine, FieldGroup } from '../../../../engine/index.ts'
-import { defaultVariant } from '../../../shared/components/variants.ts'
+import { defaultVariantByPosition } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { debounceToMicrotask } from '../controller/hooks.ts'
 import { perFileService } from '../file-services.ts'
@@ -185,7 +185,9 @@ class ComponentIndex {
       }
       if (asset.kind === 'COMPONENT') return [{ ...common, kind: 'component', target: id }]
       const own = variants.filter(({ componentSetId }) => componentSetId === id)
-      const first = defaultVariant(own.map((each) => ({ id: each.id, transform: places.get(each.id) })))
+      const first = defaultVariantByPosition(
+        own.map((each) => ({ id: each.id, transform: places.get(each.id) })),
+      )
       return first ? [{ ...common, kind: 'set', target: first.id, variantCount: own.length }] : []
     })
   }

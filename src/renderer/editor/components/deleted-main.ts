@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { defaultVariant } from '../../../shared/components/variants.ts'
+import { defaultVariantByPosition } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tryEngineCommand } from '../variables/engine-commands.ts'
 import { swapInstances } from './properties.ts'
@@ -30,6 +30,6 @@ export function resetToDefaultVariant(
   componentSetId: string,
 ): void {
   const node: NodeRecord | null = readLayerRecord(ed, componentSetId)
-  const first = node && defaultVariant(variantsOf(ed, node))
+  const first = node && defaultVariantByPosition(variantsOf(ed, node))
   if (first) swapInstances(ed, [instanceId], first.guid, 'Reset to default')
 }

@@ -31,12 +31,12 @@ const toPlainValue = (type: PropertyDef['type'], value: PropertyValue | undefine
 
 export const setPropertyValue = (
   ed: EditorController,
-  instance: string,
+  instanceId: string,
   def: PropertyDef,
   value: PropertyValue,
 ): boolean =>
   runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', {
-    ref: instance,
+    ref: instanceId,
     prop: def.id,
     value: toPlainValue(def.type, value),
   })
@@ -44,10 +44,10 @@ export const setPropertyValue = (
 /** Sets a variant property of an instance. Returns true if the instance has that value now. */
 export const setInstanceVariantProperty = (
   ed: EditorController,
-  instance: string,
+  instanceId: string,
   property: string,
   value: string,
-): boolean => runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
+): boolean => runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', { ref: instanceId, prop: property, value })
 
 /**
  * Replaces the component of instances. If `componentId` is a component set, each instance gets the variant that is most
@@ -75,13 +75,13 @@ interface NewProperty {
 
 export function addProperty(
   ed: EditorController,
-  owner: string,
+  ownerId: string,
   type: ComponentPropType,
   { name, value, bind }: NewProperty = {},
   extraArgs: Record<string, unknown> = {},
 ): PropertyDef | null {
   const { created, refusal } = runEngineCommand(ed, 'ADD_COMPONENT_PROPERTY', {
-    ref: owner,
+    ref: ownerId,
     type,
     ...(name?.trim() && { name: name.trim() }),
     ...(value && { defaultValue: toPlainValue(type, value) }),
@@ -90,7 +90,7 @@ export function addProperty(
   })
   if (refusal) showRefusal(refusal)
   const [id] = created
-  const node = readLayerRecord(ed, owner)
+  const node = readLayerRecord(ed, ownerId)
   const holder = node && isComponent(node) ? propertyOwnerOf(ed, node) : node
   return holder?.componentPropDefs?.find((def) => def.id === id) ?? null
 }
@@ -108,7 +108,7 @@ export interface SlotForm {
 
 export function createSlotProperty(
   ed: EditorController,
-  owner: string,
+  ownerId: string,
   form: SlotForm,
   bind?: NewProperty['bind'],
 ): PropertyDef | null {
@@ -119,11 +119,11 @@ export function createSlotProperty(
     ...(form.displayByDefault && { displayByDefault: true }),
     ...(form.stretchChildOnInsert && { stretchChildOnInsert: true }),
   }
-  const node = readLayerRecord(ed, owner)
+  const node = readLayerRecord(ed, ownerId)
   const name = form.name.trim() || uniquePropertyName((node?.componentPropDefs ?? []) as DefLike[], 'Slot')
   return addProperty(
     ed,
-    owner,
+    ownerId,
     'SLOT',
     { name, ...(bind && { bind }) },
     {
@@ -136,14 +136,14 @@ export function createSlotProperty(
 
 export function updateProperty(
   ed: EditorController,
-  owner: string,
+  ownerId: string,
   def: PropertyDef,
   patch: Partial<PropertyDef>,
   undoLabel = 'Edit property',
 ): boolean {
   const preferred = patch.preferredValues?.instanceSwapValues
   const args = {
-    ref: owner,
+    ref: ownerId,
     prop: def.id,
     ...(patch.name !== undefined && { name: patch.name }),
     ...(patch.initialValue && { defaultValue: toPlainValue(def.type, patch.initialValue) }),
@@ -157,14 +157,14 @@ export function updateProperty(
 /** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
 export function updateSlotSettings(
   ed: EditorController,
-  owner: string,
+  ownerId: string,
   def: PropertyDef,
   settings: SlotPropConfig,
 ): boolean {
   const slotPropConfig = Object.fromEntries(
     Object.entries({ ...def.slotPropConfig, ...settings }).filter(([, value]) => value !== undefined),
   )
-  return updateProperty(ed, owner, def, { slotPropConfig }, 'Edit slot settings')
+  return updateProperty(ed, ownerId, def, { slotPropConfig }, 'Edit slot settings')
 }
 
 /**
@@ -179,12 +179,12 @@ export const deleteProperty = (ed: EditorController, owner: string, def: Propert
  */
 export function reorderProperty(
   ed: EditorController,
-  owner: string,
+  ownerId: string,
   def: PropertyDef,
   insertBefore: PropertyDef | null,
 ): void {
   const defs = sortPropertyDefs(
-    (readLayerRecord(ed, owner)?.componentPropDefs ?? []) as DefLike[],
+    (readLayerRecord(ed, ownerId)?.componentPropDefs ?? []) as DefLike[],
   ) as PropertyDef[]
   const inGroup = (each: PropertyDef) => (each.type === 'VARIANT') === (def.type === 'VARIANT')
   const group = defs.filter((each) => inGroup(each) && each.id !== def.id)
@@ -198,7 +198,7 @@ export function reorderProperty(
     last = keyAfter(last)
     return { ...each, sortPosition: last }
   })
-  ed.setProps([owner], { componentPropDefs: ordered }, 'Reorder properties')
+  ed.setProps([ownerId], { componentPropDefs: ordered }, 'Reorder properties')
 }
 
 /** Returns the component property that a field of a layer is bound to, or null if there is none. */
@@ -241,9 +241,9 @@ export const layerIdsBoundToProperty = (ed: EditorController, owner: string, def
   componentInfoOf(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
 
 /** Returns the ids of the component properties that affect at least one layer. Variant properties always do. */
-export const usedPropertyIds = (ed: EditorController, owner: string): Set<string> =>
+export const usedPropertyIds = (ed: EditorController, ownerId: string): Set<string> =>
   new Set(
-    (componentInfoOf(ed, owner)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
+    (componentInfoOf(ed, ownerId)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
       type === 'VARIANT' || boundLayers?.length ? [id] : [],
     ),
   )
@@ -252,9 +252,9 @@ export const usedPropertyIds = (ed: EditorController, owner: string): Set<string
  * Returns the outermost instances inside a component, or in all variants of a component set. Instances inside another
  * instance or its slots are left out.
  */
-function outermostInstancesIn(ed: EditorController, owner: string): NodeRecord[] {
+function outermostInstancesIn(ed: EditorController, ownerId: string): NodeRecord[] {
   const found: NodeRecord[] = []
-  for (let level = variantIdsOrSelf(ed, owner); level.length > 0; ) {
+  for (let level = variantIdsOrSelf(ed, ownerId); level.length > 0; ) {
     const rows = ed.engine.readNodes(level, {
       fields: ['name', 'layerKey', 'propsAreBubbled'],
       childIds: true,
@@ -269,9 +269,9 @@ function outermostInstancesIn(ed: EditorController, owner: string): NodeRecord[]
  * Returns the instances inside a component or component set. An instance that occurs in several variants is listed
  * once.
  */
-export function distinctNestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
+export function distinctNestedInstancesOf(ed: EditorController, ownerId: string): NodeRecord[] {
   const found = new Map<string, NodeRecord>()
-  for (const nested of outermostInstancesIn(ed, owner)) {
+  for (const nested of outermostInstancesIn(ed, ownerId)) {
     const key = layerKeyOf(nested)
     if (!found.has(key)) found.set(key, nested)
   }
@@ -295,11 +295,11 @@ export function propertyValueFromLayer(
 
 export const setVariantPropertyValue = (
   ed: EditorController,
-  variant: string,
+  variantId: string,
   property: string,
   value: string,
 ): boolean =>
-  runCommandOrShowError(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
+  runCommandOrShowError(ed, 'SET_VARIANT_PROPERTIES', { ref: variantId, values: { [property]: value } })
 
 export const renameVariantValue = (
   ed: EditorController,

@@ -61,10 +61,10 @@ export function pageOf(ed: EditorController, id: string): NodeRecord | null {
  * Returns where a main component is: on a page of this file, in another file, or deleted. Of a component in another
  * file, this file has only a hidden copy.
  */
-export function locateMainComponent(ed: EditorController, main: string): 'here' | 'elsewhere' | 'deleted' {
-  const page = pageOf(ed, main)
+export function locateMainComponent(ed: EditorController, mainId: string): 'here' | 'elsewhere' | 'deleted' {
+  const page = pageOf(ed, mainId)
   const isDeleted =
-    !page || [readLayerRecord(ed, main), ...layerAncestors(ed, main)].some((node) => node?.isSoftDeleted)
+    !page || [readLayerRecord(ed, mainId), ...layerAncestors(ed, mainId)].some((node) => node?.isSoftDeleted)
   return isDeleted ? 'deleted' : page.internalOnly ? 'elsewhere' : 'here'
 }
 

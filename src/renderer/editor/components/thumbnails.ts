@@ -64,8 +64,8 @@ export class AssetThumbnails {
     return !this.ed.engine.destroyed
   }
 
-  getCached(node: string, maxSize: number): CachedThumbnail | null {
-    const key = cacheKey(node, maxSize)
+  getCached(nodeId: string, maxSize: number): CachedThumbnail | null {
+    const key = cacheKey(nodeId, maxSize)
     const kept = this.#cache.get(key)
     if (!kept) return null
     this.#cache.delete(key)
@@ -77,8 +77,8 @@ export class AssetThumbnails {
    * Requests a thumbnail. `done` is called in a later animation frame, with null if there is nothing to show. Returns a
    * function that cancels the request.
    */
-  request(node: string, maxSize: number, done: Request['done']): () => void {
-    const request = { node, maxSize, done }
+  request(nodeId: string, maxSize: number, done: Request['done']): () => void {
+    const request = { node: nodeId, maxSize, done }
     this.#queue.push(request)
     this.#schedule()
     return () => {
@@ -86,30 +86,30 @@ export class AssetThumbnails {
     }
   }
 
-  renderNow(node: string, maxSize: number): EnginePixels | null {
+  renderNow(nodeId: string, maxSize: number): EnginePixels | null {
     const { engine } = this.ed
     if (engine.destroyed) return null
     let image: EnginePixels | null = null
     this.#isDrawing = true
     try {
-      image = engine.renderNodeThumbnailPixels({ node, maxSize })
+      image = engine.renderNodeThumbnailPixels({ node: nodeId, maxSize })
     } catch (error) {
       console.error('editor: no picture of a component', error)
     }
     this.#isDrawing = false
     this.renderCount++
     if (!image?.width || !image.height) return null
-    this.#store(node, maxSize, image)
+    this.#store(nodeId, maxSize, image)
     return image
   }
 
   /** Calls `listener` when the thumbnails of a component are outdated. Returns a function that removes the listener. */
-  watch(node: string, listener: () => void): () => void {
-    const own = this.#watchers.get(node) ?? new Set()
-    this.#watchers.set(node, own.add(listener))
+  watch(nodeId: string, listener: () => void): () => void {
+    const own = this.#watchers.get(nodeId) ?? new Set()
+    this.#watchers.set(nodeId, own.add(listener))
     return () => {
       own.delete(listener)
-      if (!own.size && this.#watchers.get(node) === own) this.#watchers.delete(node)
+      if (!own.size && this.#watchers.get(nodeId) === own) this.#watchers.delete(nodeId)
     }
   }
 
@@ -262,13 +262,13 @@ export function imageTone({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | '
 export function useAssetThumbnail(
   ed: WithEngine,
   canvas: HTMLCanvasElement | null,
-  node: string | null,
+  nodeId: string | null,
   maxSize: number,
 ): void {
   const shown = useRef<EnginePixels | null>(null)
   useEffect(() => {
     const thumbnails = thumbnailsOf(ed)
-    if (!canvas || !node || !thumbnails.available || maxSize <= 0) return
+    if (!canvas || !nodeId || !thumbnails.available || maxSize <= 0) return
     shown.current = null
     let cancel: (() => void) | null = null
     let unwatch: (() => void) | null = null
@@ -283,9 +283,9 @@ export function useAssetThumbnail(
     }
     const show = () => {
       cancel?.()
-      const kept = thumbnails.getCached(node, maxSize)
+      const kept = thumbnails.getCached(nodeId, maxSize)
       if (kept) paint(kept.image)
-      cancel = !kept || kept.stale ? thumbnails.request(node, maxSize, paint) : null
+      cancel = !kept || kept.stale ? thumbnails.request(nodeId, maxSize, paint) : null
     }
     const stop = () => {
       unwatch?.()
@@ -295,12 +295,12 @@ export function useAssetThumbnail(
     const hidden = observeVisibility(canvas.parentElement ?? canvas, (isVisible) => {
       stop()
       if (!isVisible) return
-      unwatch = thumbnails.watch(node, show)
+      unwatch = thumbnails.watch(nodeId, show)
       show()
     })
     return () => {
       hidden()
       stop()
     }
-  }, [ed, canvas, node, maxSize])
+  }, [ed, canvas, nodeId, maxSize])
 }

@@ -50,7 +50,7 @@ export function startGradientEdit(
  * Whether two values from the engine are equal. Fields without a value count as absent, and numbers may differ by
  * rounding errors.
  */
-export function isSameEngineValue(a: unknown, b: unknown): boolean {
+export function isEquivalentEngineValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true
   if (typeof a === 'number' && typeof b === 'number') return Math.abs(a - b) < 1e-6
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
@@ -58,10 +58,11 @@ export function isSameEngineValue(a: unknown, b: unknown): boolean {
   if (Array.isArray(a))
     return (
       a.length === (b as unknown[]).length &&
-      a.every((item, i) => isSameEngineValue(item, (b as unknown[])[i]))
+      a.every((item, i) => isEquivalentEngineValue(item, (b as unknown[])[i]))
     )
   const [left, right] = [a, b] as [Record<string, unknown>, Record<string, unknown>]
-  for (const key in left) if (left[key] != null && !isSameEngineValue(left[key], right[key])) return false
+  for (const key in left)
+    if (left[key] != null && !isEquivalentEngineValue(left[key], right[key])) return false
   for (const key in right) if (right[key] != null && left[key] == null) return false
   return true
 }

@@ -11,14 +11,14 @@ interface View {
  * Keeps the caption of a box over the canvas readable while the box is partly out of view. The caption, which is the
  * first child of `boxElement`, moves to the right if the box begins left of the view, and up if the box ends below the
  * view, but never out of the box.
- * `width` and `height` are the size of the box on the screen, `camera` is the screen position of the page's origin. If
+ * `boxWidthPx` and `boxHeightPx` are the size of the box on the screen, `camera` is the screen position of the page's origin. If
  * the box is rotated or `view` is null, the caption stays at its normal position.
  */
 export function keepCaptionInView(
   boxElement: HTMLElement,
   boxTransform: Matrix,
-  width: number,
-  height: number,
+  boxWidthPx: number,
+  boxHeightPx: number,
   zoom: number,
   camera: { x: number; y: number },
   view: View | null,
@@ -31,8 +31,8 @@ export function keepCaptionInView(
   if (view && upright) {
     const [x, y] = [boxTransform.m02 * zoom + camera.x, boxTransform.m12 * zoom + camera.y]
     const margin = caption.offsetLeft
-    right = Math.min(Math.max(0, width - caption.offsetWidth - 2 * margin), Math.max(0, view.left - x))
-    up = Math.min(Math.max(0, caption.offsetTop - margin), Math.max(0, y + height - view.bottom))
+    right = Math.min(Math.max(0, boxWidthPx - caption.offsetWidth - 2 * margin), Math.max(0, view.left - x))
+    up = Math.min(Math.max(0, caption.offsetTop - margin), Math.max(0, y + boxHeightPx - view.bottom))
   }
   caption.style.transform = right || up ? `translate(${right}px, ${-up}px)` : ''
 }

@@ -32,12 +32,12 @@ export function addLayers(
  */
 export function createNode(
   ed: Pick<EditorController, 'engine' | 'source'>,
-  parent: string,
+  parentId: string,
   fields: EngineNodeChange,
   createError?: CreateRefusalError,
 ): string {
   const guid = ed.engine.newGuid()
-  const parentIndex = fields.parentIndex ?? { guid: parent, position: sortKeyInFront(ed, parent) }
+  const parentIndex = fields.parentIndex ?? { guid: parentId, position: sortKeyInFront(ed, parentId) }
   addLayers(ed, { nodeChanges: [{ ...fields, parentIndex, guid, phase: 'CREATED' }] }, createError)
   return guid
 }

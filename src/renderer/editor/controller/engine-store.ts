@@ -138,9 +138,9 @@ export class EngineStore {
    * Returns which fields have changed in any layer since an earlier call, whose `read` is passed in. `fields` is null
    * if they aren't known.
    */
-  changedFieldsSince(read: number): { read: number; fields: string[] | null } {
+  changedFieldsSince(previousReadCount: number): { read: number; fields: string[] | null } {
     const fields: string[] = []
-    for (const [field, last] of this.#changed) if (last > read) fields.push(field)
+    for (const [field, last] of this.#changed) if (last > previousReadCount) fields.push(field)
     return { read: this.#readCount, fields: fields.includes(ANY_FIELD) ? null : fields }
   }
 

@@ -224,7 +224,7 @@ export const ALL_BUT_GEOMETRY = -4
  * Returns a number that increases after each committed change of the document. While a change is in progress, it only
  * increases if one of the given field groups is affected.
  */
-export function useDocumentVersion(fieldGroups = 255): number {
+export function useDocumentVersion(groupMask = 255): number {
   const ed = useEditor()
   return useExternalSource(
     useMemo(
@@ -233,10 +233,10 @@ export function useDocumentVersion(fieldGroups = 255): number {
           ed,
           (event) =>
             event.type === 'DOCUMENT_CHANGED' ||
-            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & fieldGroups)),
+            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & groupMask)),
           true,
         ),
-      [ed, fieldGroups],
+      [ed, groupMask],
     ),
   )
 }

@@ -18,10 +18,10 @@ const acceptsLayers = (row: LayerRow): boolean => row.slotHost === true || canCo
 
 /**
  * Returns the rows of the layers list from top to bottom. Rows and columns of auto layout list their layers in reading
- * order, all other containers list the front layer first. If a `root` is given, only that layer and its contents are
+ * order, all other containers list the front layer first. If a `rootId` is given, only that layer and its contents are
  * listed.
  */
-export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root?: string): VisibleRow[] {
+export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, rootId?: string): VisibleRow[] {
   const rows: VisibleRow[] = []
   const { nodes } = tree
   const list = ({ children, flow }: LayerRow, depth: number) => {
@@ -37,7 +37,7 @@ export function visibleRows(tree: LayerTree, expanded: ReadonlySet<string>, root
       if (open) list(row, depth + 1)
     }
   }
-  const top = root === undefined ? undefined : tree.nodes.get(root)
+  const top = rootId === undefined ? undefined : tree.nodes.get(rootId)
   const page = tree.nodes.get(tree.page)
   if (top) {
     const open = top.children.length > 0
@@ -82,7 +82,7 @@ export function updateToggledRows(
 export function ancestorsOf(tree: LayerTree, id: string): string[] {
   const ancestors: string[] = []
   const seen = new Set([id])
-  for (let at = parentRowOf(tree, id); at && !seen.has(at); at = parentRowOf(tree, at)) {
+  for (let at = parentRowIdOf(tree, id); at && !seen.has(at); at = parentRowIdOf(tree, at)) {
     seen.add(at)
     ancestors.push(at)
   }
@@ -93,7 +93,7 @@ export function ancestorsOf(tree: LayerTree, id: string): string[] {
  * Returns the id of the row under which a layer is listed. That is its parent, except for the content of a slot: it is
  * a child of the instance, but is listed where the slot is.
  */
-function parentRowOf({ nodes }: LayerTree, id: string): string | null {
+function parentRowIdOf({ nodes }: LayerTree, id: string): string | null {
   const row = nodes.get(id)
   if (!row?.parent || !row.slotHost || row.derived) return row?.parent ?? null
   const hosts = [row.parent]
@@ -115,13 +115,13 @@ function withoutNestedLayers(tree: LayerTree, ids: readonly string[]): string[] 
 export function layersInRange(
   tree: LayerTree,
   rows: readonly VisibleRow[],
-  anchor: string | null,
-  target: string,
+  anchorId: string | null,
+  targetId: string,
 ): string[] {
-  const to = rows.findIndex((row) => row.id === target)
+  const to = rows.findIndex((row) => row.id === targetId)
   if (to < 0) return []
-  const from = rows.findIndex((row) => row.id === anchor)
-  if (from < 0) return [target]
+  const from = rows.findIndex((row) => row.id === anchorId)
+  if (from < 0) return [targetId]
   const range = rows.slice(Math.min(from, to), Math.max(from, to) + 1)
   return withoutNestedLayers(
     tree,

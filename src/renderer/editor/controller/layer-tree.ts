@@ -169,10 +169,10 @@ let structureCount = 0
 type TreeEngine = Pick<Engine, 'layerRows' | 'readNodes' | 'destroyed'>
 
 /** Creates the tree of a page. Its rows are read later, when they are needed. */
-export const createLayerTree = (engine: TreeEngine, page: string): LayerTree => ({
-  page,
+export const createLayerTree = (engine: TreeEngine, pageId: string): LayerTree => ({
+  page: pageId,
   structure: ++structureCount,
-  nodes: new LayerRows(engine, page),
+  nodes: new LayerRows(engine, pageId),
   details: new RowDetails(engine),
 })
 

@@ -96,20 +96,20 @@ const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
 
 /**
  * Places imported images at a point of the canvas, or in the middle of the view. They go into the frame at that point,
- * or at the point `framePoint` if it is given. Returns the number of new layers.
+ * or at the point `frameHitPoint` if it is given. Returns the number of new layers.
  */
 export function placeImages(
   ed: EditorController,
   images: readonly ImportedImage[],
   canvasPoint?: Point,
   firstImageSize?: Point,
-  framePoint?: Point,
+  frameHitPoint?: Point,
 ): number {
   const row = (origin: Point) => createImageRowMessage(images, origin, firstImageSize)
   return placeLayersInRow(
     ed,
     sizesOf(images, firstImageSize),
-    canvasPoint && dropSpotAt(ed, canvasPoint, framePoint),
+    canvasPoint && dropSpotAt(ed, canvasPoint, frameHitPoint),
     row,
   )
 }
@@ -134,12 +134,12 @@ export interface DropSpot {
 }
 
 /**
- * Returns the position for new layers at a point of the canvas. If `framePoint` is given, their frame is searched at
+ * Returns the position for new layers at a point of the canvas. If `frameHitPoint` is given, their frame is searched at
  * that point instead.
  */
-export function dropSpotAt(ed: EditorController, { x, y }: Point, framePoint = { x, y }): DropSpot {
+export function dropSpotAt(ed: EditorController, { x, y }: Point, frameHitPoint = { x, y }): DropSpot {
   const { page } = ed.store
-  const frame = frameForDropAt(ed, framePoint.x, framePoint.y)
+  const frame = frameForDropAt(ed, frameHitPoint.x, frameHitPoint.y)
   const from = (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
   return { page, into: frame ?? page, at: canvasToPagePoint(ed, x, y), from }
 }

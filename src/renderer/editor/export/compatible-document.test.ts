@@ -1,9 +1,9 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
-import { startLookInNode } from '../../../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../../../engine/look/fixture.ts'
 import {
-  createLocalCopy,
+  createLocalFigCopy,
   hasUnexportableArtwork,
   prepareFigImport,
 } from '../../../shared/interchange/index.ts'
@@ -14,7 +14,7 @@ import { INSTANCES, POSTER } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 type Engine = ReturnType<typeof testEngine>
@@ -34,7 +34,7 @@ const sha1 = async (bytes: Uint8Array) =>
 
 async function copied(message: Uint8Array): Promise<Engine> {
   const none = { thumbnail: null, blobRefs: [], blob: async () => null, now: 0 }
-  const { bytes } = await createLocalCopy({ ...none, message, meta: { name: 'Poster', thumbnail: null } })
+  const { bytes } = await createLocalFigCopy({ ...none, message, meta: { name: 'Poster', thumbnail: null } })
   const prepared = await prepareFigImport(bytes, { name: 'Poster', sessionID: 2 ** 21 + 1 }, sha1)
   const engine = testEngine(undefined, 2, kit)
   engine.loadKiwi(prepared.message)

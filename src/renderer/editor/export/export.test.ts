@@ -1,7 +1,7 @@
 import { unzipSync } from 'fflate'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { startLookInNode } from '../../../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../../../engine/look/fixture.ts'
 import { planExportPaths } from '../../../shared/export/file-names.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
@@ -131,7 +131,7 @@ test('exporting to the same folder again tells the user that the new files were 
 })
 
 test('all files and pages of an export show the document as it was at the start', async () => {
-  await startLookInNode()
+  await startPaintingInNode()
   const ed = await createTestEditor(EMPTY_DOCUMENT)
   const bars = ['site', 'phone'].map((name) => {
     const ref = addTestLayer(ed, ed.store.page, [0, 0, 10, 10], {

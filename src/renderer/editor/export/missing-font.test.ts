@@ -22,12 +22,12 @@ test('texts in a missing font are exported with the glyphs stored in the documen
 
   const bare = await createSimulatedDevice()
   bare.fonts.setMissing('Rare', 'Regular')
-  const { startLookInNode } = await import('../../../../engine/look/fixture.ts')
+  const { startPaintingInNode } = await import('../../../../engine/look/fixture.ts')
   const { createTestEditor } = await import('../controller/fixture.ts')
   const { takeDocumentSnapshot, renderExport } = await import('./render.ts')
   const { fonts } = await import('../fonts/index.ts')
   vi.spyOn(fonts, 'missing').mockReturnValue([{ family: 'Rare', style: 'Regular' }])
-  await startLookInNode()
+  await startPaintingInNode()
   const ed = await createTestEditor(EMPTY_DOCUMENT)
   const { engine } = ed
   engine.loadKiwi(document)

@@ -19,7 +19,7 @@ const PROGRESS_DELAY_MS = 600
 const showError = (message: string) => showToast({ kind: 'error', message })
 
 /** Shows a progress message with a button to cancel if an export takes longer than `PROGRESS_DELAY_MS`. */
-function showExportProgress(abortController = new AbortController()) {
+function startExportProgressToast(abortController = new AbortController()) {
   let message = t('Exporting…')
   let toast = 0
   const cancel = { label: t('Cancel'), onAction: () => abortController.abort() }
@@ -46,7 +46,7 @@ let failureToast = 0
  * Tells the user if files got new names because the folder already had files with their names. Otherwise the user might
  * go on working with the old files.
  */
-function showRenamedFiles(files: readonly ExportedFile[], savedNames: readonly string[]): void {
+function notifyIfFilesRenamed(files: readonly ExportedFile[], savedNames: readonly string[]): void {
   // the user chose the name of a single file, and browsers save several files as one archive
   if (files.length < 2 || savedNames.length !== files.length) return
   const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
@@ -71,7 +71,7 @@ export async function saveExportedFiles(
   dismissToast(failureToast)
   try {
     const names = await saveFiles(ed, files)
-    if (names) showRenamedFiles(files, names)
+    if (names) notifyIfFilesRenamed(files, names)
     return names
   } catch (error) {
     failureToast = showError(
@@ -103,7 +103,7 @@ async function renderAndSaveFiles(
     showError(t('Up to {n} files can be exported at once', { n }))
     return false
   }
-  const watch = showExportProgress(abortController)
+  const watch = startExportProgressToast(abortController)
   const { files, failed, lacking } = await renderExportItems(ed, items, watch).finally(watch.stop)
   if (watch.signal.aborted) return false
   if (failed.length > 0) {
@@ -168,7 +168,7 @@ async function saveFramesAsPdf(ed: EditorController): Promise<void> {
   const { engine, page } = shown
   const refs = framesInReadingOrder(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
-  const watch = showExportProgress()
+  const watch = startExportProgressToast()
   const { onProgress: onPage, signal } = watch
   const moment = takeDocumentSnapshot({ engine, images: ed.images, store: { page } }, refs.length, {
     onPage,

@@ -15,7 +15,7 @@ import { type ImageTarget, selectedImages, topmostImageFillOf } from './image-ta
 import { reloadModelsInWorker, runImageTask } from './image-worker.ts'
 import { createEditorImageAccess } from './io.ts'
 import type { Point } from './pixels/image-in-layer.ts'
-import type { Insets } from './pixels/pixel-image.ts'
+import type { Margins } from './pixels/pixel-image.ts'
 import { closeToolError, showToolError } from './show-error.ts'
 import type { ImageToolEnv, ToolRun } from './tool-env.ts'
 import { blurAreas, eraseArea, isolateArea } from './tools/areas.ts'
@@ -37,7 +37,7 @@ export interface ImageToolsState {
   lasso: Point[]
   /** The tool for which the user draws the lasso. Afterwards, the other area tools can use it as well. */
   areaTool: AreaTool
-  pad: Insets
+  pad: Margins
   aspect: string
   vectorize: VectorizeSession | null
   busy: { label: string; ids: string[]; progress?: number; secondsLeft?: number } | null
@@ -46,7 +46,7 @@ export interface ImageToolsState {
   download: { id: string; label: string; share: number } | null
 }
 
-export const NO_MARGINS: Insets = { left: 0, top: 0, right: 0, bottom: 0 }
+export const NO_MARGINS: Margins = { left: 0, top: 0, right: 0, bottom: 0 }
 const INITIAL_STATE: ImageToolsState = {
   mode: null,
   target: null,
@@ -232,7 +232,7 @@ export class ImageTools {
     }
   }
 
-  refuseTooManyImages(count: number): boolean {
+  warnIfTooManyImages(count: number): boolean {
     if (count <= MAX_IMAGES_PER_RUN) return false
     const message = t('You can only run AI on {count} images at a time.', { count: MAX_IMAGES_PER_RUN })
     showToast({ kind: 'error', message })
@@ -244,7 +244,7 @@ export class ImageTools {
     work: (targets: ImageTarget[], run: ToolRun) => Promise<unknown>,
   ): Promise<boolean> {
     const targets = selectedImages(this.ed)
-    if (targets.length === 0 || this.refuseTooManyImages(targets.length)) return false
+    if (targets.length === 0 || this.warnIfTooManyImages(targets.length)) return false
     return this.run(
       label,
       targets.map(({ id }) => id),

@@ -243,7 +243,7 @@ export class VectorizeSession {
     return { min, max: most, step, bigStep }
   }
 
-  set(patch: Partial<Settings>): void {
+  updateSettingsAndRetrace(patch: Partial<Settings>): void {
     if (!this.#open) return
     this.settings = { ...this.settings, ...patch }
     this.#notifyListeners()

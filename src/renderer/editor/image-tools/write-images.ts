@@ -161,7 +161,12 @@ export function replaceFill(
 }
 
 /** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
-export function moveChildren({ engine }: EditorController, parentId: string, dx: number, dy: number): void {
+export function moveChildrenOutsideAutoLayout(
+  { engine }: EditorController,
+  parentId: string,
+  dx: number,
+  dy: number,
+): void {
   const { childIds = [], stackMode } =
     engine.readNode(parentId, { fields: ['stackMode'], childIds: true }) ?? {}
   for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {

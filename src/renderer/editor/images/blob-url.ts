@@ -4,15 +4,19 @@ import type { ImageStore } from '../source/document-source.ts'
 
 /**
  * Returns an object URL for an image or another stored file, which is released when the component no longer needs it.
- * Null without an `id`, and until the file has been read.
+ * Null without an `hash`, and until the file has been read.
  */
-export function useBlobUrl(images: ImageStore | null, id: string | undefined, mime?: string): string | null {
+export function useBlobUrl(
+  images: ImageStore | null,
+  hash: string | undefined,
+  mime?: string,
+): string | null {
   const [url, setUrl] = useState<string | null>(null)
   useEffect(() => {
-    if (!images || !id) return
+    if (!images || !hash) return
     let made: string | null = null
     let isGone = false
-    images.get(id).then(
+    images.get(hash).then(
       (bytes) => {
         if (!bytes || isGone) return
         const type = mime ?? detectImageType(bytes) ?? ''
@@ -26,6 +30,6 @@ export function useBlobUrl(images: ImageStore | null, id: string | undefined, mi
       setUrl(null)
       if (made) URL.revokeObjectURL(made)
     }
-  }, [images, id, mime])
+  }, [images, hash, mime])
   return url
 }

@@ -46,10 +46,10 @@ const LARGE_IMAGE_PIXELS = 1_000_000
  * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
  * the image, so only the worker should do it.
  */
-export function createScaledCopies(bitmap: ImageBitmap, drawnSides: readonly number[]): ScaledImage[] {
+export function createScaledCopies(bitmap: ImageBitmap, displaySizesPx: readonly number[]): ScaledImage[] {
   if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
-  const sides = new Set(drawnSides.map((side) => scaledImageSideFor(own, side)))
+  const sides = new Set(displaySizesPx.map((side) => scaledImageSideFor(own, side)))
   return [...sides].flatMap((side) => createScaledImage(bitmap, fitSizeToLongerSide(bitmap, side)) ?? [])
 }
 
@@ -116,7 +116,7 @@ function isSvg(bytes: Uint8Array): boolean {
 export async function decodeImage(
   bytes: Uint8Array,
   mime: string | null,
-  copySides: readonly number[] = [],
+  displaySizesPx: readonly number[] = [],
 ): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
   const copy = ensureDecodeWorker() && (await copyInSteps(bytes))
@@ -126,7 +126,9 @@ export async function decodeImage(
     const result = await new Promise<DecodedImage | null>((resolve) => {
       const id = nextId++
       pendingRequests.set(id, resolve)
-      thread.postMessage({ id, bytes: copy, copySides } satisfies DecodeRequest, [copy.buffer])
+      thread.postMessage({ id, bytes: copy, copySides: displaySizesPx } satisfies DecodeRequest, [
+        copy.buffer,
+      ])
     })
     if (result || !hasWorkerFailed) return result
   }

@@ -276,7 +276,7 @@ export class CanvasController {
   #move(event: PointerEvent) {
     if (event.pointerType === 'touch') {
       const at = this.#at(event)
-      const step = this.#pinch.move(event.pointerId, at.x, at.y)
+      const step = this.#pinch.moveTouch(event.pointerId, at.x, at.y)
       if (this.#pinch.isPinching) {
         if (!step) return
         const { engine } = this
@@ -364,7 +364,7 @@ export class CanvasController {
       return
     }
     this.#field ??= this.#createTextField()
-    this.#field.place(event, this.canvas)
+    this.#field.moveToCaretAndFocus(event, this.canvas)
   }
 
   // ---------------------------------------------------------------- canvas size and WebGL context
@@ -470,7 +470,7 @@ export class CanvasController {
       event.preventDefault()
       event.stopImmediatePropagation()
       engine.contextLost()
-      restorer?.lost()
+      restorer?.onContextLost()
     }
     const restored = () => {
       restorer?.onContextRestored()

@@ -51,7 +51,7 @@ export class ContextRestorer {
     readonly clock: Clock = browserClock,
   ) {}
 
-  lost() {
+  onContextLost() {
     if (this.#failed) return
     if (this.clock.now() - this.#lastRestore >= FORCED_RESTORE_RESET_MS) this.#forcedInARow = 0
     if (this.#forcedInARow >= FORCED_RESTORE_LIMIT) return this.#reportFailure(CONTEXT_REPEATEDLY_LOST)

@@ -38,10 +38,10 @@ const ANGLE_STEP = 7.5
 const roundAngle = (angle: number, full: number) =>
   (((Math.round(angle / ANGLE_STEP) * ANGLE_STEP) % full) + full) % full
 
-/** Returns the CSS value for a cursor that the engine requests. `angle` is in degrees. */
-export function cssCursorFor(kind: string, angle: number): string {
+/** Returns the CSS value for a cursor that the engine requests. `angleDegrees` is in degrees. */
+export function cssCursorFor(kind: string, angleDegrees: number): string {
   if (kind === 'RESIZE') {
-    const a = roundAngle(angle, 180)
+    const a = roundAngle(angleDegrees, 180)
     const fallback =
       a < 22.5 || a >= 157.5
         ? 'ew-resize'
@@ -52,9 +52,9 @@ export function cssCursorFor(kind: string, angle: number): string {
             : 'nesw-resize'
     return imageCursor('resize-ui3', fallback, a)
   }
-  if (kind === 'ROTATE') return imageCursor('rotate-ui3', 'alias', (roundAngle(angle, 360) + 45) % 360)
+  if (kind === 'ROTATE') return imageCursor('rotate-ui3', 'alias', (roundAngle(angleDegrees, 360) + 45) % 360)
   if (kind === 'SPACING') {
-    const a = roundAngle(angle, 180)
+    const a = roundAngle(angleDegrees, 180)
     return imageCursor('resize-padding-ui3', a < 45 || a >= 135 ? 'col-resize' : 'row-resize', a)
   }
   if (kind === 'IBEAM') return 'text'

@@ -48,7 +48,7 @@ const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
 }
 
 /** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
-function editFocusedField(event: KeyboardEvent): boolean {
+function applyKeyToFocusedField(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (ctrlKey || metaKey) return toLatinKey(event) === 'a' && document.execCommand('selectAll')
   const [remove, move] = [DELETE_COMMANDS[key], CARET_MOVES[key]]
@@ -65,7 +65,7 @@ function editFocusedField(event: KeyboardEvent): boolean {
 function emulateTextEditing(event: KeyboardEvent, field: Element | null): boolean {
   const { key, ctrlKey, metaKey } = event
   if (!field || !isEditable(field)) return false
-  if (field === document.activeElement && editFocusedField(event)) return true
+  if (field === document.activeElement && applyKeyToFocusedField(event)) return true
   if (key.length !== 1 || ctrlKey || metaKey) return false
   const input = { inputType: 'insertText', data: key, bubbles: true, cancelable: true }
   if (field.dispatchEvent(new InputEvent('beforeinput', input)))

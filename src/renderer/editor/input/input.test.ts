@@ -72,12 +72,12 @@ test('follows two fingers in a pinch until all fingers are lifted', () => {
   const pinch = new TouchPinch()
   expect(pinch.addTouch(1, 0, 0)).toBe(false)
   expect(pinch.addTouch(2, 100, 0)).toBe(true)
-  expect(pinch.move(2, 200, 20)).toMatchObject({ cx: 100, cy: 10, panX: 50, panY: 10 })
+  expect(pinch.moveTouch(2, 200, 20)).toMatchObject({ cx: 100, cy: 10, panX: 50, panY: 10 })
   pinch.addTouch(3, 500, 500)
-  expect(pinch.move(3, 900, 900)).toMatchObject({ ratio: 1, panX: 0, panY: 0 })
+  expect(pinch.moveTouch(3, 900, 900)).toMatchObject({ ratio: 1, panX: 0, panY: 0 })
   pinch.removeTouch(3)
   expect(pinch.removeTouch(1)).toBe(true)
-  expect(pinch.move(2, 0, 0)).toBeNull()
+  expect(pinch.moveTouch(2, 0, 0)).toBeNull()
   expect(pinch.removeTouch(2)).toBe(true)
   expect(pinch.addTouch(1, 0, 0)).toBe(false)
   expect(pinchToWheelDelta(2)).toBeCloseTo(-50)
@@ -161,7 +161,7 @@ test('tries to restore a lost context three times, and gives up at once if it is
     return { fatal, restorer: new ContextRestorer(handle, (message) => fatal.push(message), clock) }
   }
   const first = start()
-  first.restorer.lost()
+  first.restorer.onContextLost()
   pass(11_999)
   expect([context.restores, first.fatal.length]).toEqual([3, 0])
   pass(3000)
@@ -169,10 +169,10 @@ test('tries to restore a lost context three times, and gives up at once if it is
 
   const second = start()
   for (let i = 0; i < 3; i++) {
-    second.restorer.lost()
+    second.restorer.onContextLost()
     pass(3000)
     second.restorer.onContextRestored()
   }
-  second.restorer.lost()
+  second.restorer.onContextLost()
   expect(second.fatal).toEqual([CONTEXT_REPEATEDLY_LOST])
 })

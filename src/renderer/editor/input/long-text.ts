@@ -9,7 +9,7 @@ import { showToast } from '../../design/index.ts'
 const MAX_PASTED_CHARACTERS = 1_000_000
 
 /** Returns true if a text is too long to be pasted, and tells the user so. */
-export function refuseLongText(text: string): boolean {
+export function warnIfTextTooLong(text: string): boolean {
   if (text.length <= MAX_PASTED_CHARACTERS) return false
   showToast({ kind: 'error', message: t('This text is too long to paste.'), duration: timing.toastLong })
   return true

@@ -35,7 +35,7 @@ export class TouchPinch {
     return true
   }
 
-  move(id: number, x: number, y: number): PinchStep | null {
+  moveTouch(id: number, x: number, y: number): PinchStep | null {
     const touch = this.touches.get(id)
     if (!touch) return null
     touch.x = x

@@ -2,7 +2,7 @@ import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engi
 import { normalizePastedText } from '../../../shared/clipboard/normalize-text.ts'
 import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
 import { modifierFlagsOf } from './keys.ts'
-import { refuseLongText } from './long-text.ts'
+import { warnIfTextTooLong } from './long-text.ts'
 
 export interface TextFieldOptions {
   /** Called for keys that the engine doesn't handle. Returns true if the key was used. */
@@ -92,7 +92,7 @@ export class CanvasTextField {
   }
 
   /** Moves the field to the caret, so that input methods open their windows there. */
-  place(event: EngineEvent<'TEXT_EDIT'>, canvas: HTMLCanvasElement) {
+  moveToCaretAndFocus(event: EngineEvent<'TEXT_EDIT'>, canvas: HTMLCanvasElement) {
     const caret = event.caretRectCss ?? { x: 0, y: 0, height: 1 }
     const box = canvas.getBoundingClientRect()
     this.element.style.left = `${Math.round(box.left + caret.x)}px`
@@ -147,7 +147,7 @@ export class CanvasTextField {
     event.stopPropagation()
     const data = event.clipboardData
     const text = normalizePastedText(data?.getData('text/plain') ?? '')
-    if (!data || !text || refuseLongText(text) || this.options.onTextPaste?.(text)) return
+    if (!data || !text || warnIfTextTooLong(text) || this.options.onTextPaste?.(text)) return
     if (this.#pasteFormattedText(data.getData(FORMATTED_TEXT_TYPE), text)) return
     // The text of a copied spreadsheet cell ends with a line break, which isn't part of its content.
     this.engine.textInput(isSpreadsheetHtml(data.getData('text/html')) ? text.replace(/\n$/, '') : text)

@@ -7,7 +7,7 @@ import {
   type InspectInput,
   layerSize,
 } from '../../../shared/dev/inspection.ts'
-import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
+import { formatAnnotations, type ShownNote } from '../../../shared/dev/notes.ts'
 import { readDevStatus, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
 import { BORDER_FIELDS } from '../../../shared/document/default-values.ts'
 import { mapNestedValues } from '../../../shared/document/index.ts'
@@ -188,10 +188,10 @@ export class ViewerDoc {
   }
 
   parentOf(id: string): string | null {
-    return this.parents.get(id) ?? (this.parents.has(id) ? null : (this.node(id)?.parent ?? null))
+    return this.parents.get(id) ?? (this.parents.has(id) ? null : (this.geometryOf(id)?.parent ?? null))
   }
 
-  node(id: string): Geometry | null {
+  geometryOf(id: string): Geometry | null {
     return cached(this.geometry, id, () => {
       const node = this.engine.readNode(id, { fields: ['transform', 'size', 'parentIndex'] })
       if (!node) return null
@@ -204,12 +204,12 @@ export class ViewerDoc {
   }
 
   boundsOnPage(id: string): Box | null {
-    const node = this.node(id)
+    const node = this.geometryOf(id)
     if (!node) return null
     let matrix = node.transform
     let above = this.parentOf(id)
     for (let i = 0; above !== null && i < MAX_ANCESTORS; i++) {
-      const parent = this.node(above)
+      const parent = this.geometryOf(above)
       if (!parent) break
       matrix = multiply(parent.transform, matrix)
       above = this.parentOf(above)
@@ -319,7 +319,7 @@ export class ViewerDoc {
           if (!annotations?.length) continue
           const node = this.engine.readNode(guid)
           if (node)
-            entries.push({ id: guid, notes: annotationsOf({ ...withVisibleStyle(node), annotations }) })
+            entries.push({ id: guid, notes: formatAnnotations({ ...withVisibleStyle(node), annotations }) })
         }
       return entries
     })

@@ -1,5 +1,5 @@
 import type { ImportedAsset } from '../../../../engine/index.ts'
-import { withChosenMode } from '../../../shared/variables/records.ts'
+import { updatedModeChoices } from '../../../shared/variables/records.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { librariesOf } from './library-index.ts'
@@ -29,7 +29,7 @@ export function applyOrgDefaultModes(
     )
     writeWithoutUndo(
       engine,
-      pages.map((page) => ({ guid: page.guid, variableModeBySetMap: withChosenMode(page, id, mode) })),
+      pages.map((page) => ({ guid: page.guid, variableModeBySetMap: updatedModeChoices(page, id, mode) })),
     )
   }
 }

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { defaultVariant } from '../../../shared/components/variants.ts'
+import { defaultVariantByPosition } from '../../../shared/components/variants.ts'
 import { decodeMessage, type Message, nodeToEngineForm } from '../../../shared/schema/index.ts'
 import { idText } from '../../../shared/variables/values.ts'
 import { createYielder } from '../session/scheduling.ts'
@@ -38,6 +38,6 @@ export function longerSideOfAsset({ nodeChanges = [] }: Message, assetKey: strin
   const inside = nodeChanges.filter(
     ({ type, parentIndex }) => type === 'SYMBOL' && idText(parentIndex?.guid) === id,
   )
-  const { size } = defaultVariant(inside) ?? root
+  const { size } = defaultVariantByPosition(inside) ?? root
   return size ? Math.max(size.x ?? 0, size.y ?? 0) : null
 }

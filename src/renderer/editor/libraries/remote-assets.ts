@@ -14,8 +14,8 @@ import {
   type EditorCollection,
   type EditorVariable,
   type LocalAssets,
-  readStyle,
   type StyleRecord,
+  toStyleRecord,
 } from '../variables/variable-index.ts'
 import type { LibraryState } from './library-index.ts'
 import type { LibraryAssetNodes } from './read-payloads.ts'
@@ -114,7 +114,7 @@ function readLibraryAssets(
   }
   const styles = readAssets('STYLE', copiesOf(held.styles), (node) =>
     isStyleNode(node)
-      ? readStyle(withVariableColors(node, (id) => resolveVariable(ids.get(id) ?? '', within)))
+      ? toStyleRecord(withVariableColors(node, (id) => resolveVariable(ids.get(id) ?? '', within)))
       : null,
   )
   const offered = <Asset>(list: { record: Asset; hidden: boolean }[]) =>

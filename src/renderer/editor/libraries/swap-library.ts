@@ -62,22 +62,22 @@ const sortGroupOf = ({ kind }: LibraryAssetCopy) => (isComponentKind(kind) ? 0 :
  */
 export async function planLibrarySwap(
   ed: EditorController,
-  from: string,
-  to: string,
+  fromLibraryKey: string,
+  toLibraryKey: string,
 ): Promise<SwapPlan | null> {
   const libraries = librariesOf(ed)
-  const target = await libraries.manifest(to)
+  const target = await libraries.manifest(toLibraryKey)
   if (!target) return null
   const rows = new Map<string, SwapRow>()
   for (const copy of libraries.copies()) {
-    if (copy.library !== from || copy.kind === 'VARIABLE') continue
+    if (copy.library !== fromLibraryKey || copy.kind === 'VARIABLE') continue
     const row = rows.get(copy.key)
     if (row) row.usage += copy.usage
     else rows.set(copy.key, { copy, usage: copy.usage, match: findMatchingAsset(copy, target.assets) })
   }
   return {
-    from,
-    to,
+    from: fromLibraryKey,
+    to: toLibraryKey,
     target,
     rows: [...rows.values()]
       .filter(({ copy, usage }) => copy.kind !== 'STYLE' || usage > 0)

@@ -29,7 +29,7 @@ export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null
   ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
 
 /** Opens the page that contains a layer of this file, selects the layer and zooms to it. */
-export function revealLayer(ed: EditorController, nodeId: string): void {
+export function selectAndZoomToLayer(ed: EditorController, nodeId: string): void {
   const page = pageContaining(ed, nodeId)
   if (!page || ed.engine.setCurrentPage(page.guid) !== OK || page.guid === nodeId) return
   ed.engine.setSelection([nodeId])
@@ -50,7 +50,7 @@ export function outermostFrameName(ed: EditorController, nodeId: string): string
 export function followLink(
   ed: EditorController,
   target: LinkTarget,
-  openLayer: (nodeId: string) => void = (nodeId) => revealLayer(ed, nodeId),
+  openLayer: (nodeId: string) => void = (nodeId) => selectAndZoomToLayer(ed, nodeId),
 ): void {
   if (target.kind === 'url') {
     const bridge = editorBridge()

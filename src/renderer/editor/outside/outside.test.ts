@@ -6,8 +6,8 @@ import { type ReadParams, RestDocument, type RestEngine } from '../rest-api/docu
 import { exportSettingsFor, renderImages, runRestJob } from '../rest-api/jobs.ts'
 import { startRestRunner } from '../rest-api/runner.ts'
 import { roundedRectPath } from '../rest-api/shapes.ts'
-import { restTextStyle } from '../rest-api/type-style.ts'
-import { restPaint } from '../rest-api/values.ts'
+import { toRestTextStyle } from '../rest-api/type-style.ts'
+import { toRestPaint } from '../rest-api/values.ts'
 import { createVariablesJson } from '../rest-api/variables.ts'
 import { applyVariablesRequest } from '../rest-api/variables-post.ts'
 
@@ -63,10 +63,10 @@ test('returns the data of the requested plugins, whatever its keys are called', 
 })
 
 test('converts values to the form that the REST API uses', () => {
-  expect(restPaint({ type: 'SOLID', opacity: 1, visible: false })).toMatchObject({ visible: false })
-  expect(restPaint({ type: 'SOLID', opacity: 1 })).not.toHaveProperty('opacity')
+  expect(toRestPaint({ type: 'SOLID', opacity: 1, visible: false })).toMatchObject({ visible: false })
+  expect(toRestPaint({ type: 'SOLID', opacity: 1 })).not.toHaveProperty('opacity')
   const percent = (value: number) => ({ value, units: 'PERCENT' as const })
-  expect(restTextStyle({ fontSize: 10, lineHeight: percent(120), letterSpacing: percent(10) })).toEqual({
+  expect(toRestTextStyle({ fontSize: 10, lineHeight: percent(120), letterSpacing: percent(10) })).toEqual({
     fontSize: 10,
     letterSpacing: 1,
     lineHeightPx: 12,

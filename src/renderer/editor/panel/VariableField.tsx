@@ -15,7 +15,7 @@ export interface VariableFieldProps extends BindableOptions {
 }
 
 /** A field of the selected layers that can be bound to a variable. */
-export function VariableField({ nodes, fields, disabled, ...look }: VariableFieldProps) {
+export function VariableBindableField({ nodes, fields, disabled, ...look }: VariableFieldProps) {
   const ed = useEditor()
   const whole = fields.length === 4 && fields.every(isCorner)
   const spec = BINDING_SPECS[whole ? 'CORNER_RADIUS' : (fields[0] as FieldName)]

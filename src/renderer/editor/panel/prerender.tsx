@@ -75,7 +75,7 @@ const nothing = () => {}
  * would otherwise delay the user's first selection. The tree is hidden, so React renders it in short slices while
  * nothing else needs to be done, and runs none of its effects. Returns a function that ends this.
  */
-export function prerenderPanel(ed: EditorController): () => void {
+export function warmUpPanelRendering(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
   // The colour picker is an overlay, so render it into a document that is never shown.
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window

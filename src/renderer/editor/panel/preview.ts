@@ -13,7 +13,7 @@ export const previewFields =
   }
 
 /** Applies the option that the user has chosen, as one undo step. Any preview is reverted first. */
-export function applyPickedFields(
+export function cancelPreviewAndApplyFields(
   ed: EditorController,
   layerIds: readonly string[],
   undoLabel: string,

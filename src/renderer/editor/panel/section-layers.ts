@@ -1,7 +1,7 @@
 import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { readField } from '../../../shared/document/index.ts'
-import { isSameEngineValue } from '../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
 import {
@@ -138,7 +138,7 @@ function changedFieldsIfAllFrequent(
   /** Records a changed field. Returns false if it isn't one that changes frequently. */
   const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
     if (value === old || fields.has(field)) return true
-    if (isSameEngineValue(value, old)) {
+    if (isEquivalentEngineValue(value, old)) {
       // Layers in instances get new values with each change, even if these are the same as before.
       rewritten ||= !isInsideInstance(now)
       return true

@@ -30,7 +30,7 @@ export const ALWAYS_CHANGED: readonly DisplayedValue[] = [() => UNKNOWN]
  * Returns the number that a field displays for several layers. If they have different values, the field shows "Mixed"
  * and doesn't render during a drag.
  */
-export const displayedNumber =
+export const createDisplayedNumberReader =
   (read: (node: NodeRecord) => number): DisplayedValue =>
   (layers) =>
     commonNumber(layers, read)

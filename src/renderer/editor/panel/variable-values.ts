@@ -1,5 +1,5 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { isSameEngineValue } from '../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { writeLayerFields } from './handlers.ts'
 
@@ -42,8 +42,8 @@ const removeVariableValues = <T extends Item>(item: T): T => replaceVariableValu
 
 /** Whether two lists differ at most in the current values of their variables. */
 export const isSameExceptVariableValues = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
-  isSameEngineValue(a, b) ||
-  (a.length === b.length && isSameEngineValue(a.map(removeVariableValues), b.map(removeVariableValues)))
+  isEquivalentEngineValue(a, b) ||
+  (a.length === b.length && isEquivalentEngineValue(a.map(removeVariableValues), b.map(removeVariableValues)))
 
 function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] {
   const found: Parameters<ValueOfVariable>[] = []
@@ -57,16 +57,18 @@ function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] 
  */
 export function writeListKeepingVariableValues(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: ListField,
   list: readonly Item[],
 ): void {
-  if (refs.length < 2 || variableValuesIn(list).length === 0)
-    return void ed.engine.setProps(refs, { [field]: list })
-  writeLayerFields(ed, refs, (node) => {
+  if (layerIds.length < 2 || variableValuesIn(list).length === 0)
+    return void ed.engine.setProps(layerIds, { [field]: list })
+  writeLayerFields(ed, layerIds, (node) => {
     const known = variableValuesIn(node[field] ?? [])
     const own: ValueOfVariable = (member, variable, now) => {
-      const found = known.find(([theirs, other]) => theirs === member && isSameEngineValue(other, variable))
+      const found = known.find(
+        ([theirs, other]) => theirs === member && isEquivalentEngineValue(other, variable),
+      )
       return found ? found[2] : now
     }
     return { [field]: list.map((item) => replaceVariableValues(item, own)) }

@@ -1,7 +1,7 @@
 import {
   type PersonalLists,
   type PluginReference,
-  parsePluginReference,
+  parsePluginReferenceOrError,
   parsePluginReferences,
 } from '../../../shared/plugins/plugin-lists.ts'
 import { readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
@@ -26,7 +26,7 @@ export interface PluginPrefs {
 export function readPluginPreferences(): PluginPrefs {
   const { hotReload, developerVm, last } = readDeviceObject(PREFS_KEY)
   const { ref, command } = (last ?? {}) as Partial<LastRun>
-  const known = parsePluginReference(ref)
+  const known = parsePluginReferenceOrError(ref)
   return {
     hotReload: hotReload !== false,
     developerVm: Boolean(developerVm),

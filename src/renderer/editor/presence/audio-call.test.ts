@@ -49,13 +49,13 @@ function createTestCall() {
     } as unknown as AudioDevices
     const call = new AudioCall(devices, (to, data: CallSignal) => {
       said.push(`${id}>${to} ${data.type}`)
-      calls.get(to)?.signal(id, data)
+      calls.get(to)?.handleSignal(id, data)
     })
     calls.set(id, call)
     return { call, connections, track }
   }
   const sync = (...ids: number[]) => {
-    for (const [id, call] of calls) call.sync(id, ids)
+    for (const [id, call] of calls) call.updateParticipants(id, ids)
   }
   return { person, said, sync, level }
 }
@@ -108,15 +108,15 @@ test('keeps an offer that arrives before the room reports its sender as in the c
   const ann = person(1)
   const bo = person(2)
   await bo.call.join()
-  bo.call.sync(2, [2])
+  bo.call.updateParticipants(2, [2])
   await ann.call.join()
-  ann.call.sync(1, [1, 2])
+  ann.call.updateParticipants(1, [1, 2])
   await settle()
-  bo.call.sync(2, [2])
-  bo.call.sync(2, [1, 2])
+  bo.call.updateParticipants(2, [2])
+  bo.call.updateParticipants(2, [1, 2])
   expect(said).toEqual(['1>2 offer', '2>1 answer'])
   expect(bo.connections.map(({ log }) => log.includes('closed'))).toEqual([false])
-  bo.call.sync(2, [2])
+  bo.call.updateParticipants(2, [2])
   expect(bo.connections[0]!.log.at(-1)).toBe('closed')
 })
 
@@ -125,7 +125,7 @@ test('reconnects people who left while a connection was being set up', async () 
   const ann = person(1)
   const bo = person(2)
   await Promise.all([ann.call.join(), bo.call.join()])
-  bo.call.signal(1, { kind: 'rtc', type: 'offer', sdp: 'offer of 1' })
+  bo.call.handleSignal(1, { kind: 'rtc', type: 'offer', sdp: 'offer of 1' })
   await null
   bo.call.leave()
   await settle()
@@ -143,6 +143,6 @@ test('stops a microphone that is granted only after leaving the call', async () 
   call.leave()
   await joining
   expect([track.stopped, call.get().inCall]).toEqual([true, false])
-  call.signal(2, { kind: 'rtc', type: 'bye' })
-  call.signal(2, null)
+  call.handleSignal(2, { kind: 'rtc', type: 'bye' })
+  call.handleSignal(2, null)
 })

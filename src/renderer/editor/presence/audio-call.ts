@@ -132,7 +132,7 @@ export class AudioCall {
    * Connects to everybody who is in the call now, and disconnects from those who left. `ownSessionId` is the user's own
    * session number, 0 while offline; `participants` holds those of all participants.
    */
-  sync(ownSessionId: number, participantIds: readonly number[]): void {
+  updateParticipants(ownSessionId: number, participantIds: readonly number[]): void {
     // after reconnecting to the room all session numbers differ, so the old connections belong to nobody
     if (ownSessionId !== this.#me) for (const id of [...this.#connections.keys()]) this.#closeConnection(id)
     this.#me = ownSessionId
@@ -144,7 +144,7 @@ export class AudioCall {
     for (const id of this.#participants) this.#offer(id)
   }
 
-  signal(senderId: number, data: unknown): void {
+  handleSignal(senderId: number, data: unknown): void {
     const signal = data as CallSignal | null
     if (signal?.kind !== 'rtc') return
     if (signal.type === 'bye') return this.#closeConnection(senderId)

@@ -65,7 +65,7 @@ export class PeerCursors {
   }
 
   /** Moves all pointers by one frame, and returns the pointers, selections and chats to draw. */
-  advanceFrame(people: readonly PresencePerson[], options: CursorOptions, now: number): Peer[] {
+  advanceCursors(people: readonly PresencePerson[], options: CursorOptions, now: number): Peer[] {
     const peers: Peer[] = []
     const moments: number[] = []
     for (const { id, who, name, color, presence } of people) {

@@ -89,7 +89,7 @@ async function openWithPresence(first: RoomPeer[] = []) {
   }
   const select = (ids: string[]) => {
     selection = ids
-    presence.changed()
+    presence.scheduleSend()
   }
   const summary = () => {
     const { following, offer, spotlightSince } = presence.get()
@@ -107,7 +107,7 @@ test('sends many changes as one message with the newest values', async () => {
   await vi.advanceTimersByTimeAsync(SEND_EVERY_MS)
   expect(sent).toHaveLength(2)
   expect([sent[1]!.cursor, sent[1]!.selection.length]).toEqual([{ x: 3.46, y: 2 }, 200])
-  presence.changed()
+  presence.scheduleSend()
   await vi.advanceTimersByTimeAsync(1000)
   expect(sent).toHaveLength(2)
   // after reconnecting, the others know nothing about this user yet

@@ -150,7 +150,7 @@ export class Presence {
     this.audio.subscribe(() => {
       this.#state.set({ audio: this.audio.get() })
       this.#connect()
-      this.changed()
+      this.scheduleSend()
     })
   }
 
@@ -197,14 +197,14 @@ export class Presence {
   /** Tells the others where this user's pointer is, in page units, or null if it has left the canvas. */
   setPointer(point: Point | null): void {
     this.#pointer = point
-    this.changed()
+    this.scheduleSend()
   }
 
   /**
    * Call this when the selection, page or view may have changed. All changes within `SEND_EVERY_MS` are sent as one
    * message.
    */
-  changed(): void {
+  scheduleSend(): void {
     if (!this.#room?.shared || this.#sending !== undefined) return
     const wait = Math.max(0, this.#sentAt + SEND_EVERY_MS - Date.now())
     this.#sending = setTimeout(() => {
@@ -240,7 +240,7 @@ export class Presence {
   setChatText(text: string | null): void {
     if (text !== null && !this.chatAllowed) return
     this.#chat = text === null ? null : limitChatText(text)
-    this.changed()
+    this.scheduleSend()
   }
 
   get audioAllowed(): boolean {
@@ -256,7 +256,7 @@ export class Presence {
   /** Connects the user's audio call with everybody who is in it now. */
   #connect(): void {
     const { me, peers } = this.get()
-    this.audio.sync(
+    this.audio.updateParticipants(
       me,
       peers.filter(({ presence }) => presence?.audio).map(({ id }) => id),
     )
@@ -308,7 +308,7 @@ export class Presence {
 
   #receiveSignal(from: number, data: unknown): void {
     const kind = (data as { kind?: unknown } | null)?.kind
-    if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.signal(from, data)
+    if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.handleSignal(from, data)
     const person = this.get().peers.find(({ id }) => id === from)
     if (person && kind === 'ask-spotlight')
       this.#watch(storePresentRequest(this.#watching, person.who, Date.now()))
@@ -323,7 +323,7 @@ export class Presence {
     if (!this.chatAllowed) this.#chat = null
     if (!this.audioAllowed) this.audio.leave()
     this.#refreshPeople()
-    if (room.shared) this.changed()
+    if (room.shared) this.scheduleSend()
   }
 
   #refreshPeople(): void {
@@ -384,7 +384,7 @@ export class Presence {
       askedBy: find(watching.ask?.who),
     })
     this.#scheduleRefresh()
-    this.changed()
+    this.scheduleSend()
     this.needsRedraw.emit()
     const { following } = this.get()
     if (following && (following.who !== before?.who || hasMovedView(following, before)))
@@ -421,7 +421,7 @@ export class Presence {
       showsChat: this.chatAllowed,
     }
     const now = Date.now()
-    this.#drawPeople(this.#cursors.advanceFrame(this.get().peers, scene, now))
+    this.#drawPeople(this.#cursors.advanceCursors(this.get().peers, scene, now))
     return this.#cursors.nextFrameAt - now
   }
 

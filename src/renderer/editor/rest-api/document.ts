@@ -19,8 +19,8 @@ import {
   roundedBoundingBox,
   roundedRectPath,
 } from './shapes.ts'
-import { restTextStyle, roundToThousandths } from './type-style.ts'
-import { restEffect, restLayoutGrid, restMatrix, restPaint } from './values.ts'
+import { roundToThousandths, toRestTextStyle } from './type-style.ts'
+import { toRestEffect, toRestLayoutGrid, toRestMatrix, toRestPaint } from './values.ts'
 
 export type RestEngine = ReadCalls & ExportingEngine
 
@@ -137,7 +137,7 @@ export class RestDocument {
     const { depth, ids = [] } = this.params
     const out: JsonObject = { id: '0:0', name: 'Document', type: 'DOCUMENT', scrollBehavior: 'SCROLLS' }
     if (this.params.plugin_data?.length)
-      this.pluginData(this.engine.readNode('0:0', { fields: ['pluginData'] }), out)
+      this.addPluginData(this.engine.readNode('0:0', { fields: ['pluginData'] }), out)
     if (depth !== undefined && depth < 1) return out
     const wanted = ids.length > 0 ? new Set(ids) : undefined
     const children: JsonObject[] = []
@@ -176,7 +176,7 @@ export class RestDocument {
     return new Map(nodes.map((node) => [node.guid, node]))
   }
 
-  pluginData(node: NodeRecord | null, out: JsonObject): void {
+  addPluginData(node: NodeRecord | null, out: JsonObject): void {
     const asked = this.params.plugin_data ?? []
     const own = new Map<string, Map<string, string>>()
     const shared = new Map<string, Map<string, string>>()
@@ -199,7 +199,7 @@ export class RestDocument {
         )
   }
 
-  component(id: string, node = this.engine.readNode(id)): void {
+  addComponent(id: string, node = this.engine.readNode(id)): void {
     if (!node || this.components.has(id)) return
     const remote = Boolean(node.sourceLibraryKey)
     const entry: JsonObject = {
@@ -225,7 +225,7 @@ export class RestDocument {
   }
 
   /** Returns a style and adds it to the response's list of styles. Returns null if the style doesn't exist. */
-  style(id: string): JsonObject | null {
+  addStyle(id: string): JsonObject | null {
     this.#known ??= new Map(
       this.engine
         .styles(null, { includeRemote: true })
@@ -272,7 +272,7 @@ export class RestDocument {
     const world = type === 'CANVAS' ? parentWorld : multiply(parentWorld, node.transform ?? IDENTITY_MATRIX)
     if (type === 'CANVAS') out.backgroundColor = node.backgroundColor
     else this.#layer(node, type, world, parent, out)
-    this.pluginData(node, out)
+    this.addPluginData(node, out)
     if (levelsLeft <= 0) return out
     // If this layer was requested, include everything inside it.
     const below = wanted?.has(node.guid) ? undefined : keep
@@ -301,7 +301,7 @@ export class RestDocument {
       this.variableAlias,
     )
     const paints = (list: 'fillPaints' | 'strokePaints') =>
-      (node[list] ?? []).map((paint, index) => restPaint(paint, bound.item(list, index)))
+      (node[list] ?? []).map((paint, index) => toRestPaint(paint, bound.item(list, index)))
     Object.assign(out, {
       blendMode: node.blendMode ?? 'PASS_THROUGH',
       absoluteBoundingBox: roundedBoundingBox(world, width, height),
@@ -314,13 +314,13 @@ export class RestDocument {
       strokeWeight: valueOrDefault(node, 'strokeWeight'),
       strokeAlign: valueOrDefault(node, 'strokeAlign'),
       effects: (node.effects ?? []).flatMap(
-        (effect, index) => restEffect(effect, bound.item('effects', index)) ?? [],
+        (effect, index) => toRestEffect(effect, bound.item('effects', index)) ?? [],
       ),
       ...(node.mask && { isMask: true, maskType: node.maskType ?? 'ALPHA' }),
       ...(node.dashPattern?.length && { strokeDashes: node.dashPattern }),
       ...(node.layoutGrids?.length && {
         layoutGrids: node.layoutGrids.map((grid, index) =>
-          restLayoutGrid(grid, bound.item('layoutGrids', index)),
+          toRestLayoutGrid(grid, bound.item('layoutGrids', index)),
         ),
       }),
       ...restCornerFields(node),
@@ -330,15 +330,15 @@ export class RestDocument {
     })
     const styles = STYLES.flatMap(([field, name]): [string, string][] => {
       const id = idText(node[field]?.guid)
-      return id && this.style(id) ? [[name, id]] : []
+      return id && this.addStyle(id) ? [[name, id]] : []
     })
     if (styles.length > 0) out.styles = objectFromEntries(styles)
     if (isText(node.type)) this.#text(node, out)
-    if (type === 'COMPONENT') this.component(node.guid, node)
+    if (type === 'COMPONENT') this.addComponent(node.guid, node)
     if (type === 'COMPONENT_SET') this.addComponentSet(node.guid, node, Boolean(node.sourceLibraryKey))
     if (type === 'INSTANCE') this.#instance(node, out)
     if (this.params.geometry !== 'paths') return
-    out.relativeTransform = restMatrix(node.transform ?? IDENTITY_MATRIX)
+    out.relativeTransform = toRestMatrix(node.transform ?? IDENTITY_MATRIX)
     out.size = { x: roundToThousandths(width), y: roundToThousandths(height) }
     if (type !== 'GROUP' && type !== 'SECTION' && type !== 'SLICE') this.#shapes.push({ out, node })
   }
@@ -348,12 +348,12 @@ export class RestDocument {
     const line = node.derivedTextData?.fontMetaData?.[0]?.fontLineHeight
     const size = node.fontSize ?? 12
     out.characters = characters
-    out.style = restTextStyle(node, undefined, line === undefined ? undefined : line * size)
+    out.style = toRestTextStyle(node, undefined, line === undefined ? undefined : line * size)
     out.characterStyleOverrides = characterStyleIDs
     out.styleOverrideTable = objectFromEntries(
       styleOverrideTable.map((style) => [
         String(style.styleID ?? 0),
-        restTextStyle(style as NodeRecord, node),
+        toRestTextStyle(style as NodeRecord, node),
       ]),
     )
   }
@@ -362,7 +362,7 @@ export class RestDocument {
     const info = this.engine.componentInfo(node.guid)
     if (info?.main) {
       out.componentId = info.main.ref
-      this.component(info.main.ref)
+      this.addComponent(info.main.ref)
     }
     if (info?.properties.length)
       out.componentProperties = objectFromEntries(

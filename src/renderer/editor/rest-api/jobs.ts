@@ -63,7 +63,7 @@ export function exportSettingsFor(params: ImageParams, size: { x: number; y: num
 
 export async function renderImages(
   engine: Engine,
-  images: ImageSource | null,
+  imageSource: ImageSource | null,
   params: ImageParams,
 ): Promise<RestAnswerPart[]> {
   const parts: RestAnswerPart[] = []
@@ -72,7 +72,7 @@ export async function renderImages(
     const node = engine.readNode(id, { fields: ['size'] })
     if (!node || node.type === 'DOCUMENT' || node.type === 'CANVAS') continue
     const settings = exportSettingsFor(params, node.size ?? { x: 1, y: 1 })
-    const { bytes, lacking } = await renderEngineExport(engine, images, [id], settings)
+    const { bytes, lacking } = await renderEngineExport(engine, imageSource, [id], settings)
     if (bytes?.length) parts.push({ name: id, bytes, contentType: IMAGE_FORMATS[formatOf(params)].mime })
     if (lacking) lacks[id] = lacking
   }
@@ -80,9 +80,9 @@ export async function renderImages(
   return parts
 }
 
-async function createJsonParts(value: unknown, isGzipped = false): Promise<RestAnswerPart[]> {
+async function createJsonParts(value: unknown, shouldGzip = false): Promise<RestAnswerPart[]> {
   const text = new Blob([JSON.stringify(value)])
-  const stream = isGzipped ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
+  const stream = shouldGzip ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
   const bytes = new Uint8Array(await new Response(stream).arrayBuffer())
   return [{ name: 'json', bytes, contentType: 'application/json' }]
 }

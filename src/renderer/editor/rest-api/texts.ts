@@ -1,4 +1,4 @@
-import { annotationsOf } from '../../../shared/dev/notes.ts'
+import { formatAnnotations } from '../../../shared/dev/notes.ts'
 import {
   isComponent,
   isComponentSet,
@@ -29,7 +29,7 @@ export function listSearchableTexts(engine: RestEngine): TextEntry[] {
         if (text) entries.push({ nodeId: node.guid, textType, text })
       }
       if (isText(node.type)) add('in_file', node.textData?.characters)
-      for (const { text } of annotationsOf(node)) add('dev_mode_annotation', text)
+      for (const { text } of formatAnnotations(node)) add('dev_mode_annotation', text)
       if (!isComponent(node) && !isComponentSet(node)) continue
       add('component_documentation_description', node.description)
       for (const { uri } of node.symbolLinks ?? []) add('component_documentation_link', uri)

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { fontWeightOf } from '../plugins/host/values/texts.ts'
-import { restPaint } from './values.ts'
+import { toRestPaint } from './values.ts'
 
 /** The style of a text, or of a part of it. */
 export type TextStyle = Partial<NodeRecord>
@@ -16,7 +16,7 @@ const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.s
  * Converts a text style to the form that the REST API uses. With `base`, the result contains only the differences from
  * that style.
  */
-export function restTextStyle(
+export function toRestTextStyle(
   style: TextStyle,
   base?: TextStyle,
   intrinsicLineHeight?: number,
@@ -43,13 +43,13 @@ export function restTextStyle(
   if (has('lineHeight'))
     Object.assign(
       out,
-      restLineHeight(style.lineHeight, size, intrinsicLineHeight ?? size * DEFAULT_LINE_HEIGHT),
+      toRestLineHeight(style.lineHeight, size, intrinsicLineHeight ?? size * DEFAULT_LINE_HEIGHT),
     )
   if (has('textCase') && (style.textCase ?? 'ORIGINAL') !== 'ORIGINAL') out.textCase = style.textCase
   if (has('textDecoration') && (style.textDecoration ?? 'NONE') !== 'NONE')
     out.textDecoration = style.textDecoration
   if (base) {
-    if (style.fillPaints) out.fills = style.fillPaints.map((paint) => restPaint(paint))
+    if (style.fillPaints) out.fills = style.fillPaints.map((paint) => toRestPaint(paint))
   } else {
     const { textAutoResize = 'NONE', textTruncation, maxLines, paragraphSpacing, paragraphIndent } = style
     if (textAutoResize !== 'NONE') out.textAutoResize = textAutoResize
@@ -66,7 +66,7 @@ export function restTextStyle(
   return out
 }
 
-function restLineHeight(stored: NodeRecord['lineHeight'], fontSize: number, intrinsicPx: number) {
+function toRestLineHeight(stored: NodeRecord['lineHeight'], fontSize: number, intrinsicPx: number) {
   const { value = 100, units = 'PERCENT' } = stored ?? {}
   if (units === 'PIXELS')
     return {

@@ -10,8 +10,8 @@ export type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
 export type BoundVariables = Record<string, unknown>
 
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
-const restColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
-export const restMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
+const toRestColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
+export const toRestMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
   [m00, m01, m02],
   [m10, m11, m12],
 ]
@@ -28,7 +28,7 @@ const SCALE_MODES: Readonly<Record<string, string>> = {
   STRETCH: 'STRETCH',
 }
 
-export function restPaint(paint: Paint, bound?: BoundVariables): Record<string, unknown> {
+export function toRestPaint(paint: Paint, boundVariables?: BoundVariables): Record<string, unknown> {
   const { type = 'SOLID', blendMode = 'NORMAL', opacity, transform = IDENTITY } = paint
   const common = {
     blendMode,
@@ -36,11 +36,11 @@ export function restPaint(paint: Paint, bound?: BoundVariables): Record<string, 
     ...(paint.visible === false && { visible: false }),
     ...(opacity !== undefined && opacity !== 1 && { opacity }),
   }
-  return { ...common, ...restPaintFields(paint, type, transform), ...boundVariablesField(bound) }
+  return { ...common, ...restPaintFields(paint, type, transform), ...boundVariablesField(boundVariables) }
 }
 
 function restPaintFields(paint: Paint, type: string, transform: Matrix): Record<string, unknown> {
-  if (type === 'SOLID') return { color: restColor(paint.color) }
+  if (type === 'SOLID') return { color: toRestColor(paint.color) }
   if (type.startsWith('GRADIENT_')) {
     const own = invert(transform)
     const stops = (paint.stopsVar?.length ? paint.stopsVar : paint.stops) ?? []
@@ -51,7 +51,7 @@ function restPaintFields(paint: Paint, type: string, transform: Matrix): Record<
         transformPoint(own, 0, 1),
       ],
       gradientStops: stops.map(({ color, position }) => ({
-        color: restColor(color),
+        color: toRestColor(color),
         position: position ?? 0,
       })),
     }
@@ -67,7 +67,7 @@ function restPaintFields(paint: Paint, type: string, transform: Matrix): Record<
         scaleMode,
         ...(imageRef && { imageRef }),
         ...(videoRef && { videoRef }),
-        ...(scaleMode === 'STRETCH' && { imageTransform: restMatrix(transform) }),
+        ...(scaleMode === 'STRETCH' && { imageTransform: toRestMatrix(transform) }),
         ...(scaleMode === 'TILE' && { scalingFactor: paint.scale ?? 1 }),
         ...(paint.rotation && { rotation: paint.rotation }),
         ...(filters.some(([, value]) => value !== 0) && { filters: Object.fromEntries(filters) }),
@@ -83,7 +83,7 @@ function restPaintFields(paint: Paint, type: string, transform: Matrix): Record<
       }
     case 'NOISE':
       return {
-        color: restColor(paint.color),
+        color: toRestColor(paint.color),
         noiseType: paint.noiseType ?? 'MONOTONE',
         density: paint.density ?? 1,
         noiseSize: paint.noiseSize?.x ?? 0.5,
@@ -104,7 +104,10 @@ const EFFECTS: Readonly<Record<string, string>> = {
 }
 
 /** Converts an effect to the form that the REST API uses. Returns null if the API doesn't have this type of effect. */
-export function restEffect(effect: Effect, bound?: BoundVariables): Record<string, unknown> | null {
+export function toRestEffect(
+  effect: Effect,
+  boundVariables?: BoundVariables,
+): Record<string, unknown> | null {
   const type = EFFECTS[effect.type ?? 'DROP_SHADOW']
   if (!type) return null
   const isShadow = type.endsWith('_SHADOW')
@@ -113,29 +116,29 @@ export function restEffect(effect: Effect, bound?: BoundVariables): Record<strin
     visible: effect.visible !== false,
     radius: effect.radius ?? 0,
     ...(isShadow && {
-      color: restColor(effect.color),
+      color: toRestColor(effect.color),
       blendMode: effect.blendMode ?? 'NORMAL',
       offset: { x: effect.offset?.x ?? 0, y: effect.offset?.y ?? 0 },
       spread: effect.spread ?? 0,
     }),
     ...(type === 'DROP_SHADOW' && { showShadowBehindNode: effect.showShadowBehindNode === true }),
-    ...boundVariablesField(bound),
+    ...boundVariablesField(boundVariables),
   }
 }
 
-export function restLayoutGrid(grid: Grid, bound?: BoundVariables): Record<string, unknown> {
+export function toRestLayoutGrid(grid: Grid, boundVariables?: BoundVariables): Record<string, unknown> {
   const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
   return {
     pattern,
     sectionSize: grid.sectionSize ?? 10,
     visible: grid.visible !== false,
-    color: restColor(grid.color),
+    color: toRestColor(grid.color),
     ...(pattern !== 'GRID' && {
       alignment: grid.type ?? 'STRETCH',
       gutterSize: grid.gutterSize ?? 0,
       offset: grid.offset ?? 0,
       count: grid.numSections ?? 0,
     }),
-    ...boundVariablesField(bound),
+    ...boundVariablesField(boundVariables),
   }
 }

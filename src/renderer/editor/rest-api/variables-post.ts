@@ -142,7 +142,7 @@ class VariableWriter {
     return id
   }
 
-  collection(change: Fields): void {
+  applyCollectionChange(change: Fields): void {
     const { action, name, initialModeId } = change
     if (action === 'CREATE') {
       const id = this.storeCreatedId(
@@ -186,7 +186,7 @@ class VariableWriter {
       )
   }
 
-  variable(change: Fields): void {
+  applyVariableChange(change: Fields): void {
     const { action, name, resolvedType: type } = change
     if (action === 'CREATE') {
       if (!TYPES.includes(type as string)) refuse(`The type of ${name} is one of ${TYPES.join(', ')}`)
@@ -209,20 +209,24 @@ class VariableWriter {
     this.setVariableMetadata(variable, change)
   }
 
-  setVariableMetadata(variable: string, change: Fields): void {
+  setVariableMetadata(variableId: string, change: Fields): void {
     const { description, hiddenFromPublishing: hidden, scopes, codeSyntax } = change
     const what = `Changing ${change.id ?? change.name}`
     if (description !== undefined)
-      this.run('SET_VARIABLE_DESCRIPTION', { variable, description: String(description) }, what)
+      this.run('SET_VARIABLE_DESCRIPTION', { variable: variableId, description: String(description) }, what)
     if (hidden !== undefined)
-      this.run('SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hidden === true }, what)
-    if (scopes !== undefined) this.run('SET_VARIABLE_SCOPES', { variables: [variable], scopes }, what)
+      this.run('SET_VARIABLE_HIDDEN', { variables: [variableId], hidden: hidden === true }, what)
+    if (scopes !== undefined) this.run('SET_VARIABLE_SCOPES', { variables: [variableId], scopes }, what)
     if (isObject(codeSyntax))
       for (const [platform, value] of Object.entries(codeSyntax))
-        this.run('SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') }, what)
+        this.run(
+          'SET_VARIABLE_CODE_SYNTAX',
+          { variable: variableId, platform, value: String(value ?? '') },
+          what,
+        )
   }
 
-  value({ variableId, modeId, value: given }: Fields): void {
+  applyValueChange({ variableId, modeId, value: given }: Fields): void {
     const variable = this.id(variableId, 'variable')
     const alias =
       isObject(given) && given.type === 'VARIABLE_ALIAS' ? this.id(given.id, 'variable') : undefined
@@ -237,7 +241,7 @@ class VariableWriter {
 }
 
 /** Refuses the request if a variable would refer back to itself, because it would then have no value. */
-function refuseAliasCycles({ engine, aliasedVariables }: VariableWriter): void {
+function throwOnAliasCycle({ engine, aliasedVariables }: VariableWriter): void {
   const { leads } = createVariableIndex(engine)
   for (const start of aliasedVariables) {
     const seen = new Set<string>()
@@ -278,11 +282,11 @@ export async function applyVariablesRequest(
   let isDone = false
   try {
     const writer = new VariableWriter(engine, createVariableIndex(engine))
-    for (const change of body.variableCollections) writer.collection(change)
+    for (const change of body.variableCollections) writer.applyCollectionChange(change)
     for (const change of body.variableModes) writer.applyModeChange(change)
-    for (const change of body.variables) writer.variable(change)
-    for (const change of body.variableModeValues) writer.value(change)
-    refuseAliasCycles(writer)
+    for (const change of body.variables) writer.applyVariableChange(change)
+    for (const change of body.variableModeValues) writer.applyValueChange(change)
+    throwOnAliasCycle(writer)
     const answer = {
       status: 200,
       error: false,

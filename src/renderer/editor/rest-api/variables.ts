@@ -11,7 +11,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '')
  * Converts a variable's value to the form that the REST API uses. `idOf` returns the API's id of a variable to which
  * the value refers.
  */
-function restVariableValue(value: unknown, idOf: (variable: string) => string | null): unknown {
+function toRestVariableValue(value: unknown, idOf: (variable: string) => string | null): unknown {
   if (!isObject(value)) return value ?? null
   if ('alias' in value || value.type === 'VARIABLE_ALIAS') {
     const id = idOf(text(value.alias ?? value.id))
@@ -30,7 +30,7 @@ export function createVariablesJson(engine: RestEngine): Out {
   const ids = new Map([...collections, ...variables].map((each) => [each.id, restIdOf(each)]))
   const idOf = (id: unknown) => ids.get(text(id)) ?? null
   const known = new Map(collections.map((each) => [each.id, each]))
-  const valueOf = (value: unknown) => restVariableValue(value, idOf)
+  const valueOf = (value: unknown) => toRestVariableValue(value, idOf)
 
   const variableOut = (variable: VariableInfo): Out => {
     const collection = known.get(text(variable.variableCollectionId))

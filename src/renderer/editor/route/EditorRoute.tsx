@@ -24,7 +24,7 @@ import { setDownloadProgress, setOpenProgress } from './open-progress.ts'
 import { noteOpeningStep } from './opening-steps.ts'
 import { PrototypeOnlyView, useIsPrototypeOnly } from './PrototypeOnly.tsx'
 import { DamagedFileRecovery } from './RecoverFile.tsx'
-import { fileKeyInHistory, useSharedFileKeyInUrl } from './shared-url.ts'
+import { fileKeyInHistory, useSyncSharedKeyToUrl } from './shared-url.ts'
 import { type AssignedFile, editorBridge, prepareSparePage, waitForAssignedFile } from './spare-page.ts'
 
 /**
@@ -192,7 +192,7 @@ export function EditorRoute() {
   const builtIn = useMemo(() => (isStored ? null : builtInDocumentSource(doc)), [isStored, doc])
   const prototypeOnly = useIsPrototypeOnly(fileKey)
   const closed = useFileAccessRejection(fileKey)
-  useSharedFileKeyInUrl(fileKey)
+  useSyncSharedKeyToUrl(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {

@@ -38,7 +38,7 @@ const replaceFileKey = (search: string, fileKey: string): string =>
  * Shows the file's shared key in the address bar, so that the URL works for everybody to whom the user sends it. The
  * file's local key is kept in the tab's history, so that a reload finds the same local copy.
  */
-export function useSharedFileKeyInUrl(fileKey: string | null): void {
+export function useSyncSharedKeyToUrl(fileKey: string | null): void {
   useEffect(() => {
     if (fileKey === null || !isWebApp()) return
     const show = ({ key }: SharedFileState) => {

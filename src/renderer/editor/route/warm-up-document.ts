@@ -20,7 +20,7 @@ const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), 
  * Returns an encoded document like a typical large file: rows of screens, and below them many copies of the sample
  * documents.
  */
-export function encodeLargeDocument(): Uint8Array {
+export function generateLargeDocument(): Uint8Array {
   const nodeChanges: NodeChange[] = messageToStoredForm(builtInSample('empty').document).nodeChanges ?? []
   for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreenLayers(i))
   const samples = ['sample', 'types', 'text'].map((name) => messageToStoredForm(builtInSample(name).document))

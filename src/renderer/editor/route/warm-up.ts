@@ -3,7 +3,7 @@ import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { builtInSample } from '../samples/index.ts'
 import type { PreparedCanvas } from '../shell/prepared-canvas.ts'
-import { encodeLargeDocument } from './warm-up-document.ts'
+import { generateLargeDocument } from './warm-up-document.ts'
 
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
@@ -24,12 +24,12 @@ const START_DELAY_MS = 1000
  * browser has optimised it, and without practice the user's first file would be delayed by that. Also loads the fonts
  * that most texts use.
  */
-export function warmUpEngine(canvas: PreparedCanvas, hasFile: () => boolean): void {
+export function warmUpEngine(canvas: PreparedCanvas, isFileAssigned: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
   const steps = warmUpSteps(canvas)
   let left = BUDGET_MS
   const go = () => {
-    if (hasFile() || canvas.engine.destroyed) return
+    if (isFileAssigned() || canvas.engine.destroyed) return
     const began = performance.now()
     const { done } = steps.next()
     left -= performance.now() - began
@@ -66,7 +66,7 @@ function* warmUpSteps({ engine }: PreparedCanvas): Generator<void> {
     yield
   }
   for (const name of SAMPLES) yield* open(encodeSample(name), 1)
-  const large = encodeLargeDocument()
+  const large = generateLargeDocument()
   void warmUpDecompression(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)

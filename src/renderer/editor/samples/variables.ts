@@ -34,13 +34,13 @@ function createVariableData(type: VariableType, value: VariableValue) {
 
 const aliasOf = (local: number, type: VariableType) => createVariableData(type, { alias: local })
 
-const createCollection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
+const createCollection = (guid: string, name: string, sortKey: string, modes: [id: string, name: string][]) =>
   createNode({
     guid,
     type: 'VARIABLE_SET',
     name,
-    parentIndex: { guid: '0:2', position: place },
-    sortPosition: place,
+    parentIndex: { guid: '0:2', position: sortKey },
+    sortPosition: sortKey,
     variableSetModes: modes.map(([id, mode], i) => ({ id, name: mode, sortPosition: 'ab'[i] })),
   })
 
@@ -50,20 +50,20 @@ const createVariable = (
   collectionGuid: string,
   type: VariableType,
   values: [mode: string, value: VariableValue][],
-  place: string,
+  sortKey: string,
   overrides: object = {},
 ): EngineNodeChange =>
   createNode({
     guid: `5:${localId}`,
     type: 'VARIABLE',
     name,
-    parentIndex: { guid: '0:2', position: `v${place}` },
+    parentIndex: { guid: '0:2', position: `v${sortKey}` },
     variableSetID: { guid: collectionGuid },
     variableResolvedType: type,
     variableDataValues: {
       entries: values.map(([modeID, value]) => ({ modeID, variableData: createVariableData(type, value) })),
     },
-    sortPosition: place,
+    sortPosition: sortKey,
     ...overrides,
   })
 
@@ -97,14 +97,14 @@ const createThemed = (
     extra,
   )
 
-const createStyle = (localId: number, kind: string, name: string, place: string, fields: object) =>
+const createStyle = (localId: number, kind: string, name: string, sortKey: string, fields: object) =>
   createNode({
     guid: `6:${localId}`,
     type: kind === 'TEXT' ? 'TEXT' : 'ROUNDED_RECTANGLE',
     name,
-    parentIndex: { guid: '0:2', position: `s${place}` },
+    parentIndex: { guid: '0:2', position: `s${sortKey}` },
     styleType: kind,
-    sortPosition: place,
+    sortPosition: sortKey,
     size: { x: 100, y: 100 },
     visible: false,
     ...fields,
@@ -135,20 +135,20 @@ const fillWithVariable = (rgb: number, local: number) => [
 ]
 
 function createCardLayers(
-  id: number,
+  localId: number,
   name: string,
   x: number,
   isDark: boolean,
-  place: string,
+  sortKey: string,
 ): EngineNodeChange[] {
   const radius = isDark ? 16 : 8
-  const frame = `2:${id}`
+  const frame = `2:${localId}`
   return [
     createNode({
       guid: frame,
       type: 'FRAME',
       name,
-      parentIndex: { guid: '0:1', position: place },
+      parentIndex: { guid: '0:1', position: sortKey },
       transform: translateTo(x, 0),
       size: { x: 280, y: 180 },
       fillPaints: fillWithVariable(isDark ? 0x1e1e1e : 0xf5f5f5, 20),
@@ -175,7 +175,7 @@ function createCardLayers(
       }),
     }),
     createNode({
-      guid: `2:${id + 1}`,
+      guid: `2:${localId + 1}`,
       type: 'TEXT',
       name: 'Title',
       parentIndex: { guid: frame, position: sortKeyAt(0) },
@@ -188,7 +188,7 @@ function createCardLayers(
       fillPaints: fillWithVariable(isDark ? 0xffffff : 0x1e1e1e, 22),
     }),
     createNode({
-      guid: `2:${id + 2}`,
+      guid: `2:${localId + 2}`,
       type: 'ROUNDED_RECTANGLE',
       name: 'Accent',
       parentIndex: { guid: frame, position: sortKeyAt(1) },

@@ -132,13 +132,13 @@ export class SaveStatusTracker {
     if (fileKey) {
       const { multiplayer } = getStoreClient()
       multiplayer.fileState(fileKey).then(
-        (state) => this.#offs.length > 0 && this.take(state),
+        (state) => this.#offs.length > 0 && this.updateFromFileState(state),
         // the request fails if there is no cloud service, and then no file is shared
         () => {},
       )
       this.#offs.push(
         multiplayer.watch((event) => {
-          if (event.fileKey === fileKey) this.take(event.state)
+          if (event.fileKey === fileKey) this.updateFromFileState(event.state)
         }),
       )
     }
@@ -170,7 +170,7 @@ export class SaveStatusTracker {
     this.#inputs = { ...this.#inputs, ...patch }
   }
 
-  take({ shared, connection, unacked }: SharedFileState): void {
+  updateFromFileState({ shared, connection, unacked }: SharedFileState): void {
     const down = isDisconnected({ shared, connection })
     const { downSince, editedWhileDown } = this.#inputs
     this.#set({

@@ -10,7 +10,7 @@ import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
 import { StoreServer } from '../../../store/server.ts'
 import { readNodeTable } from '../load/engine-document.ts'
-import { createRandomTreeEdit, createSlowTestEditor, findTreeFaults, savedNodesOf } from './fixture.ts'
+import { createRandomTreeEditor, createSlowTestEditor, findTreeFaults, savedNodesOf } from './fixture.ts'
 
 let folder = ''
 afterEach(() => {
@@ -147,7 +147,7 @@ test.each(SEEDS)(
       append: (_, { message }) => new Promise((done) => outbox.push({ message, done })),
     })
     let page = await openPage()
-    const act = createRandomTreeEdit(next)
+    const act = createRandomTreeEditor(next)
     let folded = false
     for (let turn = 0; turn < 150; turn++) {
       const editor = next() < 0.5 ? page : colleague

@@ -3,7 +3,7 @@ import { documentOf, layer, page, random, type TestEngine } from '../../../../en
 import type { GuidText } from '../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../shared/text/edit-text.ts'
 import {
-  createRandomTreeEdit,
+  createRandomTreeEditor,
   createTestEditors,
   deleteLayer,
   drawLayer,
@@ -253,7 +253,7 @@ test.each(SEEDS)(
       frame(`1:${i + 1}`, i < 4 ? '0:1' : `1:${1 + below(i)}`),
     )
     const { sessions, settled, stored } = await room(2 + (seed % 2), ...start)
-    const act = createRandomTreeEdit(next)
+    const act = createRandomTreeEditor(next)
     for (let turn = 0; turn < 150; turn++) {
       const session = sessions[below(sessions.length)]!
       const luck = next()

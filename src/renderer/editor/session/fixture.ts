@@ -166,7 +166,7 @@ const COMMANDS = [
 const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
 
 /** Returns a function that makes a random change to an editor's layer tree. */
-export function createRandomTreeEdit(random: () => number) {
+export function createRandomTreeEditor(random: () => number) {
   const below = (count: number) => Math.floor(random() * count)
   const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
     const refs = [...engine.it.doc.all()].flatMap(({ page, type, key }) =>

@@ -8,7 +8,7 @@ import {
   messageToStoredForm,
 } from '../../../shared/schema/index.ts'
 import { applyChangesAcrossGap } from '../../../store/files/recover-changes.ts'
-import { createRandomTreeEdit, findTreeFaults } from './fixture.ts'
+import { createRandomTreeEditor, findTreeFaults } from './fixture.ts'
 
 /** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 8) }, (_, i) => i + 1)
@@ -24,7 +24,7 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
   )
   const engine = testEngine(undefined, 20)
   engine.loadKiwi(encodeMessage(start))
-  const act = createRandomTreeEdit(next)
+  const act = createRandomTreeEditor(next)
   const changes: Message[] = []
   while (changes.length < 60) {
     act(engine)

@@ -36,12 +36,12 @@ export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'chil
  * Returns the frame that the file's thumbnail shows: the one that the user has chosen, or the first visible frame of
  * the first page.
  */
-function findThumbnailFrame(ed: EditorController): string | null {
+function findThumbnailFrameId(ed: EditorController): string | null {
   const { engine } = ed
   const first = ed.store.pages[0]
   if (engine.destroyed || !first) return null
   const children = engine.readNode(first.guid, { fields: [], childIds: true })?.childIds ?? []
-  const chosen = chosenThumbnailFrame(ed)
+  const chosen = chosenThumbnailFrameId(ed)
   // ignore a new file's empty cover as soon as the page has other layers
   const cover = chosen && engine.readNode(chosen, { fields: [], childIds: true })
   if (chosen && !(cover && isEmptyCover(cover) && children.length > 0)) return chosen
@@ -54,15 +54,15 @@ function findThumbnailFrame(ed: EditorController): string | null {
 }
 
 /** Returns the frame that the user has chosen for the file's thumbnail, or null. */
-export function chosenThumbnailFrame(ed: EditorController): string | null {
+export function chosenThumbnailFrameId(ed: EditorController): string | null {
   const document = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })
   const id = document?.thumbnailInfo?.nodeID
   return id && ed.engine.readNode(id, { fields: ['name'] }) ? id : null
 }
 
-export function pageContaining(ed: EditorController, ref: string): PageRow | undefined {
+export function pageContaining(ed: EditorController, layerId: string): PageRow | undefined {
   const { pages } = ed.store
-  for (const { guid } of layerAndAncestors(ed, ref)) {
+  for (const { guid } of layerAndAncestors(ed, layerId)) {
     const page = pages.find((each) => each.guid === guid)
     if (page) return page
   }
@@ -105,7 +105,7 @@ async function whenPaintedAndIdle(engine: Engine): Promise<void> {
 async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
-  const frame = findThumbnailFrame(ed)
+  const frame = findThumbnailFrameId(ed)
   const page = (frame && pageContaining(ed, frame)) || store.pages[0]
   if (!isUrgent) await whenPaintedAndIdle(engine)
   if (engine.destroyed) return null

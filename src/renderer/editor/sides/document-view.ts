@@ -69,9 +69,9 @@ export const renderLayerPng = async (side: DocumentView, layer: string): Promise
  */
 export async function renderLayerPngWithSize(
   { engine, image }: DocumentView,
-  layer: string,
+  layerId: string,
 ): Promise<{ bytes: Uint8Array; width: number; height: number } | null> {
-  const node = engine.destroyed ? null : engine.readNode(layer, { fields: ['size', 'isSoftDeleted'] })
+  const node = engine.destroyed ? null : engine.readNode(layerId, { fields: ['size', 'isSoftDeleted'] })
   const size = node?.size
   // a deleted component that still has instances remains in the document, but is invisible
   if (!size || node.isSoftDeleted) return null
@@ -82,7 +82,7 @@ export async function renderLayerPngWithSize(
     contentsOnly: true,
   }
   const { renderEngineExport } = await import('../../../shared/export/render-export.ts')
-  const { bytes } = await renderEngineExport(engine, image, [layer], setting)
+  const { bytes } = await renderEngineExport(engine, image, [layerId], setting)
   if (!bytes) return null
   // the size is at the beginning of a PNG file
   const head = new DataView(bytes.buffer, bytes.byteOffset)

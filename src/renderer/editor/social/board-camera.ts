@@ -173,7 +173,7 @@ export function isPostCenterInView(
 }
 
 /** Moves the camera to the post that is shown on its own, and afterwards back to the previous view. */
-export function useCameraForPost(focusedPostId: string | null): void {
+export function useFocusCameraOnPost(focusedPostId: string | null): void {
   const ed = useEditor()
   const state = useRef<{ focus: string | null; board: View | null; stop: () => void }>({
     focus: null,

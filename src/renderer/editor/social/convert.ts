@@ -36,10 +36,10 @@ const CONTAINER_TYPES = ['FRAME', 'SECTION']
 
 function readNodesForConversion(
   { engine }: EditorController,
-  parent: string,
+  parentId: string,
   withChildren: boolean,
 ): ConvertNode[] {
-  const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+  const ids = engine.readNode(parentId, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids, { fields: FIELDS, childIds: true })
   return nodes.map(({ guid: id, type, name = '', childIds, ...node }) => ({
     id,
@@ -53,7 +53,7 @@ function readNodesForConversion(
 }
 
 /** Returns the page that contains the file's thumbnail, or null. New files have a separate page for it. */
-export function findThumbnailPage(ed: EditorController): string | null {
+export function findThumbnailPageId(ed: EditorController): string | null {
   const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
   if (!node) return null
   for (const up of layerAndAncestors(ed, node)) if (up.type === 'CANVAS') return up.guid
@@ -64,7 +64,7 @@ const readConvertInput = (ed: EditorController, brands: readonly Brand[]): Conve
   pages: ed.engine
     .pages()
     .map(({ guid: id, name }) => ({ id, name, nodes: readNodesForConversion(ed, id, true) })),
-  thumbnailPageId: findThumbnailPage(ed),
+  thumbnailPageId: findThumbnailPageId(ed),
   brands,
 })
 export const findInEditor = (ed: EditorController, brands: readonly Brand[]): ConvertCandidates =>

@@ -25,7 +25,7 @@ let places = 40
 /** Adds a layer to a post, and returns the layer's id. */
 export function addTestLayer(
   { engine }: TestBoard,
-  parent: string,
+  parentId: string,
   [x, y, width, height]: [number, number, number, number],
   fields: EngineNodeChange,
 ): string {
@@ -33,7 +33,7 @@ export function addTestLayer(
   const place = {
     size: { x: width, y: height },
     transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
-    parentIndex: { guid: parent, position: String.fromCharCode(places++) },
+    parentIndex: { guid: parentId, position: String.fromCharCode(places++) },
   }
   const nodeChanges = [{ guid, phase: 'CREATED' as const, ...place, ...fields }]
   const status = engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')

@@ -105,7 +105,7 @@ function postMenuEntries(
 }
 
 /** Moves posts into a new campaign, and returns the campaign's id. */
-export function moveToNewCampaign(ed: EditorController, ids: readonly string[], page: string): string {
+export function moveToNewCampaign(ed: EditorController, postIds: readonly string[], pageId: string): string {
   const writer = newStepRunner(ed)
   const campaign: Campaign = {
     id: newSocialId(),
@@ -114,8 +114,8 @@ export function moveToNewCampaign(ed: EditorController, ids: readonly string[], 
     created: Date.now(),
   }
   writer('Move to campaign', () => {
-    writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
-    updatePostData(ed, writer, ids, { campaignId: campaign.id })
+    writeCampaigns(ed, pageId, [...readCampaigns(ed, pageId), campaign])
+    updatePostData(ed, writer, postIds, { campaignId: campaign.id })
   })
   return campaign.id
 }
@@ -124,23 +124,25 @@ export function moveToNewCampaign(ed: EditorController, ids: readonly string[], 
 export function runPostMenuEntry(
   ed: EditorController,
   entryId: string,
-  ids: readonly string[],
-  page: string,
+  postIds: readonly string[],
+  pageId: string,
 ): string | null {
   const writer = newStepRunner(ed)
   try {
-    if (entryId.startsWith(RESIZE)) changePostFormat(ed, writer, ids, entryId.slice(RESIZE.length))
+    if (entryId.startsWith(RESIZE)) changePostFormat(ed, writer, postIds, entryId.slice(RESIZE.length))
     else if (entryId.startsWith(DUPLICATE)) {
-      const copies = changePostFormat(ed, writer, ids, entryId.slice(DUPLICATE.length), { duplicate: true })
+      const copies = changePostFormat(ed, writer, postIds, entryId.slice(DUPLICATE.length), {
+        duplicate: true,
+      })
       if (copies.length) selectOnTheirPage(ed, copies, true)
-    } else if (entryId === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
+    } else if (entryId === NEW_CAMPAIGN) return moveToNewCampaign(ed, postIds, pageId)
     else if (entryId.startsWith(MOVE))
-      updatePostData(ed, writer, ids, { campaignId: entryId.slice(MOVE.length) || null })
-    else if (entryId === 'ask') startAgentMessageAboutPosts(ed, ids)
-    else if (entryId === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
-    else if (entryId === 'export') openExportDialog(ed, ids)
+      updatePostData(ed, writer, postIds, { campaignId: entryId.slice(MOVE.length) || null })
+    else if (entryId === 'ask') startAgentMessageAboutPosts(ed, postIds)
+    else if (entryId === 'template') ed.ui.set({ socialSaveTemplate: postIds[0] ?? null })
+    else if (entryId === 'export') openExportDialog(ed, postIds)
     else if (entryId === 'delete') {
-      ed.engine.setSelection(ids)
+      ed.engine.setSelection(postIds)
       ed.engine.command('DELETE')
     }
   } catch (error) {

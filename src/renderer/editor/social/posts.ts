@@ -141,15 +141,15 @@ export function updatePostData(
 export function ignoreProblems(
   ed: EditorController,
   runStep: UndoStepRunner,
-  id: string,
+  postId: string,
   problemIds: readonly string[],
 ): void {
-  const data = readPost(ed, id)
+  const data = readPost(ed, postId)
   if (!data) return
   const isLeft = (problem: PostProblem) => problemIds.includes(problem.id)
   const gone = data.problems.filter(isLeft)
   if (!gone.length) return
-  updatePostData(ed, runStep, [id], {
+  updatePostData(ed, runStep, [postId], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
     // otherwise the next check would report them again
     ignored: [...data.ignored, ...gone.filter(isFromAutomaticCheck).map(problemKey)],
@@ -284,23 +284,23 @@ function gatherAtFirstPost({ engine }: EditorController, ids: readonly string[])
 export function saveOrRemoveCampaign(
   ed: EditorController,
   runStep: UndoStepRunner,
-  page: string,
+  pageId: string,
   campaign: Campaign | { id: string; remove: true },
 ): void {
-  const list = readCampaigns(ed, page)
+  const list = readCampaigns(ed, pageId)
   const { id } = campaign
   if ('remove' in campaign) {
     return runStep('Remove campaign', () => {
       writeCampaigns(
         ed,
-        page,
+        pageId,
         list.filter((each) => each.id !== id),
       )
-      for (const post of readBoard(ed, page).posts)
+      for (const post of readBoard(ed, pageId).posts)
         if (post.campaignId === id) writePost(ed, post.id, { ...post.data, campaignId: null })
     })
   }
   const isKnown = list.some((each) => each.id === id)
   const next = isKnown ? list.map((each) => (each.id === id ? campaign : each)) : [...list, campaign]
-  runStep('Edit campaign', () => writeCampaigns(ed, page, next))
+  runStep('Edit campaign', () => writeCampaigns(ed, pageId, next))
 }

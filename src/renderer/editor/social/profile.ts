@@ -7,7 +7,7 @@ import { findPlatformFormat, type PostData } from '../../../shared/social/index.
 import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { splitGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
-import { convertSvgToPng } from '../../brands/brand-images.ts'
+import { convertToPngIfSvg } from '../../brands/brand-images.ts'
 import { brandsRepository, errorText, useBrands } from '../../brands/brands-repository.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -125,7 +125,7 @@ export async function pickAndSaveBrandAvatar(ed: EditorController, profile: Bran
   const [picked] = await pickFiles('image/png,image/jpeg,image/webp,image/svg+xml', false)
   if (!picked) return
   try {
-    const file = await convertSvgToPng(picked)
+    const file = await convertToPngIfSvg(picked)
     if (!isPictureType(file.type)) throw new Error(t('Only PNG, JPEG and WebP pictures can be added'))
     if (file.size > MAX_BRAND_IMAGE_BYTES) throw new Error(t('Pictures are at most 20 MB'))
     const data = bytesToBase64(new Uint8Array(await file.arrayBuffer()))

@@ -56,7 +56,7 @@ export function createMemorySource(
     load: async () => snapshot(),
     onChanges(message) {
       changes.push(message)
-      applyNodeChanges(nodes, mergeBlobs(message, blobs), fieldName)
+      applyNodeChanges(nodes, addBlobsAndRemapIndices(message, blobs), fieldName)
     },
     flush: async () => {},
     rename(name: string) {
@@ -127,7 +127,7 @@ export function applyNodeChanges(
  * Adds the blobs of a message to `allBlobs`, without duplicates. Returns the message's node changes with the new blob
  * numbers.
  */
-function mergeBlobs(
+function addBlobsAndRemapIndices(
   message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   allBlobs: string[],
 ): EngineNodeChange[] {

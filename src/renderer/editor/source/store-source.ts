@@ -8,7 +8,7 @@ import {
   type FirstValues,
   mayChangeTextOrName,
   PendingTexts,
-  reapplyPendingToRecreated,
+  reapplyPendingToRecreatedLayers,
   removePendingFields,
 } from '../../../shared/document/index.ts'
 import {
@@ -472,7 +472,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
     const kept: LocalChange[] = []
     for (const batch of this.#localChanges)
       if (batch.seq === undefined || batch.seq > upTo) kept.push(batch)
-      else if (this.#texts.size > 0) this.#texts.follow(decodeMessage(batch.encoded))
+      else if (this.#texts.size > 0) this.#texts.applyTextChanges(decodeMessage(batch.encoded))
     this.#localChanges = kept
     if (kept.length === 0) this.#texts.clear()
   }
@@ -505,7 +505,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
       waiting().reduce((all, each) => addFirstValues(all, decodeMessage(each)), new Map() as FirstValues)
     const left = addOverwrittenValues(removePendingFields(encodedChange, touched), encodedChange, firsts)
     const together = this.#mergeTyping(encodedChange, seq, left, removed)
-    return together && reapplyPendingToRecreated(together, touched, waiting)
+    return together && reapplyPendingToRecreatedLayers(together, touched, waiting)
   }
 
   #mergeTyping(
@@ -534,7 +534,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
     // that change
     for (const place of this.#texts.findUnknownTexts(theirs, typed))
       this.#texts.setServiceText(place, place.isShown ? undefined : place.base)
-    this.#texts.follow(theirs, seq)
+    this.#texts.applyTextChanges(theirs, seq)
     return left && this.#texts.mergeWithPending(left, theirs, typed, removed)
   }
 

@@ -17,9 +17,9 @@ import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
   findPreset,
+  generatePresetAnimation,
   isPresetAllowed,
   type PresetTarget,
-  presetOutput,
   presetProps,
   presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
@@ -70,7 +70,7 @@ export function addAnimation(
     startUs: Math.max(0, Math.round(settings.startUs ?? host.playhead.get().timeUs)),
     durationUs,
     easing,
-    output: presetOutput(presetKey, props, durationUs, easing),
+    output: generatePresetAnimation(presetKey, props, durationUs, easing),
   })
 }
 
@@ -97,7 +97,7 @@ export function createEditAnimationArgs(clip: AnimationClip, patch: PresetPatch)
     ...(isOther && { preset, name: findPreset(preset)?.name ?? preset }),
     ...(props && {
       props: presetPropsToAssignments(props),
-      output: presetOutput(preset, props, durationUs ?? clip.durationUs, used),
+      output: generatePresetAnimation(preset, props, durationUs ?? clip.durationUs, used),
     }),
     ...(startUs !== undefined && { startUs: Math.max(0, Math.round(startUs)) }),
     ...(durationUs !== undefined && { durationUs: Math.max(1, Math.round(durationUs)) }),

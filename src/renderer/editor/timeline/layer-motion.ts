@@ -74,11 +74,11 @@ function runMotionCommands(context: MotionWriter, commands: readonly MotionComma
   for (const { name, args } of commands) runMotionCommand(context, name as CommandName, args)
 }
 
-export const replaceTracks = (context: MotionWriter, id: string, tracks: unknown) =>
+export const replaceTracks = (context: MotionWriter, layerId: string, tracks: unknown) =>
   runMotionCommands(
     context,
     createReplaceTracksCommands(
-      requireAnimatableLayer(context, id),
+      requireAnimatableLayer(context, layerId),
       parseTracks(variableFinder(context), tracks),
     ),
   )
@@ -86,12 +86,12 @@ export const replaceTracks = (context: MotionWriter, id: string, tracks: unknown
 /** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
 export function setTrackKeyframes(
   context: MotionWriter,
-  id: string,
+  layerId: string,
   field: unknown,
   keyframes: unknown,
   merge = false,
 ) {
-  const layer = requireAnimatableLayer(context, id)
+  const layer = requireAnimatableLayer(context, layerId)
   const of = parseKeyframeField(field)
   runMotionCommands(
     context,
@@ -99,19 +99,19 @@ export function setTrackKeyframes(
   )
 }
 
-export const removeTrack = (context: MotionWriter, id: string, field: unknown) =>
+export const removeTrack = (context: MotionWriter, layerId: string, field: unknown) =>
   runMotionCommands(
     context,
-    createTrackCommands(requireAnimatableLayer(context, id), parseKeyframeField(field), []),
+    createTrackCommands(requireAnimatableLayer(context, layerId), parseKeyframeField(field), []),
   )
 
-/** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
+/** Changes the settings of a timeline. `nodeId` is the design or a layer in it, and `duration` is in seconds. */
 export function updateTimelineSettings(
   context: MotionWriter,
-  id: string,
+  nodeId: string,
   change: Parameters<typeof parseTimelineChange>[0],
 ) {
-  const { root } = timelineOf(context, id) ?? throwMotionInputError(`${id} has no timeline`)
+  const { root } = timelineOf(context, nodeId) ?? throwMotionInputError(`${nodeId} has no timeline`)
   const args = parseTimelineChange(change)
   context.write()
   runMotionCommand(context, 'MOTION_SET_TIMELINE', { root, ...args })

@@ -12,9 +12,9 @@ const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
  * Returns the rotation that keyframes give a layer at the playhead, in degrees and including full turns. Null if no
  * keyframes rotate the layer.
  */
-function rotationFromKeyframes(ed: EditorController, node: string): number | null {
+function rotationFromKeyframes(ed: EditorController, nodeId: string): number | null {
   const host = motionHostOf(ed)
-  const layer = host.getModel()?.layers.find((one) => one.node === node)
+  const layer = host.getModel()?.layers.find((one) => one.node === nodeId)
   const track = layer?.tracks.find(({ field }) => keyframeFieldKey(field) === 'ROTATION')
   const value = track && trackValueAt(track.keyframes, host.ui.timeUs, track.loop)
   return value?.type === 'FLOAT' ? value.value : null
@@ -33,13 +33,13 @@ export function rotationWithTurns(ed: EditorController, node: NodeRecord): numbe
  */
 export function rotateLayers(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   info: Pick<ChangeInfo, 'final'>,
   computeRotation: (old: number) => number,
 ) {
   ed.edit('Rotation', info, () => {
     const host = motionHostOf(ed)
-    for (const node of ed.store.readNodes(refs)) {
+    for (const node of ed.store.readNodes(layerIds)) {
       if (!node) continue
       const keyed = rotationFromKeyframes(ed, node.guid)
       const now = rotationWithTurns(ed, node)

@@ -15,9 +15,9 @@ const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const timelineLayer = (model: TimelineModel | null, node: string) =>
   model?.layers.find((layer) => layer.node === node)
 
-export function scaleAt(model: TimelineModel | null, node: string, timeUs: number): Scale {
+export function scaleAt(model: TimelineModel | null, nodeId: string, timeUs: number): Scale {
   const scale = { x: 1, y: 1 }
-  for (const track of timelineLayer(model, node)?.tracks ?? []) {
+  for (const track of timelineLayer(model, nodeId)?.tracks ?? []) {
     const key = keyframeFieldKey(track.field)
     if (!/^SCALE_(X|Y|XY)$/.test(key)) continue
     const value = trackValueAt(track.keyframes, timeUs, track.loop)

@@ -15,9 +15,9 @@ import {
 import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
+  generatePresetAnimation,
   isPresetAllowed,
   type PresetDefinition,
-  presetOutput,
   presetProps,
   presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
@@ -52,8 +52,8 @@ export const listLayerStyles = (context: MotionWriter, id: string) =>
 
 const styleIdOf = ({ key }: PresetDefinition) => STYLE_IDS_BY_PRESET[key] ?? key
 
-function assertStyleFitsLayer(context: MotionWriter, id: string, definition: PresetDefinition) {
-  if (isPresetAllowed(definition, [presetTargetOf(requireLayer(context, id, ['strokePaints']))])) return
+function assertStyleFitsLayer(context: MotionWriter, layerId: string, definition: PresetDefinition) {
+  if (isPresetAllowed(definition, [presetTargetOf(requireLayer(context, layerId, ['strokePaints']))])) return
   const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
   throwMotionInputError(`${styleIdOf(definition)} ${what}`)
 }
@@ -61,19 +61,19 @@ function assertStyleFitsLayer(context: MotionWriter, id: string, definition: Pre
 /** Adds an animation style to a layer. Returns the id by which the layer lists it. */
 export function addAnimationStyle(
   context: MotionWriter,
-  id: string,
+  layerId: string,
   styleId: unknown,
   config: LayerStyleConfig,
 ): string {
-  if (config.type === 'CUSTOM') return addCustomAnimationStyle(context, id, styleId, config)
+  if (config.type === 'CUSTOM') return addCustomAnimationStyle(context, layerId, styleId, config)
   if (config.type !== undefined && config.type !== 'VUZIR') throwMotionInputError('type: "VUZIR" or "CUSTOM"')
   if (listCustomStyles(context.ed).some((style) => style.id === styleId))
     throwMotionInputError(
       `${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`,
     )
   const definition = findPresetByStyleId(styleId)
-  requireAnimatableLayer(context, id)
-  assertStyleFitsLayer(context, id, definition)
+  requireAnimatableLayer(context, layerId)
+  assertStyleFitsLayer(context, layerId, definition)
   const props = presetProps(definition.key, parsePresetProps(definition, config.props))
   const when = parseStyleTiming(variableFinder(context), config)
   const {
@@ -83,9 +83,9 @@ export function addAnimationStyle(
   } = when
   context.write()
   const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
-  const output = presetOutput(definition.key, props, durationUs, literal)
+  const output = generatePresetAnimation(definition.key, props, durationUs, literal)
   const [made] = runMotionCommand(context, 'MOTION_ADD_ANIMATION', {
-    nodes: [id],
+    nodes: [layerId],
     preset: definition.key,
     name: definition.name,
     props: presetPropsToAssignments(props),
@@ -102,7 +102,7 @@ export function addAnimationStyle(
 /** Adds a custom style to a layer. `binding` is the id of a style on the layer that the new one replaces. */
 export function addCustomAnimationStyle(
   context: MotionWriter,
-  id: string,
+  layerId: string,
   styleId: unknown,
   config: LayerStyleConfig,
   bindingId?: string,
@@ -112,33 +112,33 @@ export function addCustomAnimationStyle(
       '{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props',
     )
   const style = findCustomStyleOrThrow(listCustomStyles(context.ed), String(styleId))
-  requireAnimatableLayer(context, id)
+  requireAnimatableLayer(context, layerId)
   const { startUs = 0 } = parseStyleTiming(variableFinder(context), { timelineOffset: config.timelineOffset })
-  assertStyleAllowed(style, presetTargetOf(requireLayer(context, id, ['strokePaints'])))
+  assertStyleAllowed(style, presetTargetOf(requireLayer(context, layerId, ['strokePaints'])))
   context.write()
   const [first] = runMotionCommand(context, 'MOTION_APPLY_STYLE', {
-    nodes: [id],
+    nodes: [layerId],
     style: style.id,
     startUs,
     presets: compileStylePresets(style.templates),
     ...(bindingId && { binding: bindingId }),
   })
-  return animationsOf(context, id).find((each) => each.id === first)?.style?.id ?? first!
+  return animationsOf(context, layerId).find((each) => each.id === first)?.style?.id ?? first!
 }
 
 export function editAnimationStyle(
   context: MotionWriter,
-  id: string,
+  layerId: string,
   entryId: unknown,
   change: LayerStyleConfig,
 ) {
-  const clip = animationsOf(context, id).find((each) => each.id === entryId)
+  const clip = animationsOf(context, layerId).find((each) => each.id === entryId)
   if (!clip)
     return throwMotionInputError(
-      `${id} has no animation style ${String(entryId)} (node.animationStyles lists them)`,
+      `${layerId} has no animation style ${String(entryId)} (node.animationStyles lists them)`,
     )
   const definition = findPresetByStyleId(change.styleId ?? clip.preset)
-  if (definition.key !== clip.preset) assertStyleFitsLayer(context, id, definition)
+  if (definition.key !== clip.preset) assertStyleFitsLayer(context, layerId, definition)
   const props = change.props === undefined ? {} : parsePresetProps(definition, change.props)
   const { startUs, durationUs, easing } = parseStyleTiming(variableFinder(context), change)
   const bound = easing && 'variable' in easing ? easing.variable : null
@@ -155,20 +155,20 @@ export function editAnimationStyle(
     context.write()
     runMotionCommand(context, 'MOTION_SET_ANIMATION', args)
   }
-  return listLayerAnimations(animationsOf(context, id), listCustomStyles(context.ed)).find(
+  return listLayerAnimations(animationsOf(context, layerId), listCustomStyles(context.ed)).find(
     (each) => each.id === entryId,
   )
 }
 
-export function removeAnimationStyles(context: MotionWriter, id: string, entryIds: readonly unknown[]) {
+export function removeAnimationStyles(context: MotionWriter, layerId: string, entryIds: readonly unknown[]) {
   const belongs = ({ id: clip, style }: AnimationClip) =>
     entryIds.includes(clip) || entryIds.includes(style?.id)
-  const ids = animationsOf(context, id)
+  const ids = animationsOf(context, layerId)
     .filter(belongs)
     .map((clip) => clip.id)
   if (ids.length === 0)
     throwMotionInputError(
-      `${id} has no animation style ${entryIds.join(', ')} (node.animationStyles lists them)`,
+      `${layerId} has no animation style ${entryIds.join(', ')} (node.animationStyles lists them)`,
     )
   context.write()
   runMotionCommand(context, 'MOTION_REMOVE_ANIMATIONS', { ids })

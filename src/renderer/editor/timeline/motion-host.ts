@@ -34,7 +34,7 @@ export class MotionHost {
       durationUs: 1,
       playback: 'LOOP',
       onTime: (timeUs) => {
-        this.#player.follow(timeUs)
+        this.#player.syncToTime(timeUs)
         this.#show(timeUs, performance.now() - this.#read > PANEL_UPDATE_MS)
       },
       onEnd: () => this.pause(),

@@ -19,13 +19,13 @@ const undoLabelFor = (variable: string | null) => (variable ? 'Apply variable' :
 /** Binds fields of layers to a variable, or detaches them if `variableId` is null. This is one undo step. */
 export function bindVariable(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   fields: string | readonly string[],
   variableId: string | null,
 ): void {
   ed.batch(undoLabelFor(variableId), () => {
     for (const field of typeof fields === 'string' ? [fields] : fields)
-      bindOrDetach(ed, refs, field, variableId)
+      bindOrDetach(ed, layerIds, field, variableId)
   })
 }
 
@@ -37,7 +37,7 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  */
 export function bindPaintColor(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: 'fillPaints' | 'strokePaints',
   paintIndex: number,
   variableId: string | null,
@@ -45,8 +45,8 @@ export function bindPaintColor(
 ): void {
   if (variableId && localAssets(ed).lookup.variable(variableId)?.type !== 'COLOR') return
   ed.batch(undoLabelFor(variableId), () => {
-    if (variableId && replacesAllPaints) ed.engine.setProps(refs, { [field]: [WHITE] })
-    for (const ref of refs) {
+    if (variableId && replacesAllPaints) ed.engine.setProps(layerIds, { [field]: [WHITE] })
+    for (const ref of layerIds) {
       const count = ed.engine.readNode(ref, { fields: [field] })?.[field]?.length ?? 0
       const at = replacesAllPaints ? 0 : Math.min(paintIndex, count)
       if (variableId || at < count) bindOrDetach(ed, [ref], `${field}[${at}].color`, variableId)
@@ -57,11 +57,11 @@ export function bindPaintColor(
 /** Binds a property of an effect to a variable. `property` is "color" or "radius", for example. */
 export const bindEffectVariable = (
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   effectIndex: number,
   property: string,
   variableId: string | null,
-): boolean => bindOrDetach(ed, refs, `effects[${effectIndex}].${property}`, variableId)
+): boolean => bindOrDetach(ed, layerIds, `effects[${effectIndex}].${property}`, variableId)
 
 /**
  * Binds a component property of an instance to a variable. If `variableId` is null, the property gets its own value
@@ -77,10 +77,11 @@ export const bindComponentProperty = (
 /** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
 export const setVariableMode = (
   ed: EditorController,
-  refs: readonly string[],
-  collection: string,
-  mode: string | null,
-): boolean => tryEngineCommand(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
+  layerIds: readonly string[],
+  collectionId: string,
+  modeId: string | null,
+): boolean =>
+  tryEngineCommand(ed, 'SET_VARIABLE_MODE', { refs: layerIds, collection: collectionId, mode: modeId ?? '' })
 
 /** Returns the collections for which some of the layers have a mode of their own. */
 const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
@@ -96,9 +97,9 @@ export const hasExplicitModes = (ed: EditorController, refs: readonly string[]):
   refs.slice(0, MAX_CHECKED_LAYERS).some((ref) => explicitModes(ed, [ref]).size > 0)
 
 /** Makes layers inherit all variable modes from their parents again, as one undo step. */
-export function resetVariableModes(ed: EditorController, refs: readonly string[]): void {
+export function resetVariableModes(ed: EditorController, layerIds: readonly string[]): void {
   ed.batch('Reset variable modes', () => {
-    for (const collection of explicitModes(ed, refs)) setVariableMode(ed, refs, collection, null)
+    for (const collection of explicitModes(ed, layerIds)) setVariableMode(ed, layerIds, collection, null)
   })
 }
 
@@ -112,16 +113,16 @@ export interface LayerMode {
   inherited: string
 }
 
-export function variableModesOfLayer(ed: EditorController, ref: string): Map<string, LayerMode> {
+export function variableModesOfLayer(ed: EditorController, layerId: string): Map<string, LayerMode> {
   const { engine } = ed
-  const node = engine.readNode(ref, { fields: ['parentIndex'] })
+  const node = engine.readNode(layerId, { fields: ['parentIndex'] })
   const parent = node && node.type !== 'CANVAS' ? node.parentIndex?.guid : null
   const above = new Map(
     (parent ? engine.variableModes(parent) : []).map((each) => [each.collectionId, each.resolvedModeId]),
   )
   const { lookup } = localAssets(ed)
   return new Map(
-    engine.variableModes(ref).map(({ collectionId, resolvedModeId, explicitModeId }) => {
+    engine.variableModes(layerId).map(({ collectionId, resolvedModeId, explicitModeId }) => {
       const explicit = explicitModeId !== null
       const usual = lookup.collection(collectionId)?.defaultMode ?? resolvedModeId
       const inherited = explicit ? (above.get(collectionId) ?? usual) : resolvedModeId

@@ -34,16 +34,16 @@ export function sortCollectionsByName(ed: EditorController): void {
 export const duplicateCollection = (ed: EditorController, collection: string): string | null =>
   runEngineCommand(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
 
-/** Adds a mode to a collection. With `copyFrom`, it is a copy of that mode and comes right after it. */
+/** Adds a mode to a collection. With `sourceModeId`, it is a copy of that mode and comes right after it. */
 export function addMode(
   ed: EditorController,
-  collection: string,
-  copyFrom?: string,
+  collectionId: string,
+  sourceModeId?: string,
   name?: string,
 ): string | null {
-  const ran = copyFrom
-    ? runEngineCommand(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
-    : runEngineCommand(ed, 'ADD_VARIABLE_MODE', { collection, name })
+  const ran = sourceModeId
+    ? runEngineCommand(ed, 'DUPLICATE_VARIABLE_MODE', { collection: collectionId, mode: sourceModeId, name })
+    : runEngineCommand(ed, 'ADD_VARIABLE_MODE', { collection: collectionId, name })
   showErrorIfRefused(ran, { limit: () => t('Limited to {n} modes only', { n: VARIABLE_LIMITS.modes }) })
   return ran.created[0] ?? null
 }
@@ -61,12 +61,17 @@ export const setDefaultMode = (ed: EditorController, collection: string, mode: s
  * Moves a mode to the right by a number of positions, or to the left if `offset` is negative. Returns false if there is
  * no such position.
  */
-export function moveMode(ed: EditorController, collection: string, mode: string, offset: number): boolean {
-  const modes = reloadLocalAssets(ed).lookup.collection(collection)?.modes ?? []
-  const from = modes.findIndex(({ id }) => id === mode)
+export function moveMode(
+  ed: EditorController,
+  collectionId: string,
+  modeId: string,
+  offset: number,
+): boolean {
+  const modes = reloadLocalAssets(ed).lookup.collection(collectionId)?.modes ?? []
+  const from = modes.findIndex(({ id }) => id === modeId)
   const index = from + offset
   if (from < 0 || index < 0 || index >= modes.length) return false
-  return tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
+  return tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection: collectionId, mode: modeId, index })
 }
 
 /**

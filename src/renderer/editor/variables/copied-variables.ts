@@ -77,19 +77,23 @@ const copiedValueForMode = ({ values, defaultMode }: ClipboardVariable, mode: st
 export function pasteClipboardVariables(
   ed: EditorController,
   entries: readonly ClipboardVariable[],
-  collection: string,
+  collectionId: string,
   group = '',
 ): string[] {
   const { lookup, variables } = reloadLocalAssets(ed)
-  const target = lookup.collection(collection)
+  const target = lookup.collection(collectionId)
   if (!target || target.parent || target.node.sourceLibraryKey) return []
-  const names = new Set(variables.filter((each) => each.collection === collection).map(({ name }) => name))
+  const names = new Set(variables.filter((each) => each.collection === collectionId).map(({ name }) => name))
   return ed.batch('Paste variables', () => {
     const made = new Map<ClipboardVariable, string>()
     const byName = new Map<string, string>()
     for (const entry of entries) {
       const name = nextFreeName(joinGroupName(group, splitName(entry.name).leaf), names)
-      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
+      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', {
+        collection: collectionId,
+        type: entry.type,
+        name,
+      })
       const [id] = showErrorIfRefused(ran, { limit: collectionFullText }).created
       if (ran.refusal?.code === 'limit') break
       if (!id) continue

@@ -38,16 +38,16 @@ export function createStyle(
 /** Applies a style to layers. If `style` is null, their present style is detached, and they keep its appearance. */
 export const applyStyle = (
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   slot: StyleSlot,
-  style: string | null,
+  styleId: string | null,
 ): boolean =>
-  style
-    ? tryEngineCommand(ed, 'APPLY_STYLE', { refs, style, ...slotTarget(slot) })
-    : tryEngineCommand(ed, 'DETACH_STYLE', { refs, target: slot.toUpperCase() })
+  styleId
+    ? tryEngineCommand(ed, 'APPLY_STYLE', { refs: layerIds, style: styleId, ...slotTarget(slot) })
+    : tryEngineCommand(ed, 'DETACH_STYLE', { refs: layerIds, target: slot.toUpperCase() })
 
-export const deleteStyle = (ed: EditorController, style: string): boolean =>
-  tryEngineCommand(ed, 'DELETE_STYLE', { style })
+export const deleteStyle = (ed: EditorController, styleId: string): boolean =>
+  tryEngineCommand(ed, 'DELETE_STYLE', { style: styleId })
 
 /** Duplicates a style. The copy comes right after the original. */
 export function duplicateStyle(ed: EditorController, id: string): string | null {
@@ -80,13 +80,13 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
 
 export const updateStyle = (
   ed: EditorController,
-  style: string,
+  styleId: string,
   fields: Record<string, unknown>,
   label: string,
   info: Pick<ChangeInfo, 'final'>,
-): boolean => ed.edit(label, info, () => ed.engine.setProps([style], fields))
+): boolean => ed.edit(label, info, () => ed.engine.setProps([styleId], fields))
 
-export function renameStyle(ed: EditorController, style: string, name: string): void {
+export function renameStyle(ed: EditorController, styleId: string, name: string): void {
   const clean = cleanVariableName(name)
-  if (clean) ed.setProps([style], { name: clean }, 'Rename style')
+  if (clean) ed.setProps([styleId], { name: clean }, 'Rename style')
 }

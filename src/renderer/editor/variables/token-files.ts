@@ -61,14 +61,14 @@ export function variablesOfCollection(
 export function createTokenFiles(
   ed: EditorController,
   collectionId: string,
-  modes?: readonly string[],
+  modeIds?: readonly string[],
 ): (TokenText & TokenFile)[] {
   const assets = reloadLocalAssets(ed)
   const collection = assets.lookup.collection(collectionId)
   if (!collection) return []
   const variables = variablesOfCollection(assets, collection)
   const taken: string[] = []
-  return (modes ?? collection.modes.map((mode) => mode.id)).map((mode) => {
+  return (modeIds ?? collection.modes.map((mode) => mode.id)).map((mode) => {
     const file = exportModeAsTokens(collection, variables, mode, assets.lookup, (variable) => {
       const value = valueInMode(variable, mode, collection)
       return value.kind === 'literal' ? value.value : resolveVariable(value.id, assets.lookup)
@@ -82,11 +82,11 @@ export function createTokenFiles(
 
 export function downloadTokenFiles(
   ed: EditorController,
-  collection: string,
-  modes?: readonly string[],
+  collectionId: string,
+  modeIds?: readonly string[],
 ): void {
   if (!warnUnlessExportAllowed(ed)) return
-  const files = createTokenFiles(ed, collection, modes)
+  const files = createTokenFiles(ed, collectionId, modeIds)
   for (const { name, text } of files) downloadBytes(new TextEncoder().encode(text), name, 'application/json')
   // all files have the same variables, so the first file shows which ones were left out
   const { left = [] } = files[0] ?? {}
@@ -111,7 +111,9 @@ export const pickJsonFiles = async (multiple: boolean): Promise<TokenText[]> =>
   readTextFiles(await pickFiles('.json,application/json', multiple))
 
 /** Parses token files. If one of them isn't valid, the user gets an error message and the result is null. */
-function parseTokenFiles(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
+function parseTokenFilesOrShowError(
+  files: readonly TokenText[],
+): { name: string; file: ParsedTokenFile }[] | null {
   const parsed = []
   for (const { name, text } of files) {
     try {
@@ -198,7 +200,7 @@ function resolveTokenValue(
 function setValuesFromTokens(
   ed: EditorController,
   collection: EditorCollection,
-  mode: string,
+  modeId: string,
   tokens: readonly ParsedToken[],
 ): number {
   const assets = reloadLocalAssets(ed)
@@ -214,10 +216,10 @@ function setValuesFromTokens(
   let left = [...literals, ...aliases]
   for (let before = -1; left.length !== before; ) {
     before = left.length
-    left = left.filter(({ id, value }) => !writeVariableValue(ed, id, mode, value).ok)
+    left = left.filter(({ id, value }) => !writeVariableValue(ed, id, modeId, value).ok)
   }
   // the remaining aliases form a loop; set one of them again, so that the user gets an error message
-  const told = left.slice(0, 1).filter(({ id, value }) => setVariableValue(ed, id, mode, value))
+  const told = left.slice(0, 1).filter(({ id, value }) => setVariableValue(ed, id, modeId, value))
   return values.length - left.length + told.length
 }
 
@@ -227,15 +229,15 @@ function setValuesFromTokens(
  */
 export function importTokensIntoMode(
   ed: EditorController,
-  collection: string,
-  mode: string,
+  collectionId: string,
+  modeId: string,
   file: TokenText,
 ): number {
-  const parsed = parseTokenFiles([file])
-  const target = reloadLocalAssets(ed).lookup.collection(collection)
+  const parsed = parseTokenFilesOrShowError([file])
+  const target = reloadLocalAssets(ed).lookup.collection(collectionId)
   if (!parsed || !target) return 0
   const { tokens } = parsed[0]!.file
-  const updated = ed.batch('Import mode', () => setValuesFromTokens(ed, target, mode, tokens))
+  const updated = ed.batch('Import mode', () => setValuesFromTokens(ed, target, modeId, tokens))
   const message = tp(
     tokens.length,
     'Imported {updated} of {n} variable',
@@ -265,7 +267,7 @@ export function importTokenFiles(
   collectionId: string,
   files: readonly TokenText[],
 ): number {
-  const parsed = parseTokenFiles(files)
+  const parsed = parseTokenFilesOrShowError(files)
   const collection = reloadLocalAssets(ed).lookup.collection(collectionId)
   if (!parsed?.length || !collection || collection.parent) return 0
   const wanted = tokensInAllFiles(parsed)
@@ -309,18 +311,18 @@ export function importTokenFiles(
  */
 function createMissingVariables(
   ed: EditorController,
-  collection: string,
-  known: readonly EditorVariable[],
+  collectionId: string,
+  existingVariables: readonly EditorVariable[],
   tokens: readonly ParsedToken[],
 ): number {
-  const names = new Set(known.map(({ name }) => name))
+  const names = new Set(existingVariables.map(({ name }) => name))
   const missing = tokens.flatMap((token) => {
     const name = cleanVariableName(token.name)
     if (!name || names.has(name)) return []
     names.add(name)
     return [{ ...token, name }]
   })
-  const room = Math.max(0, VARIABLE_LIMITS.variables - known.length)
+  const room = Math.max(0, VARIABLE_LIMITS.variables - existingVariables.length)
   if (missing.length > room) showToast({ kind: 'error', message: collectionFullText() })
   const runs: { type: ParsedToken['type']; scopes: string; names: string[] }[] = []
   for (const { name, type, scopes } of missing.slice(0, room)) {
@@ -332,7 +334,7 @@ function createMissingVariables(
   }
   let made = 0
   for (const { type, scopes, names } of runs) {
-    const { created } = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type, names })
+    const { created } = runEngineCommand(ed, 'CREATE_VARIABLE', { collection: collectionId, type, names })
     made += created.length
     if (scopes && created.length > 0)
       runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables: created, scopes: JSON.parse(scopes) })

@@ -57,7 +57,7 @@ export const NO_ASSETS: LocalAssets = {
   style: () => undefined,
 }
 
-function internalCanvasOf({ engine }: HasEngine): string | null {
+function findInternalCanvasId({ engine }: HasEngine): string | null {
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   const document = engine.readNode('0:0', { fields: [], childIds: true })
   const hidden = (document?.childIds ?? []).filter((id) => !pages.has(id))
@@ -66,7 +66,7 @@ function internalCanvasOf({ engine }: HasEngine): string | null {
   return rows.find((row) => row.type === 'CANVAS' && row.internalOnly)?.guid ?? null
 }
 
-export function readStyle(node: NodeRecord): StyleRecord {
+export function toStyleRecord(node: NodeRecord): StyleRecord {
   const name = node.name ?? ''
   return {
     id: node.guid,
@@ -137,7 +137,7 @@ function readCachedVariable(node: NodeRecord): EditorVariable {
 
 function readAssets(ed: HasEngine): LocalAssets {
   const { engine } = ed
-  const internal = engine.destroyed ? null : internalCanvasOf(ed)
+  const internal = engine.destroyed ? null : findInternalCanvasId(ed)
   if (!internal) return NO_ASSETS
   const ids = engine.readNode(internal, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids).filter((node) => !node.isSoftDeleted)
@@ -151,7 +151,7 @@ function readAssets(ed: HasEngine): LocalAssets {
     if (variable) inCollection.get(variable.collection)?.push(variable)
   }
   const variables = [...inCollection.values()].flatMap((list) => list.sort(compareSortKeys))
-  const styles = nodes.filter(isStyleNode).map(readStyle).sort(compareSortKeys)
+  const styles = nodes.filter(isStyleNode).map(toStyleRecord).sort(compareSortKeys)
   const variablesById = new Map(variables.map((each) => [each.id, each]))
   const stylesById = new Map(styles.map((each) => [each.id, each]))
   const part = (remote: boolean): AssetLists => {

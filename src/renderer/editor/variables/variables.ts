@@ -45,18 +45,18 @@ const variablesInCollection = (ed: EditorController, collection: string): Editor
 
 export function createVariable(
   ed: EditorController,
-  collection: string,
+  collectionId: string,
   type: VarType,
   group = '',
   value?: VariableValue,
 ): string | null {
-  const leaves = variablesInCollection(ed, collection)
+  const leaves = variablesInCollection(ed, collectionId)
     .map(({ name }) => splitName(name))
     .filter((each) => each.group === group)
     .map(({ leaf }) => leaf)
   const name = joinGroupName(group, nextFreeName(VAR_TYPE_LABEL[type], leaves))
   const ran = runEngineCommand(ed, 'CREATE_VARIABLE', {
-    collection,
+    collection: collectionId,
     type,
     name,
     ...(value && { value: toEngineValue(value) }),
@@ -65,7 +65,7 @@ export function createVariable(
 }
 
 /** Creates a variable in the file's first collection. If the file has no collection, one is created. */
-export function createInFirstCollection(
+export function createVariableInFirstCollection(
   ed: EditorController,
   type: VarType,
   value: VariableValue,
@@ -85,10 +85,15 @@ export function renameVariable(ed: EditorController, variable: string, name: str
 /** Sets the value of a variable in a mode. The user isn't told if that is refused. */
 export const writeVariableValue = (
   ed: EditorController,
-  variable: string,
-  mode: string,
+  variableId: string,
+  modeId: string,
   value: VariableValue,
-) => runEngineCommand(ed, 'SET_VARIABLE_VALUE', { variable, mode, value: toEngineValue(value) })
+) =>
+  runEngineCommand(ed, 'SET_VARIABLE_VALUE', {
+    variable: variableId,
+    mode: modeId,
+    value: toEngineValue(value),
+  })
 
 /**
  * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values of a drag
@@ -96,14 +101,14 @@ export const writeVariableValue = (
  */
 export function setVariableValue(
   ed: EditorController,
-  variable: string,
-  mode: string,
+  variableId: string,
+  modeId: string,
   value: VariableValue,
   info?: Pick<ChangeInfo, 'final'>,
 ): boolean {
   let ran: CommandResult = { ok: false, created: [] }
   const write = () => {
-    ran = writeVariableValue(ed, variable, mode, value)
+    ran = writeVariableValue(ed, variableId, modeId, value)
   }
   if (info) ed.edit('Edit variable', info, write)
   else write()
@@ -147,12 +152,12 @@ export function updateVariable(
 /** Changes several variables, as one undo step. */
 export function updateVariables(
   ed: EditorController,
-  variables: readonly string[],
+  variableIds: readonly string[],
   { scopes, hidden }: Pick<VariablePatch, 'scopes' | 'hidden'>,
 ): void {
   ed.batch('Edit variables', () => {
-    if (scopes) runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables, scopes })
-    if (hidden !== undefined) runEngineCommand(ed, 'SET_VARIABLE_HIDDEN', { variables, hidden })
+    if (scopes) runEngineCommand(ed, 'SET_VARIABLE_SCOPES', { variables: variableIds, scopes })
+    if (hidden !== undefined) runEngineCommand(ed, 'SET_VARIABLE_HIDDEN', { variables: variableIds, hidden })
   })
 }
 
@@ -163,9 +168,9 @@ export function updateVariables(
 export const resetOverride = (ed: EditorController, collection: string, variables: readonly string[]) =>
   tryEngineCommand(ed, 'RESET_VARIABLE_OVERRIDE', { collection, variables })
 
-export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
-  variables.length
-    ? showErrorIfRefused(runEngineCommand(ed, 'DUPLICATE_VARIABLES', { variables }), {
+export const duplicateVariables = (ed: EditorController, variableIds: readonly string[]): string[] =>
+  variableIds.length
+    ? showErrorIfRefused(runEngineCommand(ed, 'DUPLICATE_VARIABLES', { variables: variableIds }), {
         limit: collectionFullText,
       }).created
     : []
@@ -180,16 +185,16 @@ export const deleteVariables = (ed: EditorController, variables: readonly string
  */
 export function moveVariables(
   ed: EditorController,
-  variables: readonly string[],
+  variableIds: readonly string[],
   beforeId: string | null,
   group?: string,
 ): boolean {
-  const first = reloadLocalAssets(ed).lookup.variable(variables[0] ?? '')
+  const first = reloadLocalAssets(ed).lookup.variable(variableIds[0] ?? '')
   if (!first) return false
-  const others = variablesInCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
+  const others = variablesInCollection(ed, first.collection).filter(({ id }) => !variableIds.includes(id))
   const at = others.findIndex(({ id }) => id === beforeId)
   const ran = runEngineCommand(ed, 'MOVE_VARIABLES', {
-    variables,
+    variables: variableIds,
     index: at < 0 ? others.length : at,
     ...(group !== undefined && { group }),
   })
@@ -214,17 +219,21 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
 /** Renames a group, or moves it to another one. `oldPath` and `newPath` are complete paths. */
 export function renameGroup(
   ed: EditorController,
-  collection: string,
+  collectionId: string,
   oldPath: string,
   newPath: string,
 ): boolean {
   const path = cleanVariableName(newPath)
   if (!path || path === oldPath) return false
-  const all = variablesInCollection(ed, collection)
+  const all = variablesInCollection(ed, collectionId)
   if (showErrorIfPathTaken(all, path)) return false
   const { group, leaf } = splitName(path)
   if (group === splitName(oldPath).group)
-    return tryEngineCommand(ed, 'RENAME_VARIABLE_GROUP', { collection, group: oldPath, name: leaf })
+    return tryEngineCommand(ed, 'RENAME_VARIABLE_GROUP', {
+      collection: collectionId,
+      group: oldPath,
+      name: leaf,
+    })
   ed.batch('Rename group', () => {
     for (const { id, name } of all) {
       const renamed = nameAfterGroupRename(name, oldPath, path)
@@ -258,7 +267,7 @@ function showErrorIfPathTaken(variables: readonly EditorVariable[], path: string
 
 export function moveGroup(
   ed: EditorController,
-  collection: string,
+  collectionId: string,
   groupPath: string,
   targetPath: string,
   position: 'before' | 'after' | 'into',
@@ -272,13 +281,13 @@ export function moveGroup(
     (position === 'into' && parent === home)
   )
     return false
-  const all = variablesInCollection(ed, collection)
+  const all = variablesInCollection(ed, collectionId)
   if (to !== groupPath && showErrorIfPathTaken(all, to)) return false
   const moving = all.filter(({ name }) => isInGroup(name, groupPath))
   const others = all.filter((each) => !moving.includes(each))
   const own = (each: EditorVariable) => isInGroup(each.name, targetPath)
   ed.batch('Move group', () => {
-    renameGroup(ed, collection, groupPath, to)
+    renameGroup(ed, collectionId, groupPath, to)
     if (position === 'into' || !moving.length || !others.some(own)) return
     const index = position === 'before' ? others.findIndex(own) : others.findLastIndex(own) + 1
     runEngineCommand(ed, 'MOVE_VARIABLES', { variables: moving.map(({ id }) => id), index })
@@ -290,20 +299,24 @@ export function moveGroup(
 export function copyVariablesToCollection(
   ed: EditorController,
   ids: readonly string[],
-  collection: string,
+  collectionId: string,
   group = '',
 ): string[] {
   const { lookup } = reloadLocalAssets(ed)
-  const target = lookup.collection(collection)
+  const target = lookup.collection(collectionId)
   if (!target || target.parent) return []
-  const names = new Set(variablesInCollection(ed, collection).map(({ name }) => name))
+  const names = new Set(variablesInCollection(ed, collectionId).map(({ name }) => name))
   return ed.batch('Paste variables', () =>
     ids.flatMap((id) => {
       const source = lookup.variable(id)
       const from = source && lookup.collection(source.collection)
       if (!source || !from) return []
       const name = nextFreeName(joinGroupName(group, splitName(source.name).leaf), names)
-      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
+      const ran = runEngineCommand(ed, 'CREATE_VARIABLE', {
+        collection: collectionId,
+        type: source.type,
+        name,
+      })
       const [made] = showErrorIfRefused(ran, { limit: collectionFullText }).created
       if (!made) return []
       names.add(name)

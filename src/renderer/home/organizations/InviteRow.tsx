@@ -1,6 +1,6 @@
 /** The form that adds people and user groups to a team or folder. */
 import { type KeyboardEvent, useId, useState } from 'react'
-import { parseEmailList } from '../../../shared/cloud/emails.ts'
+import { splitEmailList } from '../../../shared/cloud/emails.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
@@ -13,7 +13,7 @@ import { saveChange, useOrg } from './context.ts'
  * Returns the email address if the text contains exactly one, with or without a name before it. Otherwise returns null.
  */
 function singleEmailIn(text: string): string | null {
-  const [email = '', ...more] = parseEmailList(text)
+  const [email = '', ...more] = splitEmailList(text)
   return more.length === 0 && /^[^@]+@[^@]+$/.test(email) ? email : null
 }
 

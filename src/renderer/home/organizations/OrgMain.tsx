@@ -15,7 +15,7 @@ import { type OrgView, useOrg } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
 import { sortAndFilterFiles } from './items.ts'
 import { OrgItems } from './OrgItems.tsx'
-import { emptySpaceMenu, type NewItemPlaces, pageContentsOf, runEmptySpaceCommand } from './page-contents.tsx'
+import { type NewItemPlaces, newItemMenu, pageContentsOf, runNewItemCommand } from './page-contents.tsx'
 import { loadOrgPage, type OrgPage } from './pages.ts'
 import { LibrariesAndPlugins } from './Resources.tsx'
 import { TeamsPage } from './Teams.tsx'
@@ -167,16 +167,16 @@ const OWN_MENU = '[data-collection-item], button, input, textarea, a, [contented
  * The area with a page's items. Files from outside the application can be dropped here, and the empty space between the
  * items has a context menu.
  */
-function DropAndContextMenuArea({ view, makes = {}, children }: ContentProps) {
+function DropAndContextMenuArea({ view, makes: newItemPlaces = {}, children }: ContentProps) {
   const [isOver, setOver] = useState(false)
   const hover = (event: DragEvent) => {
     const { types } = event.dataTransfer
-    const accepts = makes.files !== undefined && types.includes('Files') && !types.includes(ORG_DRAG)
+    const accepts = newItemPlaces.files !== undefined && types.includes('Files') && !types.includes(ORG_DRAG)
     setOver(accepts && !event.defaultPrevented)
     if (accepts) event.preventDefault()
   }
   const openMenu = (event: MouseEvent) => {
-    const entries = emptySpaceMenu(makes)
+    const entries = newItemMenu(newItemPlaces)
     if (event.defaultPrevented || entries.length === 0) return
     if ((event.target as Element).closest(OWN_MENU)) return
     event.preventDefault()
@@ -184,7 +184,7 @@ function DropAndContextMenuArea({ view, makes = {}, children }: ContentProps) {
       menu: {
         at: { x: event.clientX, y: event.clientY },
         entries,
-        onSelect: (id) => runEmptySpaceCommand(view, makes, id),
+        onSelect: (id) => runNewItemCommand(view, newItemPlaces, id),
       },
     })
   }
@@ -199,9 +199,10 @@ function DropAndContextMenuArea({ view, makes = {}, children }: ContentProps) {
       }}
       onDrop={(event) => {
         setOver(false)
-        if (event.defaultPrevented || !makes.files || !event.dataTransfer.types.includes('Files')) return
+        if (event.defaultPrevented || !newItemPlaces.files || !event.dataTransfer.types.includes('Files'))
+          return
         event.preventDefault()
-        void importIntoFolder(view, [...event.dataTransfer.files], makes.files.projectId)
+        void importIntoFolder(view, [...event.dataTransfer.files], newItemPlaces.files.projectId)
       }}
     >
       {children}

@@ -19,7 +19,7 @@ import { showMessage } from '../messages.ts'
 import { handleSidebarArrowKey } from '../sidebar-keys.ts'
 import type { SpaceProps } from '../slots.ts'
 import { TopBar } from '../TopBar.tsx'
-import { createOrgFile } from './actions.ts'
+import { createAndOpenOrgFile } from './actions.ts'
 import { OrgContext, type OrgDialog, type OrgView, useOrg } from './context.ts'
 import { OrgDialogs } from './OrgDialogs.tsx'
 import { OrgAccessRequirement } from './OrgGate.tsx'
@@ -94,7 +94,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   useEffect(() => {
     browser.newFileInSpace = () => {
       const { location } = browser
-      void createOrgFile(view, location.kind === 'project' ? location.projectId : null)
+      void createAndOpenOrgFile(view, location.kind === 'project' ? location.projectId : null)
     }
     return () => {
       browser.newFileInSpace = null
@@ -159,7 +159,9 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
         <Console
           info={info}
           onBack={() =>
-            browser.state.at > 0 ? browser.step(-1) : browser.goToLocation({ kind: 'all-projects' })
+            browser.state.at > 0
+              ? browser.navigateHistory(-1)
+              : browser.goToLocation({ kind: 'all-projects' })
           }
         />
       </Suspense>
@@ -198,7 +200,7 @@ const SIDEBAR_LOCATIONS = [
 const isMarkedAsCurrent = (place: HomeLocation['kind'], kind: HomeLocation['kind']) =>
   place === kind || (kind === 'teams' && (place === 'team' || place === 'project'))
 
-function OrgSidebar({ teamName }: { teamName: string }) {
+function OrgSidebar({ teamName: localSpaceName }: { teamName: string }) {
   const t = useT()
   const { browser, orgId, info, isAdmin, ask } = useOrg()
   const place = useFileBrowserState(({ location }) => location)
@@ -229,7 +231,7 @@ function OrgSidebar({ teamName }: { teamName: string }) {
       onKeyDown={(event) => handleSidebarArrowKey(event, focusFirstItem)}
     >
       <SpaceMenuButton
-        teamName={teamName}
+        teamName={localSpaceName}
         more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }}
       />
       <ScrollArea className="home-places">

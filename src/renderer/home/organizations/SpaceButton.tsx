@@ -16,7 +16,7 @@ interface SpaceButtonProps {
 }
 
 /** A button with the name of the current organisation, or of the user's own files. Its menu switches between them. */
-export function SpaceMenuButton({ teamName, more: extraMenu }: SpaceButtonProps) {
+export function SpaceMenuButton({ teamName: localSpaceName, more: extraMenu }: SpaceButtonProps) {
   const t = useT()
   const browser = useFileBrowser()
   const current = useFileBrowserState(({ state }) => state.space)
@@ -24,13 +24,13 @@ export function SpaceMenuButton({ teamName, more: extraMenu }: SpaceButtonProps)
   const orgs = useOrganizations()
   const signedIn = Boolean(useAccount().state?.user)
   const org = orgs?.find(({ id }) => id === current)
-  const name = current === 'local' ? teamName : (org?.name ?? '')
+  const name = current === 'local' ? localSpaceName : (org?.name ?? '')
 
   const open = (event: MouseEvent) => {
     event.preventDefault()
     const box = event.currentTarget.getBoundingClientRect()
     const isContext = event.type === 'contextmenu'
-    const spaces = spaceMenu({ local: teamName, orgs: orgs ?? [], current, signedIn })
+    const spaces = spaceMenu({ local: localSpaceName, orgs: orgs ?? [], current, signedIn })
     browser.set({
       menu: {
         at: isContext ? { x: event.clientX, y: event.clientY } : { x: box.left, y: box.bottom + 4 },

@@ -11,8 +11,8 @@ interface TeamIconProps {
 }
 
 /** The icon of a team or organisation. Screen readers skip it, because the name is always next to it. */
-export function TeamIcon({ name, src, iconUrl, size = 16 }: TeamIconProps) {
-  const picture = useImage(iconUrl) ?? src
+export function TeamIcon({ name, src: fallbackSrc, iconUrl, size = 16 }: TeamIconProps) {
+  const picture = useImage(iconUrl) ?? fallbackSrc
   return (
     <span className="org-icon" data-size={size} aria-hidden>
       <Avatar name={name} src={picture} size={size} />

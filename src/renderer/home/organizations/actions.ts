@@ -178,7 +178,7 @@ export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void>
   }
 }
 
-export const createOrgFile = (
+export const createAndOpenOrgFile = (
   view: OrgView,
   projectId: string | null,
   editorType: 'design' | 'buzz' = 'design',

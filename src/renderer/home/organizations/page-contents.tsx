@@ -10,7 +10,7 @@ import { EmptyState, type IconName, type MenuEntry } from '../../design/index.ts
 import { bridgeFor } from '../../files/desktop.ts'
 import { CollapsingBarButton, NewFileButtons } from '../ListBar.tsx'
 import { type HomeLocation, locationTitle } from '../locations.ts'
-import { createOrgFile, importIntoFolder } from './actions.ts'
+import { createAndOpenOrgFile, importIntoFolder } from './actions.ts'
 import { type OrgView, saveChange } from './context.ts'
 import { canEditFolder, fileItem, folderItem, type OrgItem } from './items.ts'
 import { FolderAccessAndMembers, JoinTeamButton, TeamAccessAndMembers } from './Members.tsx'
@@ -51,7 +51,7 @@ const askForNewFolder = (view: OrgView, folders: NonNullable<NewItemPlaces['fold
   view.ask({ kind: 'new-folder', ...folders })
 
 /** Returns the context menu of the empty space between a page's items. */
-export function emptySpaceMenu({ files, folders }: NewItemPlaces): MenuEntry[] {
+export function newItemMenu({ files, folders }: NewItemPlaces): MenuEntry[] {
   return [
     ...(files
       ? [
@@ -64,14 +64,10 @@ export function emptySpaceMenu({ files, folders }: NewItemPlaces): MenuEntry[] {
   ]
 }
 
-export function runEmptySpaceCommand(
-  view: OrgView,
-  { files, folders }: NewItemPlaces,
-  commandId: string,
-): void {
+export function runNewItemCommand(view: OrgView, { files, folders }: NewItemPlaces, commandId: string): void {
   if (commandId === 'new-folder' && folders) askForNewFolder(view, folders)
-  else if (commandId === 'new-file' && files) void createOrgFile(view, files.projectId)
-  else if (commandId === 'new-social-file' && files) void createOrgFile(view, files.projectId, 'buzz')
+  else if (commandId === 'new-file' && files) void createAndOpenOrgFile(view, files.projectId)
+  else if (commandId === 'new-social-file' && files) void createAndOpenOrgFile(view, files.projectId, 'buzz')
   else if (commandId === 'import' && files) void chooseAndImport(view, files.projectId)
 }
 
@@ -87,8 +83,8 @@ const createButtons = (view: OrgView, { files, folders }: NewItemPlaces) => (
     {files && (
       <NewFileButtons
         onImport={() => void chooseAndImport(view, files.projectId)}
-        onNew={() => void createOrgFile(view, files.projectId)}
-        onNewSocial={() => void createOrgFile(view, files.projectId, 'buzz')}
+        onNew={() => void createAndOpenOrgFile(view, files.projectId)}
+        onNewSocial={() => void createAndOpenOrgFile(view, files.projectId, 'buzz')}
       />
     )}
   </>

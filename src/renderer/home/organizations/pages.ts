@@ -217,12 +217,18 @@ export const canEditInTeam = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
 export async function listOrgDestinations(
   { teams, projects }: Pick<OrgAccess, 'teams' | 'projects'>,
   orgId: string,
-  { forFolder = false, role, exclude }: { forFolder?: boolean; role?: OrgRole; exclude?: string },
+  {
+    forFolder = false,
+    role,
+    exclude: excludedFolderId,
+  }: { forFolder?: boolean; role?: OrgRole; exclude?: string },
 ): Promise<DestinationRow[]> {
   const isAdmin = role === 'admin'
   const walk = async (teamId: string, parentId: string | null, depth: number): Promise<DestinationRow[]> => {
     const inside = await orIfFailed(projects.list(teamId, parentId), [])
-    const shown = inside.filter((folder) => isNotTrashed(folder) && folder.id !== exclude).sort(compareByName)
+    const shown = inside
+      .filter((folder) => isNotTrashed(folder) && folder.id !== excludedFolderId)
+      .sort(compareByName)
     const found = shown.map(async ({ id, name: label, me, folderCount }): Promise<DestinationRow[]> => {
       const disabled = !isAdmin && me === 'viewer'
       return [

@@ -38,18 +38,23 @@ interface SpaceList {
   signedIn: boolean
 }
 
-export const spaceMenu = ({ local, orgs, current, signedIn }: SpaceList): MenuEntry[] => [
+export const spaceMenu = ({
+  local: localSpaceName,
+  orgs,
+  current: currentSpaceId,
+  signedIn,
+}: SpaceList): MenuEntry[] => [
   {
     id: 'space:local',
-    label: local,
-    checked: current === 'local',
+    label: localSpaceName,
+    checked: currentSpaceId === 'local',
     radio: true,
-    spaceAvatar: { name: local },
+    spaceAvatar: { name: localSpaceName },
   },
   ...orgs.map(({ id, name, iconUrl }) => ({
     id: `space:${id}`,
     label: name,
-    checked: current === id,
+    checked: currentSpaceId === id,
     radio: true,
     spaceAvatar: { name, src: loadedImage(iconUrl) ?? undefined },
   })),

@@ -33,19 +33,27 @@ interface Props {
 }
 
 /** Draws a device's system bars and the bars of a browser over the prototype. */
-export function DeviceChrome({ layout, screen, scale, radius, screenColor, site, collapsed = false }: Props) {
+export function DeviceChrome({
+  layout,
+  screen: screenBox,
+  scale,
+  radius: cornerRadius,
+  screenColor,
+  site: shownUrl,
+  collapsed = false,
+}: Props) {
   const { dark, tint } = barColors(screenColor)
-  const width = screen.w / scale
+  const width = screenBox.w / scale
   const style: CSSProperties & { '--tint': string; '--radius': string } = {
     '--tint': tint,
-    '--radius': `${radius}px`,
+    '--radius': `${cornerRadius}px`,
     width,
-    height: screen.h / scale,
-    borderRadius: radius,
+    height: screenBox.h / scale,
+    borderRadius: cornerRadius,
     // scaled with `zoom`, because bars that blur their background would blur the wrong area under a transform
     zoom: scale,
-    left: screen.x / scale,
-    top: screen.y / scale,
+    left: screenBox.x / scale,
+    top: screenBox.y / scale,
   }
   const draw = (part: BarPart): ReactNode => {
     switch (part.part) {
@@ -57,16 +65,16 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
         return (
           <div className="device-toolbar" style={{ top: layout.status, height: part.height }}>
             {toolbarRows(layout).map((row, i) => (
-              <BarRow key={i} items={row} site={site} />
+              <BarRow key={i} items={row} site={shownUrl} />
             ))}
           </div>
         )
       case 'floating':
-        return <FloatingBrowserBar site={site} collapsed={collapsed} />
+        return <FloatingBrowserBar site={shownUrl} collapsed={collapsed} />
       case 'bottom':
         return (
           <div className="device-bottom" style={{ height: part.height }}>
-            <BarRow items={BOTTOM_BAR_ITEMS} site={site} />
+            <BarRow items={BOTTOM_BAR_ITEMS} site={shownUrl} />
           </div>
         )
       case 'home':
@@ -127,7 +135,7 @@ const BarRow = (props: { items: readonly BarItem[]; site: string }) => (
   </div>
 )
 
-function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: string }) {
+function BarItems({ items, site: shownUrl = '' }: { items: readonly BarItem[]; site?: string }) {
   return items.map((item, i) => {
     if (typeof item === 'string') return <BarIcon key={i} sign={item} />
     if ('text' in item)
@@ -141,7 +149,7 @@ function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: stri
         {item.before.map((sign) => (
           <BarIcon key={sign} sign={sign} small />
         ))}
-        <span className="device-address">{site}</span>
+        <span className="device-address">{shownUrl}</span>
         {item.after.map((sign) => (
           <BarIcon key={sign} sign={sign} small />
         ))}
@@ -150,12 +158,12 @@ function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: stri
   })
 }
 
-function FloatingBrowserBar({ site, collapsed }: { site: string; collapsed: boolean }) {
+function FloatingBrowserBar({ site: shownUrl, collapsed }: { site: string; collapsed: boolean }) {
   return (
     <div className="device-floating" data-collapsed={collapsed ? '' : undefined}>
       {FLOATING_BAR_ITEMS.map((item, i) => (
         <div key={i} className="device-pill" data-wide={typeof item === 'string' ? undefined : ''}>
-          <BarItems items={[item]} site={site} />
+          <BarItems items={[item]} site={shownUrl} />
         </div>
       ))}
     </div>

@@ -23,7 +23,7 @@ interface Props {
 const NO_BARS = { top: 0, bottom: 0, under: false }
 
 /** The simulated device around a prototype: its image, its system bars and the bars of a browser. */
-export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
+export function SimulatedDevice({ engine, state, canvas, page: pageId, site: shownUrl }: Props) {
   const { deviceScreen: place, devicePreset, responsive } = state
   const settings = useDeviceUi()
   const art = useDeviceImage(devicePreset)
@@ -64,7 +64,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
       : ''
   useLayoutEffect(() => {
     const stage = canvas.parentElement!
-    const ground = page ? engine.readNode(page, { fields: ['prototypeBackgroundColor'] }) : null
+    const ground = pageId ? engine.readNode(pageId, { fields: ['prototypeBackgroundColor'] }) : null
     // the page's background colour fills the area outside the screen's rounded corners
     stage.style.background =
       (clip && ground?.prototypeBackgroundColor && rgbToHex(ground.prototypeBackgroundColor)) || ''
@@ -72,7 +72,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
     return () => {
       stage.style.background = canvas.style.clipPath = ''
     }
-  }, [canvas, engine, page, clip])
+  }, [canvas, engine, pageId, clip])
 
   if (!place || !preset) return null
   const scale = w / device.w
@@ -101,7 +101,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
         scale={scale}
         radius={radius / scale}
         screenColor={state.screenColor}
-        site={site}
+        site={shownUrl}
         collapsed={collapsed}
       />
       {picture && (

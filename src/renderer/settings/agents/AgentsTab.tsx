@@ -74,16 +74,16 @@ function RefreshProvidersButton({ service }: ServiceProps) {
   )
 }
 
-function SettingsPage({ service, item }: ServiceProps & { item: string }) {
+function SettingsPage({ service, item: pageId }: ServiceProps & { item: string }) {
   // render again whenever the service's data changes, because the page's title and content depend on it
   useSetup(service)
-  const { title, body } = agentSettingsPage(service, item)
+  const { title, body } = agentSettingsPage(service, pageId)
   const back = () => {
     service.openSetting(null)
     service.refreshProvidersAndSettings().catch(() => {})
   }
   return (
-    <div className="agents-settings" data-agents-page={item}>
+    <div className="agents-settings" data-agents-page={pageId}>
       <PageHeader title={title} back={back} />
       <div className="agents-page">{body}</div>
     </div>

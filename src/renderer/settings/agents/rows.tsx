@@ -56,15 +56,15 @@ export function SettingsLink({
   status,
   on,
   dimmed,
-  item,
+  item: pageId,
   onOpen,
 }: SettingsLinkProps) {
   return (
     <button
       type="button"
       className={cx('agents-row', dimmed && 'agents-dimmed')}
-      data-agents-row={item}
-      onClick={() => onOpen(item)}
+      data-agents-row={pageId}
+      onClick={() => onOpen(pageId)}
     >
       {agent && hasAgentLogo(agent) ? <AgentLogo id={agent} size={16} /> : <Icon name={icon} size={20} />}
       <span className="agents-label">{label}</span>
@@ -137,15 +137,23 @@ export function PageHeader({ title, back, action }: PageHeaderProps) {
   )
 }
 
-export function DescriptionWithLink({ text, page, label }: { text?: string; page?: string; label?: string }) {
+export function DescriptionWithLink({
+  text,
+  page: linkUrl,
+  label: linkLabel,
+}: {
+  text?: string
+  page?: string
+  label?: string
+}) {
   const t = useT()
-  if (!text && !page) return null
+  if (!text && !linkUrl) return null
   return (
     <p className="agents-about">
       {text && `${t(text)} `}
-      {page && (
-        <Button variant="link" onClick={() => openInBrowser(page)}>
-          {t('Learn more about {name}', { name: label ?? '' })}
+      {linkUrl && (
+        <Button variant="link" onClick={() => openInBrowser(linkUrl)}>
+          {t('Learn more about {name}', { name: linkLabel ?? '' })}
         </Button>
       )}
     </p>

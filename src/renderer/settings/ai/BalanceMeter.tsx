@@ -3,13 +3,13 @@ import { useT } from '../../design/index.ts'
 import type { AiBalanceView } from './balance.ts'
 import './ai.css'
 
-export function BalanceMeter({ balance, own, policy }: AiBalanceView) {
+export function BalanceMeter({ balance, own: ownLimit, policy }: AiBalanceView) {
   const t = useT()
   const { used, allowance, remaining, resetsAt } = balance
   const share = allowance > 0 ? Math.min(1, used / allowance) : 1
   const note = policy.disabled
     ? t('Your organization has turned off AI features.')
-    : policy.limit !== null && policy.limit < own
+    : policy.limit !== null && policy.limit < ownLimit
       ? t('Your organization allows {credits} credits a month.', { credits: formatCredits(policy.limit) })
       : null
   return (

@@ -13,7 +13,7 @@ interface CreditSettingsProps {
 }
 
 /** Shows how many AI credits were used this month, and sets the monthly limit. */
-export function CreditSettings({ settings, change }: CreditSettingsProps) {
+export function CreditSettings({ settings, change: updateSettings }: CreditSettingsProps) {
   const t = useT()
   const { monthlyCredits, stopAtLimit } = settings
   const { data, error, load } = useLoadedData(() => loadAiBalance(monthlyCredits), [], monthlyCredits)
@@ -29,14 +29,14 @@ export function CreditSettings({ settings, change }: CreditSettingsProps) {
           value={monthlyCredits}
           scrub={false}
           className="ai-credits"
-          onChange={(value, { final }) => final && change({ monthlyCredits: value })}
+          onChange={(value, { final }) => final && updateSettings({ monthlyCredits: value })}
         />
       </SettingsRow>
       <SettingsRow label={t('Stop at the limit')} value={t('What costs credits waits for the next month')}>
         <Switch
           label={t('Stop at the limit')}
           checked={stopAtLimit}
-          onChange={(on) => change({ stopAtLimit: on })}
+          onChange={(on) => updateSettings({ stopAtLimit: on })}
         />
       </SettingsRow>
     </SettingsSection>

@@ -12,7 +12,7 @@ interface ImageApiKeyProps {
 }
 
 /** Stores or removes the API key of a service that generates images. A stored key is never shown again. */
-export function ImageApiKeyRow({ provider, label, kept, onChange }: ImageApiKeyProps) {
+export function ImageApiKeyRow({ provider, label, kept: isKeySaved, onChange }: ImageApiKeyProps) {
   const t = useT()
   const [draft, setDraft] = useState('')
   const key = draft.trim()
@@ -27,8 +27,8 @@ export function ImageApiKeyRow({ provider, label, kept, onChange }: ImageApiKeyP
     }
   }
   return (
-    <SettingsRow label={label} value={kept ? t('Saved in your keychain') : t('Not set')}>
-      {kept ? (
+    <SettingsRow label={label} value={isKeySaved ? t('Saved in your keychain') : t('Not set')}>
+      {isKeySaved ? (
         // this button appears where "Save" was clicked: a double click must not remove the new key
         <Button onClick={ignoreDoubleClick(() => void saveKey())}>{t('Remove key')}</Button>
       ) : (

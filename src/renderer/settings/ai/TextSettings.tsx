@@ -1,5 +1,5 @@
 import { selectDefaultProvider } from '../../../shared/ai/default-provider.ts'
-import { findModelOption, modelOptions, modelToStore } from '../../../shared/ai/model-menu.ts'
+import { modelForOption, modelOptions, resolveModelOption } from '../../../shared/ai/model-menu.ts'
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Button, Select, useT } from '../../design/index.ts'
 import { useLoadedData } from '../../load-and-run.ts'
@@ -16,7 +16,7 @@ interface TextSettingsProps {
 }
 
 /** Sets the provider and model that write texts, such as layer names and first drafts. */
-export function TextModelSettings({ settings, change }: TextSettingsProps) {
+export function TextModelSettings({ settings, change: updateSettings }: TextSettingsProps) {
   const t = useT()
   const { data } = useLoadedData(async () => {
     const api = getSetupApi()
@@ -27,13 +27,13 @@ export function TextModelSettings({ settings, change }: TextSettingsProps) {
   const [providers, chats] = data ?? [[], null]
   const automatic = selectDefaultProvider(providers)
   const provider = text && providers.find(({ id }) => id === text.providerId)
-  const choose = (next: AiRoute | null) => change({ text: next })
+  const choose = (next: AiRoute | null) => updateSettings({ text: next })
   const options = provider ? modelOptions(provider) : []
   const model = provider && chats ? modelToUse(chats, provider, text.model) : undefined
-  const { option, effort } = provider ? findModelOption(provider, model, text.effort) : {}
+  const { option, effort } = provider ? resolveModelOption(provider, model, text.effort) : {}
   // if the provider has a separate model for each effort, the model's name already contains the effort
   const chooseModel = (key: string, wished?: string) => {
-    const { model, effort: chosen } = modelToStore(provider!, key, wished)
+    const { model, effort: chosen } = modelForOption(provider!, key, wished)
     choose({
       providerId: provider!.id,
       ...(model && { model }),

@@ -75,9 +75,9 @@ export function SuspendDialog({ account, onClose, onDone }: AccountDialogProps) 
 }
 
 /** Sets an account's limits. The dialog stays open after saving, so that several limits can be set. */
-export function QuotaDialog({ account: given, onClose, onDone }: AccountDialogProps) {
+export function QuotaDialog({ account: initialAccount, onClose, onDone }: AccountDialogProps) {
   const t = useT()
-  const [account, setAccount] = useState(given)
+  const [account, setAccount] = useState(initialAccount)
   const [kind, setKind] = useState<AccountQuota>('storage_bytes')
   const standard = DEFAULT_QUOTA_LIMITS[kind]
   const override = account.overrides[kind]

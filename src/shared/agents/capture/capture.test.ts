@@ -5,7 +5,7 @@ import { inferAutoLayout } from './auto-layout.ts'
 import type { CaptureBox, Sides } from './box.ts'
 import { parseCssLinearGradients } from './gradients.ts'
 import { convertCaptureToLayers } from './index.ts'
-import { firstFontFamily, type LayerSpec } from './text-spec.ts'
+import { type LayerSpec, resolveCssFontFamily } from './text-spec.ts'
 
 const box = (x: number, y: number, w: number, h: number, more: Partial<CaptureBox> = {}): CaptureBox => ({
   kind: 'box',
@@ -105,7 +105,7 @@ test.each([
   ['"segoe ui", Arial', 'Segoe UI'],
   ['-apple-system, BlinkMacSystemFont, serif', 'Inter'],
   [`'${'x'.repeat(100)}'`, 'x'.repeat(80)],
-])('the family of %s', (list, family) => expect(firstFontFamily(list)).toBe(family))
+])('the family of %s', (list, family) => expect(resolveCssFontFamily(list)).toBe(family))
 
 test('removes wrappers, replaces boxes with their only text, and simplifies names', async () => {
   const label = words(20, 20, 40, 'Buy', { c: { fg: '#FFFFFF' } })

@@ -2,11 +2,11 @@ import { type Point, rotation, transformPoint } from '../../geometry/matrix.ts'
 import { type FlexLayout, inferAutoLayout } from './auto-layout.ts'
 import { areAllZero, type CaptureBox, isImageBox, type Sides } from './box.ts'
 import { parseCssLinearGradients } from './gradients.ts'
-import { removeWrappers, replaceTextWrappers, toPlainLayerName } from './simplify.ts'
+import { collapseTextWrappers, simplifyBoxTree, toPlainLayerName } from './simplify.ts'
 import {
   convertTextBox,
-  firstFontFamily,
   type LayerSpec,
+  resolveCssFontFamily,
   roundToHundredths,
   shadowEffects,
 } from './text-spec.ts'
@@ -74,12 +74,12 @@ export async function convertCaptureToLayers(
 ): Promise<WebDesign> {
   const fonts = new Set<string>()
   const font = (list?: string) => {
-    const family = firstFontFamily(list)
+    const family = resolveCssFontFamily(list)
     fonts.add(family)
     return family
   }
   const sources = new Map<LayerSpec, CaptureBox>()
-  const root = replaceTextWrappers(removeWrappers(rootBox))
+  const root = collapseTextWrappers(simplifyBoxTree(rootBox))
   const spec = convertBoxToLayer(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
@@ -105,7 +105,7 @@ export async function convertCaptureToLayers(
 function convertBoxToLayer(
   box: CaptureBox,
   parent: ParentBox,
-  resolveFont: typeof firstFontFamily,
+  resolveFont: typeof resolveCssFontFamily,
   boxByLayer: Map<LayerSpec, CaptureBox>,
 ): LayerSpec {
   const index = parent.layout?.flow.indexOf(box) ?? -1
@@ -171,13 +171,13 @@ function topLeftAfterRotation({ x, y, turn }: CaptureBox): Point {
 const layerNameOf = ({ cls = [], tag }: CaptureBox): string =>
   NAMES[tag] ?? (cls[0] || toPlainLayerName(tag.replace(/^(?:div|span)$/, '')) || 'Box')
 
-function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknown> {
-  const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = node
+function appearanceOf(box: CaptureBox, isFrame: boolean): Record<string, unknown> {
+  const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = box
   const sides = [c.bt, c.br, c.bb, c.bl]
   // a layer has one border colour for all sides
-  const border = sides.find((color, at) => color && (node.bw?.[at] ?? 0) > 0)
+  const border = sides.find((color, at) => color && (box.bw?.[at] ?? 0) > 0)
   // a side without a colour has no border; its width is only part of the padding
-  const [top, right, bottom, left] = sides.map((color, at) => (color ? (node.bw?.[at] ?? 0) : 0)) as Sides
+  const [top, right, bottom, left] = sides.map((color, at) => (color ? (box.bw?.[at] ?? 0) : 0)) as Sides
   const isEven = top === right && right === bottom && bottom === left
   const widest = Math.max(top, right, bottom, left)
   const effects = [
@@ -186,7 +186,7 @@ function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknow
     ...(blur > 0 ? [{ type: 'LAYER_BLUR', radius: blur * 2 }] : []),
   ]
   return {
-    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...parseCssLinearGradients(bgi, node)],
+    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...parseCssLinearGradients(bgi, box)],
     ...(border && {
       strokes: [{ type: 'SOLID', color: border }],
       strokeAlign: 'INSIDE',

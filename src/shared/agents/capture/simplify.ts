@@ -32,7 +32,7 @@ const isVisibleInArea = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' |
  * Converts a border to layers of its own if its sides have several colours or children cover it. A layer has one border
  * colour, and draws its border above its children.
  */
-function splitOffBorders(box: CaptureBox): CaptureBox {
+function convertUnevenBordersToBoxes(box: CaptureBox): CaptureBox {
   const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
   if (!bw || box.kind !== 'box') return box
   const [top, right, bottom, left] = bw
@@ -76,13 +76,13 @@ function splitOffBorders(box: CaptureBox): CaptureBox {
 }
 
 /** Removes boxes that a page needs only for its layout. */
-export function removeWrappers(capturedBox: CaptureBox): CaptureBox {
-  const given = splitOffBorders(capturedBox)
+export function simplifyBoxTree(capturedBox: CaptureBox): CaptureBox {
+  const given = convertUnevenBordersToBoxes(capturedBox)
   const box = {
     ...given,
     ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),
     cls: (given.cls ?? []).map(toPlainLayerName).filter(Boolean),
-    children: (given.children ?? []).map(removeWrappers),
+    children: (given.children ?? []).map(simplifyBoxTree),
   }
   const [only, ...others] = box.children
   const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !hasVisibleStyle(box)
@@ -98,8 +98,8 @@ export function removeWrappers(capturedBox: CaptureBox): CaptureBox {
 }
 
 /** Replaces boxes that contain only a text with that text. */
-export function replaceTextWrappers(capturedBox: CaptureBox): CaptureBox {
-  const box = { ...capturedBox, children: (capturedBox.children ?? []).map(replaceTextWrappers) }
+export function collapseTextWrappers(capturedBox: CaptureBox): CaptureBox {
+  const box = { ...capturedBox, children: (capturedBox.children ?? []).map(collapseTextWrappers) }
   const [text, ...others] = box.children
   if (box.kind !== 'box' || box.ds || hasVisibleStyle(box) || !areAllZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box

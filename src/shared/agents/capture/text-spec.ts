@@ -40,7 +40,7 @@ const ALIGNS: Readonly<Record<string, string>> = {
 export const roundToHundredths = (value: number): number => Math.round(value * 100) / 100
 
 /** Returns the first real family of a CSS `font-family` list, or "Inter" if it has only generic ones. */
-export function firstFontFamily(cssFontFamily = ''): string {
+export function resolveCssFontFamily(cssFontFamily = ''): string {
   for (const entry of cssFontFamily.split(',')) {
     const name = entry.trim().replace(/^["']|["']$/g, '')
     if (name && !GENERIC.has(name.toLowerCase()))
@@ -69,7 +69,7 @@ export interface TextPositioning {
 /** Returns the character styles of a text or of a part of it. */
 function characterStyleOf(
   { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
-  resolveFont = firstFontFamily,
+  resolveFont = resolveCssFontFamily,
 ) {
   const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
   return {
@@ -91,7 +91,7 @@ function characterStyleOf(
 function styledRangesOf(
   { parts = [], through, c }: CaptureBox,
   baseStyle: BoxText,
-  resolveFont = firstFontFamily,
+  resolveFont = resolveCssFontFamily,
 ): object[] {
   const around: Record<string, unknown> = characterStyleOf(baseStyle, resolveFont)
   return parts.flatMap(({ from, to, ts, ...ink }) => {
@@ -114,7 +114,7 @@ function styledRangesOf(
 export function convertTextBox(
   box: CaptureBox,
   positioning: TextPositioning,
-  resolveFont = firstFontFamily,
+  resolveFont = resolveCssFontFamily,
 ): LayerSpec {
   const { at, fillsWidth } = positioning
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = box

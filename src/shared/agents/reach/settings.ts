@@ -34,7 +34,7 @@ const filterTexts = (value: unknown, most: number, fits: (text: string) => boole
 const memberOf = (value: unknown, name: string): unknown => (isObject(value) ? value[name] : undefined)
 
 /** Returns valid settings. A missing policy gets its default, and an unknown one becomes "off". */
-export function sanitizeReachSettings(value: unknown): ReachSettings {
+export function sanitizeAgentAccessSettings(value: unknown): ReachSettings {
   const policyOf = (id: ReachCapability): ReachPolicy => {
     const stored = memberOf(memberOf(value, 'policies'), id)
     if (stored === undefined) return DEFAULT_REACH_SETTINGS.policies[id]
@@ -68,5 +68,5 @@ export function sanitizeReachSettings(value: unknown): ReachSettings {
 export const effectivePolicyOf = (
   { policies }: Pick<ReachSettings, 'policies'>,
   forcedOff: readonly ReachCapability[],
-  id: ReachCapability,
-): ReachPolicy => (forcedOff.includes(id) ? 'off' : policies[id])
+  capability: ReachCapability,
+): ReachPolicy => (forcedOff.includes(capability) ? 'off' : policies[capability])

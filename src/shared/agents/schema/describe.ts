@@ -26,7 +26,7 @@ const findToolField = (definition: string, name: string) => {
 }
 
 /** Describes a property, field, type or part of an interaction in the form in which agents write it. */
-export function describeSchema(requestedName: string): Description {
+export function describePropertyOrType(requestedName: string): Description {
   const name = requestedName.trim()
   const prototype = Object.hasOwn(PROTOTYPE_TYPES, name.toLowerCase()) && PROTOTYPE_TYPES[name.toLowerCase()]
   if (prototype && !MODEL.has(name)) return createDescription(prototype)

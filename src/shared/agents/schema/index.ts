@@ -1,4 +1,4 @@
-export { describeSchema } from './describe.ts'
+export { describePropertyOrType } from './describe.ts'
 export * from './layers/index.ts'
 export { actionSchema, deviceSchema, reactionSchema } from './prototype.ts'
 export { enumValuesForAgents, fieldsForAgents } from './rules.ts'

@@ -135,7 +135,7 @@ export const deviceSchema: JsonSchema = {
 const INTERACTIONS = 'A list of Reactions; set_properties replaces the whole list of each layer'
 
 /**
- * Types for agents that aren't part of the document's schema, by their names in lower case. `describeSchema` describes
+ * Types for agents that aren't part of the document's schema, by their names in lower case. `describePropertyOrType` describes
  * them.
  */
 export const PROTOTYPE_TYPES: Readonly<Record<string, { name: string; schema: JsonSchema; note: string }>> = {

@@ -8,7 +8,7 @@ import {
   createRecordSchema,
   createTypeSchema,
   describeLayer,
-  describeSchema,
+  describePropertyOrType,
   findUnappliedProperties,
   isEquivalentForAgents,
   layerProps,
@@ -298,14 +298,14 @@ test('reports values that the engine didn’t accept, with the reason', () => {
 })
 
 test('describes everything that can be written, and suggests similar names', () => {
-  const value = (name: string) => (describeSchema(name) as { value?: object }).value
+  const value = (name: string) => (describePropertyOrType(name) as { value?: object }).value
   expect(value('reaction')).toMatchObject({ schema: { required: ['trigger'] }, note: expect.any(String) })
   expect(value('fills')).toMatchObject({ documentFields: ['fillPaints'] })
   expect(value('fillPaints')).toMatchObject({ type: 'Paint[]', layerProperty: 'fills' })
   expect(value('stackSpacing')).toMatchObject({ layerProperty: 'itemSpacing' })
   expect(value('EffectType')).toMatchObject({ kind: 'enum', values: expect.arrayContaining(['TEXTURE']) })
   expect(value('Paint.imageRef')).toEqual({ ...value('Paint.image'), name: 'Paint.imageRef' })
-  expect(describeSchema('fil')).toMatchObject({ error: expect.stringContaining('Close: fills, ') })
-  expect(describeSchema('constructor')).toMatchObject({ ok: false })
-  for (const name of Object.keys(layerProps)) expect(describeSchema(name).ok, name).toBe(true)
+  expect(describePropertyOrType('fil')).toMatchObject({ error: expect.stringContaining('Close: fills, ') })
+  expect(describePropertyOrType('constructor')).toMatchObject({ ok: false })
+  for (const name of Object.keys(layerProps)) expect(describePropertyOrType(name).ok, name).toBe(true)
 })

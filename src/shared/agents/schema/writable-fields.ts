@@ -44,7 +44,7 @@ function findPropertyRejection(field: string, value: unknown): string | null {
   const isNumbers = [value].flat().every((each) => typeof each === 'number')
   if (!isNumbers || !property) return null
   try {
-    LAYER_PROPERTIES[property]!.write(value, { node: { type: 'FRAME' }, parent: null, spec: {} })
+    LAYER_PROPERTIES[property]!.toFields(value, { node: { type: 'FRAME' }, parent: null, spec: {} })
     return null
   } catch (error) {
     if (error instanceof RejectedValueError) return error.message

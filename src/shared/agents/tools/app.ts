@@ -12,7 +12,7 @@ const POINT = { type: 'object', properties: { x: numberSchema(), y: numberSchema
 
 const MOST_MENTIONS = 20
 
-function createMentionQuestion({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
+function createMentionConfirmation({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
   const people = filterStrings(mentions)
   if (people.length === 0) return null
   return {
@@ -24,7 +24,7 @@ function createMentionQuestion({ mentions, message }: Record<string, unknown>): 
   }
 }
 
-const createSharingQuestion = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
+const createSharingConfirmation = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
   action: 'share this file',
   target: joinNonEmpty([
     isObject(invite)
@@ -63,7 +63,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: createMentionQuestion,
+    asks: createMentionConfirmation,
   },
   {
     name: 'reply_comment',
@@ -76,7 +76,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: createMentionQuestion,
+    asks: createMentionConfirmation,
   },
   {
     name: 'edit_comment',
@@ -200,7 +200,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? createSharingQuestion(args) : null),
+    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? createSharingConfirmation(args) : null),
     asksAlways: true,
   },
 ]

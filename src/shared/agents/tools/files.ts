@@ -4,7 +4,7 @@ import { type AgentTool, choiceSchema, stringListSchema, textSchema } from './to
 
 const MOST_NAMED = 10
 
-function createTrashQuestion({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
+function createTrashConfirmation({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
   const counted = (list: readonly string[], kind: string) =>
     list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
   const files = [...new Set([...filterStrings(fileKeys), ...filterStrings([fileKey]).filter(Boolean)])]
@@ -78,7 +78,7 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     write: false,
     destroys: true,
     group: 'app',
-    asks: (args) => (args.action === 'trash' ? createTrashQuestion(args) : null),
+    asks: (args) => (args.action === 'trash' ? createTrashConfirmation(args) : null),
     withoutFile: true,
   },
 ]

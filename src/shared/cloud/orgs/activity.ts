@@ -1,7 +1,7 @@
 /** Operations on an organisation's activity log, and CSV exports of its people, teams and activity. */
 import { normalizeForSearch } from '../../store/browse.ts'
 import { describeEvent, formatUtc, productNameOf, SEAT_LABEL } from './labels.ts'
-import { isAdmin, logEvent, type OrgContext, orgEntity, refuse, requireAnyAdmin } from './org-context.ts'
+import { isAdmin, logEvent, type OrgContext, orgEntity, refuse, requireAdminScope } from './org-context.ts'
 import { filterPeople, matchesIdFilter } from './people.ts'
 import type {
   ActivityEvent,
@@ -30,7 +30,10 @@ export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): O
  * Filters the activity log. `events` must have the newest event first. The result has the same order unless
  * `order` is "asc".
  */
-export function filterActivity(events: readonly ActivityEvent[], query: ActivityQuery): ActivityEvent[] {
+export function filterAndOrderActivity(
+  events: readonly ActivityEvent[],
+  query: ActivityQuery,
+): ActivityEvent[] {
   const email = query.email?.trim().toLowerCase()
   const found = events.filter(
     ({ action, actor, context, timestamp }) =>
@@ -146,7 +149,7 @@ export const createActivityOperations = (orgContext: OrgContext) => {
           'Team',
           'IP address',
         ],
-        ...filterActivity(org.activity, { startTime, endTime }).map((event) => [
+        ...filterAndOrderActivity(org.activity, { startTime, endTime }).map((event) => [
           formatUtc(event.timestamp),
           event.actor?.name ?? '',
           event.actor?.email ?? '',
@@ -164,14 +167,14 @@ export const createActivityOperations = (orgContext: OrgContext) => {
 
   return {
     teams(_org: string, query?: TeamQuery): OrgTeam[] {
-      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
+      const { orgAdmin, workspaces } = requireAdminScope(orgContext)
       const isNear = ({ visibility, workspaceId }: OrgTeam) =>
         orgAdmin || visibility === 'visible' || workspaces.has(workspaceId ?? '')
       return filterTeams(org.teams.filter(isNear), query)
     },
 
     activity(_org: string, query: ActivityQuery = {}): ActivityPage {
-      const found = filterActivity(org.activity, query)
+      const found = filterAndOrderActivity(org.activity, query)
       const start = Math.max(0, Number(query.cursor ?? 0) || 0)
       const end = start + Math.max(1, query.limit || PAGE)
       const more = end < found.length

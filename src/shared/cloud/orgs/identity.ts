@@ -26,7 +26,7 @@ import {
   type OrgContext,
   randomHex,
   refuse,
-  removeAdmins,
+  removeAdminRoles,
   requirePerson,
   userEntity,
 } from './org-context.ts'
@@ -168,7 +168,7 @@ export const createIdentityOperations = (orgContext: OrgContext) => {
         if (person.role === 'member' && emailDomain(person.email) === name) {
           person.role = 'guest'
           person.guestExpiresAt = newGuestExpiry(orgContext)
-          removeAdmins(org, new Set([person.id]))
+          removeAdminRoles(org, new Set([person.id]))
           logEvent(orgContext, 'org_user_permission_change', userEntity(person), {
             from: 'member',
             to: 'guest',

@@ -5,7 +5,7 @@ import { normalizeCidr } from '../ip-addresses.ts'
 import type { IpAllowlist, NetworkRange, NetworkState } from './identity-records.ts'
 import { logEvent, type OrgContext, orgEntity, personRefOf, refuse } from './org-context.ts'
 
-export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () => void) => {
+export const createNetworkOperations = (orgContext: OrgContext, requireGovernancePlus: () => void) => {
   const { governance, identity } = orgContext.org
   const tell = (type: string, details: Record<string, unknown>) =>
     logEvent(orgContext, type, orgEntity(orgContext), details)
@@ -31,7 +31,7 @@ export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () 
 
   return {
     setIpAllowlist(_org: string, input: { enabled: boolean; ranges: string[] }): IpAllowlist {
-      requirePlus()
+      requireGovernancePlus()
       const before = governance.allowlist
       const ranges = readRanges(input.ranges)
       if (ranges.length > ALLOWLIST_MAX) refuse('invalid', 'Add at most 200 IP addresses and ranges')
@@ -63,7 +63,7 @@ export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () 
     },
 
     addNetworkRange(_org: string, typed: string): NetworkRange {
-      requirePlus()
+      requireGovernancePlus()
       const cidr =
         normalizeCidr(typed, 'network') ??
         refuse('invalid', 'Use an IPv4 range of /16 or narrower, or an IPv6 range of /32 or narrower', {
@@ -87,7 +87,7 @@ export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () 
     },
 
     setNetworkRange(_org: string, id: string, to: NetworkState): NetworkRange {
-      requirePlus()
+      requireGovernancePlus()
       const range = find(id)
       const from = range.state
       if (from === to) return range
@@ -110,7 +110,7 @@ export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () 
     },
 
     removeNetworkRange(_org: string, id: string): void {
-      requirePlus()
+      requireGovernancePlus()
       const range = find(id)
       const restricted = enforced()
       governance.networkRanges = governance.networkRanges.filter((one) => one !== range)

@@ -179,7 +179,7 @@ export function allowRejoining({ org }: OrgContext, emails: ReadonlySet<string>)
  * Removes people from the admins of workspaces and billing groups, because they left or became guests.
  * Returns whether any of them was such an admin.
  */
-export function removeAdmins(
+export function removeAdminRoles(
   { workspaces, billingGroups }: Pick<OrgState, 'workspaces' | 'billingGroups'>,
   userIds: ReadonlySet<string>,
 ): boolean {
@@ -214,7 +214,7 @@ export const adminScopeOf = (orgContext: OrgContext) => ({
  * Throws unless the acting user is an admin of the organisation or of a workspace. Returns what they may
  * manage.
  */
-export function requireAnyAdmin(orgContext: OrgContext) {
+export function requireAdminScope(orgContext: OrgContext) {
   const reach = adminScopeOf(orgContext)
   if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
   return reach
@@ -265,7 +265,7 @@ export function logEvent(
 }
 
 /** Updates the numbers of people and teams that are stored with workspaces and billing groups. */
-export function updateMemberCounts({ org }: OrgContext): void {
+export function updateMemberAndTeamCounts({ org }: OrgContext): void {
   const tally = (ids: (string | null)[]) => {
     const counts = new Map<string | null, number>()
     for (const id of ids) counts.set(id, (counts.get(id) ?? 0) + 1)

@@ -11,7 +11,7 @@ import {
   personRefOf,
   refuse,
   requirePerson,
-  updateMemberCounts,
+  updateMemberAndTeamCounts,
 } from './org-context.ts'
 import type { OrgGroup, OrgInfo, OrgTeam } from './records.ts'
 import type { MemberChange } from './workspaces.ts'
@@ -148,7 +148,7 @@ export const createTeamOperations = (orgContext: OrgContext) => ({
       logEvent(orgContext, 'team_sharing_audience_control_change', namedEntity('team', team), details, id)
     }
     Object.assign(team, patch, { id })
-    updateMemberCounts(orgContext)
+    updateMemberAndTeamCounts(orgContext)
     return team
   },
 
@@ -159,7 +159,7 @@ export const createTeamOperations = (orgContext: OrgContext) => ({
     if (!isAdmin(orgContext)) refuse('forbidden', 'Only admins can change this')
     team.deletedAt = null
     logEvent(orgContext, 'team_restore', namedEntity('team', team), {}, id)
-    updateMemberCounts(orgContext)
+    updateMemberAndTeamCounts(orgContext)
     return team
   },
 })

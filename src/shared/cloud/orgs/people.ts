@@ -12,10 +12,10 @@ import {
   nextRecordNumber,
   type OrgContext,
   refuse,
-  removeAdmins,
-  requireAnyAdmin,
+  removeAdminRoles,
+  requireAdminScope,
   requirePerson,
-  updateMemberCounts,
+  updateMemberAndTeamCounts,
   userEntity,
 } from './org-context.ts'
 import {
@@ -155,7 +155,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
     },
 
     people(_org: string, query?: PeopleQuery) {
-      requireAnyAdmin(orgContext)
+      requireAdminScope(orgContext)
       return { items: filterPeople(org.people, query) }
     },
 
@@ -184,7 +184,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
         return person
       })
       allowRejoining(orgContext, emails)
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
       return added
     },
 
@@ -205,7 +205,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
           person.role = role
           // only the access of guests can expire
           person.guestExpiresAt = role === 'guest' ? newGuestExpiry(orgContext) : null
-          if (role === 'guest') removeAdmins(org, new Set([person.id]))
+          if (role === 'guest') removeAdminRoles(org, new Set([person.id]))
         }
         if (seat && seat !== person.seat) {
           const type = `org_user_account_type_change${seat === 'full' ? '_to_full' : ''}`
@@ -225,7 +225,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
           person.billingGroupId = billingGroupId
         }
       }
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
       return people
     },
 
@@ -234,7 +234,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
       const leaving = [...new Set(ids)].map((id) => requirePerson(orgContext, id))
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
-      removeAdmins(org, gone)
+      removeAdminRoles(org, gone)
       // people who were only invited by email never joined, so they don't count as removed
       const out = leaving.filter(({ id, email, pending, idp }) => !pending || id !== email || idp)
       org.identity.removed = [...new Set([...(org.identity.removed ?? []), ...out.map(({ email }) => email)])]
@@ -252,7 +252,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
         group.members = group.members.filter(({ id }) => !gone.has(id))
         group.memberCount = group.members.length
       }
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
     },
 
     seatRequests: (_org: string, which: 'pending' | 'all' = 'pending'): SeatRequest[] =>

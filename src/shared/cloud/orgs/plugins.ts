@@ -13,7 +13,7 @@ import {
   nextRecordNumber,
   type OrgContext,
   refuse,
-  requireAnyAdmin,
+  requireAdminScope,
   requirePerson,
 } from './org-context.ts'
 
@@ -85,7 +85,7 @@ export const createPluginOperations = (orgContext: OrgContext) => {
 
   return {
     admin(_org: string, kind: ExtensionKind) {
-      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
+      const { orgAdmin, workspaces } = requireAdminScope(orgContext)
       const isNear = (place: string | null) => orgAdmin || (place !== null && workspaces.has(place))
       return {
         approved: org.approvals.filter(
@@ -120,7 +120,7 @@ export const createPluginOperations = (orgContext: OrgContext) => {
     },
 
     answer(_org: string, id: string, answer: PluginAnswer): PluginRequest {
-      requireAnyAdmin(orgContext)
+      requireAdminScope(orgContext)
       const request =
         org.pluginRequests.find((one) => one.id === id) ??
         refuse('not-found', "This request isn't there any more")

@@ -19,7 +19,7 @@ export type IdpChange = IdpInput | { name: string }
 const isRename = (input: IdpChange): input is { name: string } =>
   Object.keys(input).every((key) => key === 'name')
 
-export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => void) => {
+export const createIdpOperations = (orgContext: OrgContext, requireGovernancePlus: () => void) => {
   const { org } = orgContext
   const { governance, identity } = org
   const tell = createIdentityLogger(orgContext)
@@ -94,7 +94,7 @@ export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => v
     },
 
     saveIdp(_org: string, tenantId: string | null, input: IdpChange): IdpConfig {
-      requirePlus()
+      requireGovernancePlus()
       if (tenantId === null) return add(input)
       const before = find(tenantId)
       if (isRename(input)) {
@@ -115,7 +115,7 @@ export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => v
     },
 
     refreshIdp(_org: string, tenantId: string): IdpConfig {
-      requirePlus()
+      requireGovernancePlus()
       const idp = find(tenantId)
       if (!idp.metadataUrl) refuse('invalid', 'This configuration has no metadata URL')
       tell('idp_config_update', { tenant_id: tenantId, refreshed: true })
@@ -123,7 +123,7 @@ export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => v
     },
 
     removeIdp(_org: string, tenantId: string): void {
-      requirePlus()
+      requireGovernancePlus()
       find(tenantId)
       checkUnused(tenantId)
       for (const domain of domainsOf(tenantId)) {
@@ -143,7 +143,7 @@ export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => v
     },
 
     generateIdpScimToken(_org: string, tenantId: string): GeneratedScimToken {
-      requirePlus()
+      requireGovernancePlus()
       find(tenantId)
       const made = createScimToken(orgContext)
       revoke(tenantId)
@@ -153,12 +153,12 @@ export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => v
     },
 
     revokeIdpScimToken(_org: string, tenantId: string): void {
-      requirePlus()
+      requireGovernancePlus()
       revoke(tenantId)
     },
 
     mapDomain(_org: string, name: string, tenantId: string | null): OrgDomain {
-      requirePlus()
+      requireGovernancePlus()
       const domain =
         identity.domains.find((one) => one.domain === name) ??
         refuse('not-found', t("{domain} isn't added", { domain: name }))

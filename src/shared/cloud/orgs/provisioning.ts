@@ -8,7 +8,7 @@ import {
   logEvent,
   type OrgContext,
   refuse,
-  updateMemberCounts,
+  updateMemberAndTeamCounts,
   userEntity,
 } from './org-context.ts'
 import type { OrgPerson, PersonIdp } from './records.ts'
@@ -52,7 +52,7 @@ export const createProvisioningOperations = (orgContext: OrgContext) => {
       org.people.push(person)
       allowRejoining(orgContext, new Set([email]))
       logEvent(orgContext, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
       return person
     },
 
@@ -72,7 +72,7 @@ export const createProvisioningOperations = (orgContext: OrgContext) => {
         group.memberCount = group.members.length
       }
       logEvent(orgContext, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
       return person
     },
   }

@@ -11,9 +11,9 @@ import {
   orgEntity,
   personRefOf,
   refuse,
-  requireAnyAdmin,
+  requireAdminScope,
   requirePerson,
-  updateMemberCounts,
+  updateMemberAndTeamCounts,
 } from './org-context.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
 
@@ -36,11 +36,11 @@ export interface WorkspacePatch {
 export type DraftsDestination = { teamId?: string | null; projectId?: string | null; userId?: string }
 
 /** Compares two lists of admins and returns the ids that were added and removed. */
-function compareAdmins(before: readonly PersonRef[], after: readonly string[]) {
-  const held = new Set(before.map(({ id }) => id))
+function compareAdmins(currentAdmins: readonly PersonRef[], newAdminIds: readonly string[]) {
+  const held = new Set(currentAdmins.map(({ id }) => id))
   return {
-    added: after.filter((id) => !held.has(id)),
-    removed: [...held].filter((id) => !after.includes(id)),
+    added: newAdminIds.filter((id) => !held.has(id)),
+    removed: [...held].filter((id) => !newAdminIds.includes(id)),
   }
 }
 
@@ -179,7 +179,7 @@ export const createWorkspaceOperations = (orgContext: OrgContext) => {
   return {
     /** Returns the workspaces that the acting user manages. Admins of the organisation get all workspaces. */
     workspaces(_org: string): OrgWorkspace[] {
-      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
+      const { orgAdmin, workspaces } = requireAdminScope(orgContext)
       return org.workspaces.filter(({ id }) => orgAdmin || workspaces.has(id))
     },
 
@@ -207,7 +207,7 @@ export const createWorkspaceOperations = (orgContext: OrgContext) => {
     },
 
     updateWorkspace(id: string, patch: WorkspacePatch): OrgWorkspace {
-      requireAnyAdmin(orgContext)
+      requireAdminScope(orgContext)
       const workspace = workspaceOf(id)
       checkReach(workspace, patch)
       checkPatch(workspace, patch)
@@ -232,7 +232,7 @@ export const createWorkspaceOperations = (orgContext: OrgContext) => {
       if (patch.sharing !== undefined) share(workspace, patch.sharing)
       if (patch.members) changeMembers(workspace, patch.members)
       if (patch.teams) changeTeams(workspace, patch.teams)
-      updateMemberCounts(orgContext)
+      updateMemberAndTeamCounts(orgContext)
       return workspace
     },
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type CodeConnectMapping, languageOfLabel, parseTemplateBatch } from './mapping.ts'
+import { type CodeConnectMapping, extractTemplateBatchData, languageOfLabel } from './mapping.ts'
 import { type ComponentSnapshot, toComponentIdentifier, toPropertyIdentifier } from './snapshot.ts'
 import { generateSnippet, renderTemplateSections } from './snippet.ts'
 
@@ -36,10 +36,11 @@ test('converts names, detects languages and reads template headers', () => {
   ])
   expect(['Buttons/primary button', '/'].map(toComponentIdentifier)).toEqual(['PrimaryButton', 'Component'])
   expect(['Jetpack Compose', 'Rust'].map(languageOfLabel)).toEqual(['kotlin', 'raw'])
-  expect(parseTemplateBatch(' var __codeConnectBatch = {"a":1}; \nrest')).toEqual({ a: 1 })
-  expect([parseTemplateBatch('var __codeConnectBatch = {;'), parseTemplateBatch('export default 1')]).toEqual(
-    [undefined, undefined],
-  )
+  expect(extractTemplateBatchData(' var __codeConnectBatch = {"a":1}; \nrest')).toEqual({ a: 1 })
+  expect([
+    extractTemplateBatchData('var __codeConnectBatch = {;'),
+    extractTemplateBatchData('export default 1'),
+  ]).toEqual([undefined, undefined])
   const message = 'no */ way'
   expect(renderTemplateSections([{ type: 'ERROR', message }], 'tsx').code).toBe('/* no * / way */')
 })

@@ -73,7 +73,7 @@ const LANGUAGES: Partial<Record<string, string>> = {
 export const languageOfLabel = (label: string): string => LANGUAGES[label.trim().toLowerCase()] ?? 'raw'
 
 /** Returns the data in the first line of a published template, or undefined if there is none. */
-export function parseTemplateBatch(template: string): unknown {
+export function extractTemplateBatchData(template: string): unknown {
   const [first] = template.split(/\r?\n/, 1)
   const json = /^\s*var __codeConnectBatch = (.*);\s*$/.exec(first)?.[1]
   if (json === undefined) return undefined

@@ -1,4 +1,4 @@
-import { type CodeConnectMapping, mappingKey, parseTemplateBatch } from './mapping.ts'
+import { type CodeConnectMapping, extractTemplateBatchData, mappingKey } from './mapping.ts'
 import type { ComponentSnapshot } from './snapshot.ts'
 import { mappingImports, type TemplateSection } from './snippet.ts'
 
@@ -49,7 +49,7 @@ export async function runTemplate(
 ): Promise<TemplateResult> {
   const entry = (each: CodeConnectMapping) => ({
     template: each.template || createDefaultTemplate(each),
-    batch: each.template ? parseTemplateBatch(each.template) : undefined,
+    batch: each.template ? extractTemplateBatchData(each.template) : undefined,
     nestable: each.nestable,
     component: each.component,
     label: each.label,

@@ -112,7 +112,7 @@ function createColorGroup(key: string, cssProperty: string): MotionGroup {
 }
 
 /** Returns the group for a property that has either one track for both directions, or a separate one for each. */
-function createXYGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
+function createTranslateOrScaleGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
   const moves = name === 'TRANSLATION'
   const absent = moves ? 0 : 1
   const pair = ([both, x, y]: Values) =>
@@ -131,8 +131,8 @@ function createXYGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
     members: [`${name}_XY`, `${name}_X`, `${name}_Y`],
   }
 }
-const TRANSLATE = createXYGroup('TRANSLATION')
-const SCALE = createXYGroup('SCALE')
+const TRANSLATE = createTranslateOrScaleGroup('TRANSLATION')
+const SCALE = createTranslateOrScaleGroup('SCALE')
 
 /**
  * Returns the group to which an animated field belongs. Returns null for fields that neither CSS nor React components

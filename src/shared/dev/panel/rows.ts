@@ -10,7 +10,7 @@ import { type BoundVariable, type InspectInput, layerSize } from '../inspection.
 import { layerPaddingOf } from '../notes.ts'
 import { formatPercent, formatPixels, formatShortNumber } from '../numbers.ts'
 import { colorToHexCode, formatCssColor, visibleEffects, visiblePaints } from '../paints.ts'
-import { fontSettingsOf } from '../type-info.ts'
+import { typographyOf } from '../type-info.ts'
 
 /** Lists a layer's size, colours, font settings and effects, each with a value to copy. */
 
@@ -143,7 +143,7 @@ interface TypeRow extends ValueRow {
 }
 
 function fontRows(node: EngineNodeChange): TypeRow[] {
-  const type = fontSettingsOf(node)
+  const type = typographyOf(node)
   const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): TypeRow => ({
     label,
     value,

@@ -64,7 +64,7 @@ const LABELS = { BUILD: 'Mark as ready for dev', COMPLETED: 'Mark as completed' 
 
 /** Returns the fields to write for all designs, in a single undo step. `nowMs` is the time in milliseconds. */
 export function planStatusWrites(
-  targets: readonly MarkTarget[],
+  designs: readonly MarkTarget[],
   status: Marked | null,
   options: MarkOptions,
   nowMs: number,
@@ -72,9 +72,9 @@ export function planStatusWrites(
   // The time of the status must not be before the last edit, even if that was made on a device whose clock is ahead.
   const seconds = Math.max(
     Math.floor(nowMs / 1000),
-    maxOf(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
+    maxOf(designs.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
   )
-  const before = commonDevStatus(targets)
+  const before = commonDevStatus(designs)
   const workflow = options.workflow === undefined ? ownerStatusForDevStatus(status) : options.workflow
   const named = options.changesDone ? 'Done with changes' : options.workflow !== undefined && 'Set status'
   const info: SectionStatusInfo | null = status && {
@@ -86,7 +86,7 @@ export function planStatusWrites(
   return {
     label: options.label ?? (named || (status ? LABELS[status] : 'Remove status')),
     workflow,
-    writes: targets.map((target) => ({
+    writes: designs.map((target) => ({
       id: target.id,
       fields: {
         pluginData: withOwnerStatus(target.pluginData, workflow, seconds),

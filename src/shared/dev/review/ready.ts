@@ -80,7 +80,7 @@ export const noDesignsMessage = (statusFilter: string, t: Translate): string =>
 export type Translate = (text: string, values?: Record<string, unknown>) => string
 
 /** Returns what the section "Ready for development" in the left panel contains, or null if the section is hidden. */
-export function readyForDevSection(state: {
+export function readyForDevSectionContents(state: {
   marked: readonly MarkedDesign[]
   /** Number of designs with a status on all pages. */
   total: number

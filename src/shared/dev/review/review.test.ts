@@ -14,7 +14,7 @@ import {
   focusBarContents,
   listDesignsWithStatus,
   type ReadyItem,
-  readyForDevSection,
+  readyForDevSectionContents,
   statusOfMenuEntry,
   type Translate,
 } from './ready.ts'
@@ -128,15 +128,19 @@ test('designs of all pages are listed in the order of the file', () => {
 test('the section offers to mark the one selected design that has no status', () => {
   const marked = [{ id: '1', name: '', status: null, workflow: 'completed' }]
   const section = (ids: string[], marks = true) =>
-    readyForDevSection({ marked, total: 1, selected: ids.map((id) => ({ id, markable: true })), marks })
-      ?.markable
+    readyForDevSectionContents({
+      marked,
+      total: 1,
+      selected: ids.map((id) => ({ id, markable: true })),
+      marks,
+    })?.markable
   expect([section(['2']), section(['1']), section(['2', '3']), section(['2'], false)]).toEqual([
     '2',
     null,
     null,
     null,
   ])
-  expect(readyForDevSection({ marked: [], total: 0, selected: [], marks: false })).toBeNull()
+  expect(readyForDevSectionContents({ marked: [], total: 0, selected: [], marks: false })).toBeNull()
 })
 
 test('the menu depends on the mode and the status', () => {

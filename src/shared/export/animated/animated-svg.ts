@@ -13,10 +13,10 @@ import type { Effect } from '../../schema/index.ts'
 import {
   effectsAt,
   effectValues,
-  groupForClipping,
   hasBlendModeInside,
   hasOpaqueFill,
   keepsOutlineAndEffects,
+  separateBlendedLayers,
 } from './effects.ts'
 import type { ValueKeyframe } from './keyframe-reduction.ts'
 import {
@@ -269,7 +269,7 @@ class SvgWriter {
     const cut = { 'clip-path': `url(#${id})` }
     if (hasBlendModeInside(layer) && !layer.shape.effects && hasOpaqueFill(layer))
       return xmlElement('g', cut, own + this.writeSiblings(children))
-    const parts = groupForClipping(children).map(({ layers, blend }) =>
+    const parts = separateBlendedLayers(children).map(({ layers, blend }) =>
       xmlElement('g', { ...cut, style: blend && blendStyle(blend) }, this.writeSiblings(layers)),
     )
     return own + parts.join('')

@@ -7,7 +7,7 @@ import { createColorLookup, encodeGif, gifDelayMs } from './gif.ts'
 import { reduceToKeyframes } from './keyframe-reduction.ts'
 import { writeLottie } from './lottie.ts'
 import { createDotLottie, joinDotLotties } from './lottie-archive.ts'
-import { type Contour, createPathShapes } from './lottie-parts.ts'
+import { type Contour, createPathProperties } from './lottie-parts.ts'
 import { buildScene, sceneSampleTimes, toTimelineTimes } from './scene.ts'
 import {
   DEFAULT_ANIMATED,
@@ -162,7 +162,7 @@ test('an easing is written as a curve in Lottie and CSS, forwards and backwards'
 test('a line that is closed only at the end stays open in Lottie, since players check only its first keyframe', () => {
   const key = (at: number) => ({ timeUs: at * SECOND, at, value: [], way: 'HOLD' as const })
   const data = ['M0 0L9 0', 'M0 0L9 0L9 9Z', 'M0 0L9 0L9 9ZM2 2L5 2']
-  const shapes = createPathShapes(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
+  const shapes = createPathProperties(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
     k: { s: Contour[] }[]
   }[]
   const [first, second] = shapes.map(({ k }) => k.map(({ s }) => s[0]!))

@@ -106,7 +106,7 @@ export function replaceUnsupportedEffects(
 
 function replaceEffectsOfLayer(
   layer: SceneLayer,
-  isStill: boolean,
+  hasConstantAppearance: boolean,
   format: keyof typeof SUPPORTED_EFFECTS,
   { pictures, lost }: UnsupportedParts,
 ): SceneLayer['shape'] {
@@ -120,7 +120,7 @@ function replaceEffectsOfLayer(
     return { ...plain, paths: lines, raster: part === 'own' ? own : all }
   }
   if (list.some(isBackdrop)) lost.push(shape.name)
-  if (isStill && !(isSaid && format === 'SVG')) {
+  if (hasConstantAppearance && !(isSaid && format === 'SVG')) {
     if (!children.some(hasAnimation)) {
       layer.children = []
       const { clip: _, ...rest } = picture('all')
@@ -133,7 +133,7 @@ function replaceEffectsOfLayer(
   const kept = list.filter(moves ? canAnimateEffect : SUPPORTED_EFFECTS[format])
   const isShort = kept.length < list.length || (moves && list.some(({ spread }) => spread))
   const isOther = isShort || (format === 'LOTTIE' && showsShadowThroughFill(layer, kept))
-  if (isOther || (shape.raster && !isStill)) lost.push(shape.name)
+  if (isOther || (shape.raster && !hasConstantAppearance)) lost.push(shape.name)
   return kept.length ? { ...plain, effects: { ...effects!, list: kept } } : plain
 }
 
@@ -155,7 +155,9 @@ export const hasBlendModeInside = ({ children }: SceneLayer): boolean =>
  * Groups the children of a layer that clips them. Layers that are clipped together can't blend with anything behind the
  * group. So each layer with a blend mode is clipped alone, and the clipped result is blended.
  */
-export function groupForClipping(layers: readonly SceneLayer[]): { layers: SceneLayer[]; blend?: string }[] {
+export function separateBlendedLayers(
+  layers: readonly SceneLayer[],
+): { layers: SceneLayer[]; blend?: string }[] {
   if (!layers.some(({ shape }) => shape.blend) || layers.some(({ shape }) => shape.mask))
     return [{ layers: [...layers] }]
   const parts: { layers: SceneLayer[]; blend?: string }[] = []

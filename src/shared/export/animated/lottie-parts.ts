@@ -128,7 +128,7 @@ function closeContour(contour: Contour) {
 }
 
 /** Returns a shape for each contour of a path, animated if there are keyframes. */
-export function createPathShapes(
+export function createPathProperties(
   pathDataByTime: readonly string[],
   keyframes: readonly ValueKeyframe[] | null,
   fps: number,

@@ -5,13 +5,13 @@ import {
   type ScenePath,
 } from '../../motion/vector-scene.ts'
 import type { Effect } from '../../schema/index.ts'
-import { effectsAt, groupForClipping, hasBlendModeInside, hasOpaqueFill, isBlur } from './effects.ts'
+import { effectsAt, hasBlendModeInside, hasOpaqueFill, isBlur, separateBlendedLayers } from './effects.ts'
 import { type EllipticalGradient, ellipticalGradientOf, toGradientSpace } from './elliptical-gradients.ts'
 import {
   animatedValue,
   blendNumber,
   createLottieEffect,
-  createPathShapes,
+  createPathProperties,
   fixedNumbers,
   fixedValue,
   gradientTypeAndColors,
@@ -182,12 +182,12 @@ class LottieWriter {
       out.push(this.entry(shape.name, 2, origin.ind, picture))
     }
     if (!clip) this.writeSiblings(children, origin.ind, out)
-    for (const part of clip ? (isGrounded ? [{ layers: children }] : groupForClipping(children)) : []) {
+    for (const part of clip ? (isGrounded ? [{ layers: children }] : separateBlendedLayers(children)) : []) {
       const cut = this.#createComposition(shape.name, layer, (inner, from) => {
         if (isGrounded) put(ground, inner, from)
         this.writeSiblings(part.layers, from, inner)
       })
-      const masks = createPathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
+      const masks = createPathProperties(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
         inv: false,
         mode: 'a',
         pt,
@@ -268,7 +268,9 @@ class LottieWriter {
     const ovals = ellipticalGradientOf(layer, path, index)
     const own = pathDataOverTime(layer, path, index)
     const data = ovals ? toGradientSpace(own, ovals) : own
-    const paths = createPathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
+    const paths = createPathProperties(data, this.#keys.paths(layer, data), this.#fps, {
+      isLine: !!path.stroke,
+    })
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
     const round = ovals && { from: { x: 0, y: 0 }, to: { x: ovals.radius, y: 0 } }
@@ -371,7 +373,7 @@ function blurExtent({ shape, samples }: SceneLayer): number {
 function createInvisibleBox({ width, height }: SceneLayer['shape'], margin: number): Json {
   const [left, right, bottom] = [-margin, Math.max(1, width) + margin, Math.max(1, height) + margin]
   const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
-  const box = createPathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
+  const box = createPathProperties([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
   const clear = { ty: 'fl', c: fixedNumbers([0, 0, 0]), o: fixedValue(0), r: 1 }
   return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...IDENTITY_TRANSFORM }] }
 }

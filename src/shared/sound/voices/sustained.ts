@@ -115,13 +115,18 @@ export function generatePad(context: VoiceContext, kind: 'pad' | 'swell'): Voice
 
 const secondsOr = (value: unknown, fallback: number) => (isNumber(value) && value >= 0 ? value : fallback)
 
-function padEnvelope(length: number, segment: number, attack: unknown, release: unknown): ChannelSamples {
+function padEnvelope(
+  length: number,
+  segmentSeconds: number,
+  attack: unknown,
+  release: unknown,
+): ChannelSamples {
   return adsrEnvelope(
     length,
-    secondsOr(attack, Math.min(1.2, 0.3 * segment)),
+    secondsOr(attack, Math.min(1.2, 0.3 * segmentSeconds)),
     0.2,
     0.85,
-    secondsOr(release, Math.min(1.5, 0.35 * segment)),
+    secondsOr(release, Math.min(1.5, 0.35 * segmentSeconds)),
   )
 }
 

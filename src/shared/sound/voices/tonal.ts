@@ -20,15 +20,15 @@ export const midiNotesOfChord = (key: MusicalKey, degree: number, octave: number
 /** Generates the sound of a bell, whose overtones fade faster than its main tone. */
 export function generateBell(
   frequency: number,
-  decay: number,
+  decaySeconds: number,
   modulatorRatio: number,
   modulationIndex: number,
 ): ChannelSamples {
   // The bell lasts a little longer than its decay by 60 dB, so that its end isn't heard as a click.
-  const length = sampleCount(decay * 1.15)
-  const overtones = multiplySamples(attackDecayEnvelope(length, 0, decay * 1.5), modulationIndex)
+  const length = sampleCount(decaySeconds * 1.15)
+  const overtones = multiplySamples(attackDecayEnvelope(length, 0, decaySeconds * 1.5), modulationIndex)
   return multiplySamples(
     generateFmTone(frequency, modulatorRatio, overtones, length),
-    attackDecayEnvelope(length, 0.0015, decay),
+    attackDecayEnvelope(length, 0.0015, decaySeconds),
   )
 }

@@ -55,7 +55,7 @@ export function connectCommentsAndNotifications(
     roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
     call,
     async members(fileKey) {
-      const members = await calls.people(fileKey)
+      const members = await calls.loadPeopleWithAccess(fileKey)
       return members.map(({ userId, email, name }) => ({ ...(userId && { userId }), email, name }))
     },
     onComments: (listener) =>

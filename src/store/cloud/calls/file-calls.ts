@@ -84,7 +84,7 @@ export class AccessCalls {
   }
 
   /** Returns everybody who has access to a file, including those who have it through their team. */
-  async people(fileKey: string): Promise<FileMember[]> {
+  async loadPeopleWithAccess(fileKey: string): Promise<FileMember[]> {
     if (this.links.isGuest) return []
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/people', { params })
@@ -144,7 +144,7 @@ export class AccessCalls {
   }
 
   /** Makes another user the owner of a file. The user becomes an editor and can't undo this. */
-  async transfer(fileKey: string, email: string): Promise<FileMember[]> {
+  async transferOwnership(fileKey: string, email: string): Promise<FileMember[]> {
     await this.links.client.call('POST /files/:key/transfer', {
       params: this.#params(fileKey),
       body: { email },
@@ -186,7 +186,7 @@ export class AccessCalls {
   }
 
   /** Called for each message that concerns a file. Some of them mean that earlier responses are outdated. */
-  heard(fileKey: string, message: FromRoom): void {
+  handleRoomMessage(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
     if (message.t === 'requests') this.loadEditRequests(fileKey, true).catch(() => {})
     if (message.t !== 'notice' && !isReady) return

@@ -96,7 +96,7 @@ export function createMultiplayerRepository(cloud: Cloud, pageConnection?: objec
     setLinkPassword: async (fileKey: string, password: unknown) =>
       void (await calls.changeLink(fileKey, { linkPassword: checkPassword(password) })),
     async transferOwnership(fileKey: string, email: unknown) {
-      const members = await calls.transfer(fileKey, String(email))
+      const members = await calls.transferOwnership(fileKey, String(email))
       // the file isn't one of the user's drafts any more
       void drafts.sync()
       return members
@@ -106,7 +106,7 @@ export function createMultiplayerRepository(cloud: Cloud, pageConnection?: objec
     presence: async (fileKey: string, data: unknown) =>
       links.connectionOf(fileKey)?.sendIfConnected({ t: 'presence', data }),
     members: (fileKey: string) => calls.loadMembers(fileKey),
-    people: (fileKey: string) => calls.people(fileKey),
+    people: (fileKey: string) => calls.loadPeopleWithAccess(fileKey),
     async fileInfo(fileKey: string) {
       const info = await calls.info(fileKey)
       await updateLocation(place.ws, fileKey, info)

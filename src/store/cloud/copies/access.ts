@@ -47,7 +47,7 @@ export class Access {
    * Returns the details of a shared file. If its link has a password, the file is unlocked first. Throws if the user
    * has no access or the password is missing or wrong.
    */
-  async enter(roomKey: string, password?: string): Promise<FileInfo> {
+  async unlockAndLoadInfo(roomKey: string, password?: string): Promise<FileInfo> {
     const { passes } = this.links.client
     let info = await this.#info(roomKey).catch((error) => {
       if (isStoreError(error) && error.code === 'not-found')
@@ -120,7 +120,7 @@ export class Access {
    * Called when the service refused a file's connection. Returns true if the user has lost access for more than a
    * moment. The file then isn't connected again automatically.
    */
-  async check(fileKey: string): Promise<boolean> {
+  async closeIfInaccessible(fileKey: string): Promise<boolean> {
     const { links } = this
     const { session } = links.client
     const record = links.record(fileKey)

@@ -145,7 +145,7 @@ export class LocalCopies {
     }
     const fileKey = host.newFileKey()
     // register the copy before the first request, so that opening the file twice at once doesn't create two copies
-    const file = this.access.enter(key, password)
+    const file = this.access.unlockAndLoadInfo(key, password)
     const copy = file.then((info) => {
       const { name, editorType, role, branch } = info
       const link: CopiedLink = branch ? { role, isBranch: true } : { role }
@@ -268,7 +268,7 @@ export class LocalCopies {
       if (await host.isOpen(fileKey)) await host.replaceOpenDocument(fileKey, document, seq)
       else await host.fill(fileKey, message, document)
     } catch (error) {
-      links.join(fileKey)
+      links.connect(fileKey)
       throw error
     }
     // Create a new link. The service may still deliver changes that were sent under the old one, and the new link must
@@ -286,7 +286,7 @@ export class LocalCopies {
    * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
    * it is kept as a separate file. Nothing changes until the new copy is complete.
    */
-  async updateOrReplaceCopy(fileKey: string, why: ReplacementReason): Promise<void> {
+  async updateOrReplaceCopy(fileKey: string, replacementReason: ReplacementReason): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
     // for another account, the service would return another document or none
@@ -300,7 +300,7 @@ export class LocalCopies {
       // If the old copy has no changes of its own, just update it. Otherwise a user who was offline for weeks would get
       // a second copy of each file, and one who may not copy the file would get a separate copy.
       const isViewer = record.role === 'viewer'
-      const isBehind = why === 'too-old' || (why === 'parted' && isViewer)
+      const isBehind = replacementReason === 'too-old' || (replacementReason === 'parted' && isViewer)
       const hasNothing = isBehind && (await host.ownChangesAfter(fileKey, record.acked))?.length === 0
       if (hasNothing && (await this.updateUnchangedCopy(fileKey, { isViewer }))) return
       if (hasReplacement) await host.keepOldCopyAsDraft(fileKey, replacement, () => links.unlink(fileKey))
@@ -310,12 +310,12 @@ export class LocalCopies {
         return await this.#uploadAgain(fileKey, record)
       host.log('error', 'no fresh copy of a shared file could be had', error)
       // the service will end the connection for the same reason, which starts another attempt
-      host.time.after(REPLACE_RETRY, () => links.join(fileKey))
+      host.time.after(REPLACE_RETRY, () => links.connect(fileKey))
       return
     } finally {
       this.#replacing.delete(fileKey)
     }
-    await host.onReplaced(fileKey, replacement, why)
+    await host.onReplaced(fileKey, replacement, replacementReason)
   }
 
   /** Links a local file with its file at the service again, because a restored backup doesn't contain the link. */
@@ -330,7 +330,7 @@ export class LocalCopies {
     // until the documents were compared, every local change may be missing at the service
     const acked = await host.headSeq(fileKey)
     await links.link(fileKey, { ...link, since: 0, acked, pendingUpload: true })
-    links.join(fileKey)
+    links.connect(fileKey)
   }
 
   /**
@@ -388,6 +388,6 @@ export class LocalCopies {
     const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record
     const acked = await host.headSeq(fileKey)
     await links.link(fileKey, { ...kept, since: 0, acked, pendingUpload: true, wasShared: true })
-    links.join(fileKey)
+    links.connect(fileKey)
   }
 }

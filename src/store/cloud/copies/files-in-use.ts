@@ -57,7 +57,7 @@ export class UsedFiles {
   }
 
   /** Called when a file was closed. Disconnects all files that aren't open, except for the most recent ones. */
-  closed(): void {
+  disconnectUnusedFiles(): void {
     const { links, place } = this
     this.notifyOfClosedFiles()
     for (const fileKey of [...this.#used].slice(0, place.sharing ? undefined : -MAX_RECENT_CONNECTED)) {

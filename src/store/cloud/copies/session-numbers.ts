@@ -45,13 +45,13 @@ export class SessionNumbers {
     if (!links.signedIn || !links.record(fileKey)) return
     if ((await host.numbersOf(fileKey)).left > 0) return
     await Promise.race([
-      this.reserveIfFew(fileKey),
+      this.reserveIfFewLeft(fileKey),
       new Promise<void>((done) => void host.time.after(NUMBERS_TIMEOUT, done)),
     ])
   }
 
   /** Requests more session numbers if few are left. If that fails, the device goes on with its own numbers. */
-  reserveIfFew(fileKey: string): Promise<void> {
+  reserveIfFewLeft(fileKey: string): Promise<void> {
     let asking = this.#asking.get(fileKey)
     if (!asking) {
       asking = this.#ensure(fileKey)

@@ -52,7 +52,7 @@ export class TemporaryConnections {
     this.#visits.set(fileKey, visit)
     visit.cancelEnd()
     visit.guests++
-    links.join(fileKey)
+    links.connect(fileKey)
     const own = visit
     let isOver = false
     return () => {

@@ -352,7 +352,7 @@ export class PersonalDrafts {
   ): Promise<void> {
     const { host } = this.parts
     const owner = this.#unlessDeleted(uid ?? host.ownerOf(fileKey) ?? this.#currentOwner)
-    const mark = lost && owner !== null ? await this.#twins.mark(fileKey, owner, lost) : {}
+    const mark = lost && owner !== null ? await this.#twins.fieldsForUnchangedCopy(fileKey, owner, lost) : {}
     const cloud = owner === null ? null : { uid: owner, key: null, pendingCreate: true, ...mark }
     this.#leaving.add(fileKey)
     try {
@@ -466,7 +466,7 @@ export class PersonalDrafts {
     if (link) {
       if (into) await this.#moveToOrg(fileKey, link.key, into)
       else await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
-      links.join(fileKey)
+      links.connect(fileKey)
       return true
     }
     // skipped in a browser, where another page may have the file open
@@ -729,7 +729,7 @@ export class PersonalDrafts {
       return true
     } catch (error) {
       if (isStoreError(error) && error.code === 'offline') throw error
-      await this.#refresh.missing(meta)
+      await this.#refresh.handleMissingDraft(meta)
       const now = this.parts.host.getMeta(fileKey)
       if (now?.cloud?.key === meta.cloud!.key) throw error
       return Boolean(now?.cloud)
@@ -749,7 +749,7 @@ export class PersonalDrafts {
    * Keeps a file only on this device, because the user has cancelled its upload. Otherwise the next synchronisation
    * would start it again.
    */
-  async left(fileKey: string, fallbackUserId: string | undefined): Promise<void> {
+  async markAsLocalOnly(fileKey: string, fallbackUserId: string | undefined): Promise<void> {
     const { host } = this.parts
     const meta = host.getMeta(fileKey)
     const uid = (meta && draftStateOf(meta)?.uid) ?? fallbackUserId
@@ -765,10 +765,10 @@ export class PersonalDrafts {
    * Called when a file was deleted at the service. If this device has changes that the service lacked, they become a
    * new draft.
    */
-  async gone(fileKey: string): Promise<void> {
+  async handleDeletedAtService(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
     const place = meta && draftStateOf(meta)
-    if (isRegistered(place)) await this.#refresh.missing(meta!)
+    if (isRegistered(place)) await this.#refresh.handleMissingDraft(meta!)
     else await this.parts.links.handleLostAccess(fileKey, { code: 'gone' })
   }
 

@@ -64,7 +64,11 @@ export class LostFileDrafts {
    * Returns the fields that mark an unchanged copy when its user has lost access to the file. Returns no fields if the
    * copy has changes of its own.
    */
-  async mark(fileKey: string, uid: string, record: LinkRecord): Promise<Partial<DraftState>> {
+  async fieldsForUnchangedCopy(
+    fileKey: string,
+    uid: string,
+    record: LinkRecord,
+  ): Promise<Partial<DraftState>> {
     const { host, links } = this
     // read the journal's last entry first, so that any later change is noticed
     const spare = await host.lastChangeSeq(fileKey).catch(() => null)

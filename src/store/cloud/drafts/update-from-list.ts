@@ -57,7 +57,7 @@ export class DraftListUpdate {
     for (const meta of own.values()) {
       if (!isCurrent()) return
       if (isOld(meta.fileKey)) continue
-      await this.missing(meta).catch((error) =>
+      await this.handleMissingDraft(meta).catch((error) =>
         this.host.log('warn', `cloud: what became of ${meta.fileKey} is unknown`, error),
       )
     }
@@ -128,7 +128,7 @@ export class DraftListUpdate {
    * file is gone. The draft's connection and the list may report this at the same moment, so it runs only once at a
    * time: a second run would find a copy without a link and take it for unsent work.
    */
-  missing(meta: FileMeta): Promise<void> {
+  handleMissingDraft(meta: FileMeta): Promise<void> {
     const { fileKey } = meta
     const leaving =
       this.#leaving.get(fileKey) ?? this.#missing(meta).finally(() => this.#leaving.delete(fileKey))

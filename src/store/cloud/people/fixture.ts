@@ -52,7 +52,7 @@ export class SimulatedUser {
   }
 
   /** Adds the page's changes to the journal, which may already contain others' changes that the page lacks. */
-  async save() {
+  async saveEngineChanges() {
     for (const event of this.engine.events()) {
       if (event.type !== 'DOCUMENT_CHANGED') continue
       const missed = this.#journal.filter(({ seq, isOwn }) => seq > this.#seen && !isOwn)
@@ -72,7 +72,7 @@ export class SimulatedUser {
   }
 
   /** Shows the latest journal entries on the page. */
-  show() {
+  showNewChanges() {
     const own = this.engine.it.doc.sessionID
     // the page has its own changes already, but not those that were added while merging
     for (const { message, isOwn } of this.#journal.slice(this.#seen))
@@ -108,7 +108,7 @@ export class SimulatedRoom {
    * Exchanges changes until nobody has any left. Throws if the copies differ then. `maxChangesPerTurn` limits how many changes
    * each person sends per turn.
    */
-  async end(maxChangesPerTurn?: number) {
+  async exchangeAllChanges(maxChangesPerTurn?: number) {
     const { people } = this
     const most = this.#room.length + MOST_MESSAGES
     while (people.some(({ heard, outbox }) => heard < this.#room.length || outbox.length > 0)) {
@@ -124,12 +124,12 @@ export class SimulatedRoom {
   }
 
   /** Exchanges changes and shows them on all pages, until nothing more follows from them. */
-  async show() {
+  async syncAllPages() {
     const { people } = this
     for (let round = 0; round < 5; round++) {
-      await this.end()
-      for (const person of people) person.show()
-      for (const person of people) await person.save()
+      await this.exchangeAllChanges()
+      for (const person of people) person.showNewChanges()
+      for (const person of people) await person.saveEngineChanges()
       if (people.every(({ outbox }) => outbox.length === 0)) return
     }
     throw new Error('They never come to an end')

@@ -30,11 +30,11 @@ export class DownloadEntry {
     /** Returns how many bytes have arrived of images that are being downloaded. */
     private readonly underWay: () => number,
   ) {
-    this.begin()
+    this.addToTransferList()
   }
 
   /** Adds the entry to the list, or restarts it after a failure. */
-  begin(): void {
+  addToTransferList(): void {
     const { fileKey, name } = this.file
     const destination = t('Downloading images')
     this.#id = this.tracker.addOrRestart({ fileKey, name, destination, direction: 'download' }, this.controls)
@@ -67,7 +67,7 @@ export class DownloadEntry {
 
   reportProgress(): void {
     const bytes = this.#landed + this.underWay()
-    if (bytes > 0) this.tracker.progress(this.#id, bytes)
+    if (bytes > 0) this.tracker.setProgress(this.#id, bytes)
   }
 
   reportRetry(attempt: number): void {
@@ -87,7 +87,7 @@ export class DownloadEntry {
   }
 
   /** Returns whether the file's downloads are still running, have failed or are done, and updates the entry. */
-  end(isOffline: boolean): 'coming' | 'failed' | 'done' {
+  finishIfComplete(isOffline: boolean): 'coming' | 'failed' | 'done' {
     if (this.left.size > 0) {
       this.reportProgress()
       return 'coming'
@@ -101,7 +101,7 @@ export class DownloadEntry {
             '{n} images couldn’t download. Check your connection.',
           )
         : tp(size, '{n} image couldn’t download.', '{n} images couldn’t download.')
-      this.tracker.failed(this.#id, text)
+      this.tracker.markFailed(this.#id, text)
       return 'failed'
     }
     this.reportEstimatedTotal()

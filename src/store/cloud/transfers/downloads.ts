@@ -85,7 +85,7 @@ export class ImageDownloads {
     const { fileKey, key } = file
     const known = this.#rows.get(fileKey)
     const row = known ?? this.#open(file)
-    if (known && known.failed.size > 0) known.begin()
+    if (known && known.failed.size > 0) known.addToTransferList()
     for (const sha1 of missing) {
       row.addImage(sha1)
       this.#queue(sha1, key, fileKey, first.has(sha1) ? PRIORITY_FIRST_PAGE : PRIORITY_OTHERS)
@@ -165,7 +165,7 @@ export class ImageDownloads {
     if (!this.#jobs.has(sha1) && !this.#closed)
       for (const row of this.#rows.values())
         if (row.failed.has(sha1)) {
-          row.begin()
+          row.addToTransferList()
           row.addImage(sha1)
           this.#queue(sha1, row.file.key, row.file.fileKey, PRIORITY_EDITOR)
         }
@@ -191,7 +191,7 @@ export class ImageDownloads {
   retryFailedImages(fileKey: string): void {
     const row = this.#rows.get(fileKey)
     if (!row || row.failed.size === 0 || this.#closed) return
-    row.begin()
+    row.addToTransferList()
     for (const sha1 of [...row.failed]) {
       row.addImage(sha1)
       this.#queue(sha1, row.file.key, fileKey, PRIORITY_OTHERS)
@@ -293,7 +293,7 @@ export class ImageDownloads {
     for (const row of rows) {
       if (outcome === 'failed') row.noteFailed(sha1)
       else row.markDownloaded(sha1, outcome === 'done' ? job.received : undefined)
-      if (row.end(isOffline) !== 'done') continue
+      if (row.finishIfComplete(isOffline) !== 'done') continue
       this.#rows.delete(row.file.fileKey)
       this.options.onDone?.(row.file.fileKey)
     }

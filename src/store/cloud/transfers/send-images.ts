@@ -103,7 +103,7 @@ async function sendInParts(
   { client, key, retry, signal }: Sending,
   sha1: string,
   bytes: Uint8Array,
-  note: (sent: number) => void,
+  onProgress: (sent: number) => void,
 ): Promise<boolean> {
   const start = () =>
     client.call('POST /files/:key/blobs/:sha1/uploads', {
@@ -128,7 +128,7 @@ async function sendInParts(
           params: { ...params, part: String(parts.length + 1) },
           bytes: part,
           signal,
-          onSent: (sent) => note(at + sent),
+          onSent: (sent) => onProgress(at + sent),
         })
       parts.push(await retry(send))
     }

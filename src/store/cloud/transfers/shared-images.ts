@@ -174,7 +174,7 @@ export class SharedImages {
     if (await this.downloads.prioritizeDownload(sha1)) return true
     const owing = uploaderFileKey === undefined ? undefined : links.record(uploaderFileKey)?.key
     // after a restart the image may not be queued yet, and in a browser another page may be downloading it
-    const rooms = (await links.roomsLackingImage(sha1)).filter((key) => key !== owing)
+    const rooms = (await links.roomKeysAwaitingImage(sha1)).filter((key) => key !== owing)
     for (const key of rooms)
       if (await gets(downloadImage(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
     if (lacking) throw lacking

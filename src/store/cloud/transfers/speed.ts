@@ -7,13 +7,13 @@ const LEAST_SPAN = 1000
 export class Speed {
   #samples: { at: number; bytes: number }[] = []
 
-  addSample(at: number, bytes: number): void {
+  addSample(timeMs: number, bytes: number): void {
     const last = this.#samples.at(-1)
     // the request was repeated, so it starts from 0 again
     if (last && bytes < last.bytes) this.#samples = []
-    if (last?.at === at && this.#samples.length > 0) last.bytes = bytes
-    else this.#samples.push({ at, bytes })
-    while (this.#samples.length > 2 && at - this.#samples[1]!.at >= WINDOW) this.#samples.shift()
+    if (last?.at === timeMs && this.#samples.length > 0) last.bytes = bytes
+    else this.#samples.push({ at: timeMs, bytes })
+    while (this.#samples.length > 2 && timeMs - this.#samples[1]!.at >= WINDOW) this.#samples.shift()
   }
 
   /**

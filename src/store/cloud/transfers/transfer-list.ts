@@ -145,7 +145,7 @@ export class TransferList {
     this.#change(entry, { bytesTotal, bytesSent: Math.min(entry.record.bytesSent, bytesTotal) })
   }
 
-  progress(id: string, sentBytes: number): void {
+  setProgress(id: string, sentBytes: number): void {
     const entry = this.#entries.get(id)
     if (!entry || hasEnded(entry.record)) return
     const { bytesTotal, state } = entry.record
@@ -182,13 +182,13 @@ export class TransferList {
   }
 
   /** Adds a message for the user to a file's upload, even if it was successful. */
-  addMessage(fileKey: string, text: string): void {
+  setErrorText(fileKey: string, text: string): void {
     const id = this.#find(fileKey, undefined, () => true)
     const entry = id && this.#entries.get(id)
     if (entry) this.#change(entry, { error: text })
   }
 
-  failed(id: string, error: string): void {
+  markFailed(id: string, error: string): void {
     const entry = this.#entries.get(id)
     if (!entry) return
     entry.speed = new Speed()

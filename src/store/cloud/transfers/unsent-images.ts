@@ -119,7 +119,7 @@ export class ImageUploads {
    * Tries again to upload all images that the service lacks of a file. There may be a connection now, or space at the
    * service.
    */
-  async follow(fileKey: string): Promise<void> {
+  async retryMissingUploads(fileKey: string): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record) return
     const debt = this.#stateOf(record.key)
@@ -131,7 +131,8 @@ export class ImageUploads {
   /** Continues all uploads after signing in. */
   async resume(): Promise<void> {
     this.#resetAll()
-    for (const [fileKey, { owed }] of await this.links.records()) if (owed) void this.follow(fileKey)
+    for (const [fileKey, { owed }] of await this.links.records())
+      if (owed) void this.retryMissingUploads(fileKey)
   }
 
   /** Called when an image has arrived on this device, since it may have to be uploaded to other files. */
@@ -323,7 +324,7 @@ export class ImageUploads {
     const wait = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** debt.tries++)
     debt.cancelAgain = this.host.time.after(wait, () => {
       debt.cancelAgain = null
-      void this.follow(fileKey)
+      void this.retryMissingUploads(fileKey)
     })
   }
 
@@ -357,9 +358,9 @@ export class ImageUploads {
     const retry = () => {
       debt.told = null
       tracker.addOrRestart(about)
-      void this.follow(fileKey).then(() => this.#reportProblems(fileKey, debt))
+      void this.retryMissingUploads(fileKey).then(() => this.#reportProblems(fileKey, debt))
     }
     debt.row = tracker.addOrRestart(about, { retry, cancel: () => tracker.remove(debt.row) })
-    tracker.failed(debt.row, text)
+    tracker.markFailed(debt.row, text)
   }
 }

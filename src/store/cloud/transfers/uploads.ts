@@ -169,8 +169,8 @@ export class Uploads {
         return answer
       }
       host.log('warn', "an upload didn't finish: it goes on when the file is next opened", error)
-      tracker.failed(run.id, transferErrorMessage(error))
-      links.join(fileKey)
+      tracker.markFailed(run.id, transferErrorMessage(error))
+      links.connect(fileKey)
       const message = t("“{name}” didn't finish uploading. It will try again the next time it's opened.", {
         name,
       })
@@ -183,7 +183,7 @@ export class Uploads {
       })
     }
     await this.#noteUploaded(fileKey, run, record)
-    links.join(fileKey)
+    links.connect(fileKey)
     return answer
   }
 
@@ -219,7 +219,7 @@ export class Uploads {
         return 'later'
       }
       host.log('warn', "an interrupted upload didn't finish", error)
-      tracker.failed(run.id, transferErrorMessage(error))
+      tracker.markFailed(run.id, transferErrorMessage(error))
       const code = refusalCode(error)
       // another device was faster, or this device's own upload succeeded and the response was lost
       if (code === 'already' || code === 'head_moved') return 'elsewhere'
@@ -326,7 +326,7 @@ export class Uploads {
     setTotal()
     const onSent = (sent: number, landed: number) => {
       run.landed = landed
-      tracker.progress(run.id, sent)
+      tracker.setProgress(run.id, sent)
     }
     const left = await sendImages({ ...sending, read: host.image, onSent }, sizes.keys())
     run.lost = [...found, ...left.values()].filter((each) => each === null).length
@@ -342,7 +342,7 @@ export class Uploads {
         query: { seq: '0' },
         bytes,
         signal: run.stop.signal,
-        onSent: (sent) => tracker.progress(run.id, run.landed + sent),
+        onSent: (sent) => tracker.setProgress(run.id, run.landed + sent),
       }),
     )
     record.acked = Math.max(record.acked, seq)
@@ -371,7 +371,7 @@ export class Uploads {
       // others may already be working on the file
       if (refusalCode(error) === 'not_empty') {
         const finish = await this.resumeUpload(fileKey)
-        if (finish === 'done') links.join(fileKey)
+        if (finish === 'done') links.connect(fileKey)
         return false
       }
       host.log('warn', 'the server keeps an empty file of an upload that was canceled', error)
@@ -411,7 +411,7 @@ export class Uploads {
     )
     const underWay = new Map<Part, number>()
     const tell = () =>
-      tracker.progress(
+      tracker.setProgress(
         id,
         [...underWay.values()].reduce((sum, sent) => sum + sent, run.landed),
       )
@@ -429,7 +429,7 @@ export class Uploads {
       tracker.markDone(id)
     } catch (error) {
       if (isCanceled(error)) tracker.remove(id)
-      else tracker.failed(id, transferErrorMessage(error))
+      else tracker.markFailed(id, transferErrorMessage(error))
       throw error
     }
   }

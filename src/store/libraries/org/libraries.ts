@@ -412,7 +412,7 @@ export class OrgLibraries {
   }
 
   /** Handles a notification that a library was published or that its status changed. */
-  async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
+  async handleNotice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
     ;(await this.loadAccountLibraries()).absent.delete(key)
     const copy = this.host.localCopyOf(key)

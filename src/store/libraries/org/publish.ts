@@ -20,7 +20,7 @@ import {
   withUserFacingVersions,
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
-import { prepareImagesForCopy } from '../../images-for-copy.ts'
+import { prepareImageReader } from '../../images-for-copy.ts'
 import { readPngSize } from '../../png-size.ts'
 import { invalidInputError } from '../../workspace/rules.ts'
 import type { AccountLibraries, OrgLibraries } from './libraries.ts'
@@ -104,7 +104,7 @@ export async function publishToOrg(
     items.push({ head: { type: 'payload', ...asset }, bytes: host.compressAsset(message) })
   }
   const wanted = lacking.blobs.filter((each) => SHA1.test(each))
-  const picture = await prepareImagesForCopy(host.blobs, wanted)
+  const picture = await prepareImageReader(host.blobs, wanted)
   const lost = new Set<string>()
   for (const sha1 of wanted) {
     const bytes = await picture(sha1)
@@ -283,7 +283,7 @@ function createUploadParts(
 /** Returns the published collections of variables with their modes. Admins can choose a default mode for each. */
 async function describeVariableCollections(
   { host }: OrgLibraries,
-  shelf: AccountLibraries,
+  accountLibraries: AccountLibraries,
   libraryKey: string,
   assets: readonly PublishAsset[],
   messagesByAsset: ReadonlyMap<string, Message>,
@@ -293,7 +293,7 @@ async function describeVariableCollections(
     if (asset.kind !== 'VARIABLE_COLLECTION' || asset.dependencyOnly) continue
     const kept = messagesByAsset.has(asset.key)
       ? null
-      : await shelf.cache.readPayload(libraryKey, asset).catch(() => null)
+      : await accountLibraries.cache.readPayload(libraryKey, asset).catch(() => null)
     const message = messagesByAsset.get(asset.key) ?? (kept && decodeMessage(kept))
     const node = message?.nodeChanges?.find(({ key }) => key === asset.key)
     if (!node) {

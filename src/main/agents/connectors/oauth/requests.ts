@@ -14,13 +14,13 @@ export const textOrUndefined = (value: unknown): string | undefined =>
  * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
  */
 export async function fetchMetadata(
-  address: string,
+  metadataUrl: string,
   serverUrl: string,
   fetcher = fetch,
 ): Promise<JsonObject | null> {
   const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
   try {
-    let url = address
+    let url = metadataUrl
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
       const response = await fetcher(requireSecureEndpoint(url, serverUrl), {
         headers,
@@ -39,12 +39,12 @@ export async function fetchMetadata(
 
 /** Sends a form or JSON to one of the URLs for signing in. Redirects aren't followed. */
 export async function postForJson(
-  address: string,
+  endpointUrl: string,
   body: URLSearchParams | object,
   fetcher = fetch,
 ): Promise<{ ok: boolean; status: number; members: JsonObject }> {
   const isForm = body instanceof URLSearchParams
-  const response = await fetcher(address, {
+  const response = await fetcher(endpointUrl, {
     method: 'POST',
     headers: {
       'Content-Type': isForm ? 'application/x-www-form-urlencoded' : 'application/json',

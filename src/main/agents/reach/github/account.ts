@@ -54,7 +54,7 @@ export class GithubAccount {
     return { connected: true, deviceFlow, via, ...(typeof login === 'string' && login && { login }) }
   }
 
-  async connect(givenToken: string): Promise<void> {
+  async connectWithToken(givenToken: string): Promise<void> {
     const token = givenToken.trim()
     if (!TOKEN.test(token))
       throw new Error(t('That doesn’t look like a GitHub token: those start with github_pat_.'))

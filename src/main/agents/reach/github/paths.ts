@@ -1,10 +1,10 @@
 const MOST_PATH = 1000
 
 /** Normalises a path inside a repository; "" is its root. Returns null for paths that could lead out of it. */
-export function normalizeRepoPath(given: unknown): string | null {
-  if (given === undefined || given === null) return ''
-  if (typeof given !== 'string' || given.length > MOST_PATH) return null
-  const path = given
+export function normalizeRepoPath(rawPath: unknown): string | null {
+  if (rawPath === undefined || rawPath === null) return ''
+  if (typeof rawPath !== 'string' || rawPath.length > MOST_PATH) return null
+  const path = rawPath
     .trim()
     .replace(/^\.\/+/, '')
     .replace(/\/+$/, '')

@@ -20,7 +20,7 @@ export interface GithubReader {
   token(): Promise<string | null>
 }
 type Args = Record<string, unknown>
-interface Call {
+interface RepoCall {
   reader: GithubReader
   repo: string
   ref: string | null
@@ -50,7 +50,7 @@ export const createGithubHandler =
   async (name, args, context) => {
     try {
       const options = { token: await reader.token(), signal: context.signal }
-      if (name === 'list_repos') return await listRepos(reader, options, context.settings.github.repos)
+      if (name === 'list_repos') return await describeRepos(reader, options, context.settings.github.repos)
       const repo = findAllowedRepo(args.repo, context)
       if (!repo)
         return createErrorResult(
@@ -89,7 +89,7 @@ function toErrorResult(error: unknown): ToolResult {
   )
 }
 
-async function listRepos(
+async function describeRepos(
   { places }: GithubReader,
   options: ApiOptions,
   repos: readonly string[],
@@ -109,7 +109,7 @@ async function listRepos(
   return createUntrustedResult('github:repositories', (await Promise.all(lines)).join('\n'))
 }
 
-async function fetchTree({ reader, repo, ref, options }: Call) {
+async function fetchTree({ reader, repo, ref, options }: RepoCall) {
   const { places } = reader
   const at =
     ref ?? (await githubJson<{ default_branch: string }>(places, `/repos/${repo}`, options)).default_branch
@@ -121,7 +121,7 @@ async function fetchTree({ reader, repo, ref, options }: Call) {
   return { at, tree: found.tree ?? [], truncated: found.truncated === true }
 }
 
-async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
+async function listRepoFiles(call: RepoCall, args: Args): Promise<ToolResult> {
   const path = normalizeRepoPath(args.path)
   if (path === null) return createErrorResult('path: a path inside the repository (no .., no leading /).')
   const { at, tree, truncated } = await fetchTree(call)
@@ -149,7 +149,7 @@ async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
 
 /** Reads a file from a repository. Throws an error that tells the agent why it can't be read. */
 async function fetchFile(
-  { reader, repo, ref, options }: Call,
+  { reader, repo, ref, options }: RepoCall,
   path: string,
   maxBytes: number,
   tooLargeMessage: string,
@@ -179,7 +179,7 @@ async function fetchFile(
   )
 }
 
-async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
+async function readRepoFile(call: RepoCall, args: Args): Promise<ToolResult> {
   const path = normalizeRepoPath(args.path)
   if (!path) return createErrorResult("path: a file's path inside the repository (no .., no leading /).")
   const bytes = await fetchFile(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
@@ -204,7 +204,7 @@ async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
   return createUntrustedResult(source, args.lines === true ? numbered() : text)
 }
 
-async function searchRepo(call: Call, args: Args): Promise<ToolResult> {
+async function searchRepo(call: RepoCall, args: Args): Promise<ToolResult> {
   const query = trimmedText(args.query).slice(0, MOST_QUERY)
   if (!query) return createErrorResult('query: the text to look for.')
   const { at, tree } = await fetchTree(call)
@@ -225,7 +225,7 @@ interface CodeAnswer {
   items: { path: string; repository?: { full_name?: string }; text_matches?: { fragment: string }[] }[]
 }
 
-async function searchCode({ reader, repo, options }: Call, query: string): Promise<string[]> {
+async function searchCode({ reader, repo, options }: RepoCall, query: string): Promise<string[]> {
   if (!options.token) return ['(Code search needs GitHub connected: only paths were searched.)']
   // the quotes keep search operators in the query from working: another "repo:" would search repositories that the user
   // hasn't picked

@@ -6,8 +6,8 @@ export const RAW_GITHUB_URL = 'https://raw.githubusercontent.com'
 const MAX_HEAD_LENGTH = 4096
 
 /** Returns the URL of a SKILL.md file. The given URL can also lead to its folder or repository on GitHub. */
-export function toRawSkillUrl(given: string): string {
-  const address = given.trim()
+export function toRawSkillUrl(skillUrl: string): string {
+  const address = skillUrl.trim()
   if (!URL.canParse(address))
     throw new TextFetchError('url: a full address like https://github.com/owner/repo/tree/main/skills/name')
   const url = new URL(address)
@@ -26,11 +26,11 @@ export function toRawSkillUrl(given: string): string {
 }
 
 export async function fetchSkill(
-  address: string,
+  skillUrl: string,
   context: WebContext,
-  parts: WebParts,
+  services: WebParts,
 ): Promise<{ text: string; source: string }> {
-  const { text, from: source, type } = await fetchText(toRawSkillUrl(address), context, parts)
+  const { text, from: source, type } = await fetchText(toRawSkillUrl(skillUrl), context, services)
   if (/text\/html/i.test(type) || /^\s*<(?:!doctype|html)/i.test(text))
     throw new TextFetchError(
       `${source} is a web page, not a SKILL.md: give the file's address (on GitHub, the …/blob/…/SKILL.md or the skill's folder).`,

@@ -7,12 +7,12 @@ import { fetchSkill } from './fetch-skill.ts'
 import { SkillSearch } from './skill-search.ts'
 
 /** Creates the handler for the tools that find and read published skills. The user needs no account for that. */
-export function createSkillToolsHandler(parts: WebParts): OutsideToolHandler {
-  const search = new SkillSearch(parts)
+export function createSkillToolsHandler(services: WebParts): OutsideToolHandler {
+  const search = new SkillSearch(services)
   return async (name, args, context) => {
     try {
       if (name === 'find_skills') return await search.searchSkills(args, context)
-      if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, parts)
+      if (name === 'read_skill') return await readSkill(String(args.url ?? ''), context, services)
       return createErrorResult(`Unknown tool: ${name}`)
     } catch (error) {
       return toErrorResult(error)
@@ -22,10 +22,10 @@ export function createSkillToolsHandler(parts: WebParts): OutsideToolHandler {
 
 /** Creates a handler that reads the skill to be installed and passes it to `onSkill`. */
 export const createSkillFetcher =
-  (parts: WebParts, onSkill: (skill: { text: string; source: string }) => void): OutsideToolHandler =>
+  (services: WebParts, onSkill: (skill: { text: string; source: string }) => void): OutsideToolHandler =>
   async (_, { url }, context) => {
     try {
-      const skill = await fetchSkill(String(url), context, parts)
+      const skill = await fetchSkill(String(url), context, services)
       if (!context.signal.aborted) onSkill(skill)
       return createTextResult(`read ${skill.source}`)
     } catch (error) {
@@ -36,8 +36,8 @@ export const createSkillFetcher =
 const toErrorResult = (error: unknown): ToolResult =>
   createErrorResult(error instanceof TextFetchError ? error.message : 'Skills: the request failed')
 
-async function readSkill(url: string, context: WebContext, parts: WebParts): Promise<ToolResult> {
-  const { text, source } = await fetchSkill(url, context, parts)
+async function readSkill(url: string, context: WebContext, services: WebParts): Promise<ToolResult> {
+  const { text, source } = await fetchSkill(url, context, services)
   const draft = parseSkillFile(text)
   const head =
     'error' in draft

@@ -84,12 +84,12 @@ export async function openPage(
       ...look,
       proxy: await proxy.start(),
       onRequest() {
-        if (++requests > MOST_REQUESTS) proxy.stop(`the page made more than ${MOST_REQUESTS} requests`)
+        if (++requests > MOST_REQUESTS) proxy.stopLoading(`the page made more than ${MOST_REQUESTS} requests`)
       },
       onBytesReceived(bytes) {
         unpacked += bytes
         if (unpacked > MOST_UNPACKED)
-          proxy.stop(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
+          proxy.stopLoading(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
       },
     })
     const answerMs = services.answerMs ?? ANSWER_MS
@@ -105,7 +105,7 @@ export async function openPage(
     }
     signal.throwIfAborted()
     // stop loading now: a page that still waits for a style sheet displays nothing
-    late = setTimeout(() => proxy.stop(`it took longer than ${loadMs / 1000} s`), loadMs)
+    late = setTimeout(() => proxy.stopLoading(`it took longer than ${loadMs / 1000} s`), loadMs)
     const loaded = await page.load(wanted.href, loadMs + MOVE_MS)
     clearTimeout(late)
     signal.throwIfAborted()

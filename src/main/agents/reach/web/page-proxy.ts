@@ -92,7 +92,7 @@ export class PageProxy {
   }
 
   /** Keeps the page from loading anything more. What it has already loaded stays. */
-  stop(reason: string): void {
+  stopLoading(reason: string): void {
     if (this.stopReason) return
     this.stopReason = reason
     for (const socket of this.#sockets) socket.destroy()
@@ -107,7 +107,7 @@ export class PageProxy {
   #count(chunk: Buffer): void {
     this.bytes += chunk.length
     const { mostBytes = REACH_LIMITS.web.bytes } = this.#parts
-    if (this.bytes > mostBytes) this.stop(`the page is larger than ${Math.round(mostBytes / MIB)} MB`)
+    if (this.bytes > mostBytes) this.stopLoading(`the page is larger than ${Math.round(mostBytes / MIB)} MB`)
   }
 
   /** Connects to the server of a URL. Returns null if the page may not access it or the connection fails. */

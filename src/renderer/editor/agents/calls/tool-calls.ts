@@ -70,7 +70,7 @@ export class ToolCalls {
     private readonly host: CallsHost,
   ) {}
 
-  async answer(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
+  async runToolCall(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     const { turnId, name } = call
     const env: ToolEnv = {
       ...this.createEnv(call, signal),
@@ -153,7 +153,7 @@ export class ToolCalls {
    * Ends a response in a chat and returns how many layers it touched. Selects the layers that the agent asked for,
    * unless the user has moved on to another page or selection.
    */
-  end(turnId: string): number {
+  endTurn(turnId: string): number {
     const start = this.#starts.get(turnId)
     const count = this.forgetTurn(turnId).length
     const { engine, store } = this.ed

@@ -151,12 +151,14 @@ test('writes nothing for a response that has ended or a call that was cancelled'
   const { ed, agents, ask } = await createScriptedAgents()
   const { turnId } = await ask('Hi', async () => {})
   const call = { reqId: 9, client: 'Claude', name: 'create_nodes', args: { nodes: [{ type: 'FRAME' }] } }
-  expect(await agents.answer({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
-  expect(await agents.answer({ ...call, turnId: null }, AbortSignal.abort())).toMatchObject({ isError: true })
+  expect(await agents.runToolCall({ ...call, turnId: turnId! })).toMatchObject({ isError: true })
+  expect(await agents.runToolCall({ ...call, turnId: null }, AbortSignal.abort())).toMatchObject({
+    isError: true,
+  })
   // A busy page receives the call and its cancellation one right after the other.
   const ended = new AbortController()
   void nextTask().then(() => ended.abort())
-  expect(await agents.answer({ ...call, turnId: null }, ended.signal)).toMatchObject({ isError: true })
+  expect(await agents.runToolCall({ ...call, turnId: null }, ended.signal)).toMatchObject({ isError: true })
   expect(ed.engine.readNode('0:1', { childIds: true })?.childIds).toEqual([])
   expect(agents.get().running).toEqual({})
 })

@@ -244,7 +244,7 @@ export class Conversations {
     if (!this.chat(target.chat)) void this.stop(turnId)
     state.set({ running: { ...state.get().running, [target.chat]: turnId } })
     this.patchAnswer(target, () => ({ turnId }))
-    for (const event of this.parts.starting.take(turnId)) this.onEvent({ turnId, event })
+    for (const event of this.parts.starting.takeEarlyEvents(turnId)) this.onEvent({ turnId, event })
   }
 
   /** Shows a placeholder for an image before the agent has started. */
@@ -335,7 +335,7 @@ export class Conversations {
     const { ed, state, turns, calls, placeholders } = this.parts
     const record = turns.finishTurn(turnId)
     this.parts.left(turnId, target, stopped)
-    const count = calls.end(turnId)
+    const count = calls.endTurn(turnId)
     placeholders.end(turnId)
     this.#endRunning(target.chat)
     removeQuestionsOfTurn(state, turnId)

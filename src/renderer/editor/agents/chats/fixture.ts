@@ -51,7 +51,13 @@ export async function createScriptedAgents({
         if (!ended.has(turnId)) listener({ turnId, event })
       }
       const call = (name: string, args: object) =>
-        agents.answer({ reqId: 1, turnId, client: 'Claude', name, args: args as Record<string, unknown> })
+        agents.runToolCall({
+          reqId: 1,
+          turnId,
+          client: 'Claude',
+          name,
+          args: args as Record<string, unknown>,
+        })
       // The first events can arrive before the page knows the id of the response.
       say({ type: 'status', text: 'Starting' })
       const words = Object.keys(scriptsByPhrase).find((each) => request.prompt.includes(each))

@@ -1,7 +1,7 @@
 import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import type { AgentTurnRequest, TokenUsage } from '../../../../shared/agents/turns.ts'
 import { creditsFor } from '../../../../shared/ai/actions.ts'
-import { addDefaultSkills, findInvokedSkill, type SkillRecord } from '../../../../shared/ai/skills.ts'
+import { addDefaultSkills, extractInvokedSkill, type SkillRecord } from '../../../../shared/ai/skills.ts'
 import type { AiRepository } from '../../../../shared/store/index.ts'
 import type { ProviderInfo } from './api.ts'
 
@@ -52,7 +52,7 @@ export async function resolveSkills(
     ([own, off]) => addDefaultSkills(own, off, DEFAULT_SKILLS),
     () => addDefaultSkills([], [], DEFAULT_SKILLS),
   )
-  const run = findInvokedSkill(message, known)
+  const run = extractInvokedSkill(message, known)
   // Without the tool that loads skills, their names would only mislead the agent.
   const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
   return {

@@ -109,15 +109,15 @@ const MAX_MOVES = 100
 
 /** Positions a placeholder in `box`, or further to the right if others are there already. */
 function findFreeTarget(
-  page: string,
+  pageId: string,
   parentId: string,
   parentToPage: Matrix,
   box: Box,
   takenBoxes: readonly Box[],
 ): PlaceholderTarget {
-  let target = targetInParent(page, parentId, parentToPage, box)
+  let target = targetInParent(pageId, parentId, parentToPage, box)
   for (let i = 0; i < MAX_MOVES && takenBoxes.some((each) => boxesOverlap(each, target.world)); i++)
-    target = targetInParent(page, parentId, parentToPage, {
+    target = targetInParent(pageId, parentId, parentToPage, {
       ...target.box,
       x: target.box.x + box.width + GAP,
     })

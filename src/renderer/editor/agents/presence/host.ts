@@ -2,7 +2,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
 import { perFileService } from '../../file-services.ts'
 import { presenceOf, presenceSinkOf } from '../../presence/service.ts'
-import { pageOfLayer } from './page-of-layer.ts'
+import { pageIdOfLayer } from './page-of-layer.ts'
 import { AgentPresence, type AgentPresenceHost, type View } from './presence.ts'
 
 const NO_VIEW: View = { x: 0, y: 0, zoom: 1 }
@@ -16,7 +16,7 @@ function createPresenceHost(ed: EditorController): AgentPresenceHost {
   return {
     page: () => store.page,
     setPage: (page) => void engine.setCurrentPage(page),
-    pageOf: (id) => (engine.destroyed ? null : pageOfLayer(engine, id)),
+    pageOf: (id) => (engine.destroyed ? null : pageIdOfLayer(engine, id)),
     pageName: (page) => store.pages.find(({ guid }) => guid === page)?.name ?? null,
     bounds(id) {
       const isLayer = engine.readNode(id, { fields: [] })?.type !== 'CANVAS'

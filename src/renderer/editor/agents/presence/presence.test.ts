@@ -79,10 +79,10 @@ const CLAUDE = { key: 'chat:1', name: 'Claude', kind: 'chat' } as const
 
 test('outlines an agent’s layers briefly and moves its cursor to them, then stops drawing', () => {
   const { presence, pass, drawn, pending } = scene()
-  presence.activity(CLAUDE, ['a0'])
+  presence.recordActivity(CLAUDE, ['a0'])
   pass(20)
   expect(drawn()).toMatchObject([{ name: 'Claude', cursor: { x: 0 }, selection: ['a0'] }])
-  presence.activity(CLAUDE, ['a500', 'b1'])
+  presence.recordActivity(CLAUDE, ['a500', 'b1'])
   pass(40)
   const [{ cursor, selection }] = drawn() as [Peer]
   expect(cursor!.x).toBeGreaterThan(0)
@@ -101,16 +101,16 @@ test('outlines an agent’s layers briefly and moves its cursor to them, then st
 
 test('follows an agent, even to other pages, until the user moves the view', () => {
   const { presence, pass, moves, hand } = scene()
-  presence.activity(CLAUDE, ['a2000'])
+  presence.recordActivity(CLAUDE, ['a2000'])
   presence.follow(CLAUDE.key)
   pass(1000)
   expect(moves.at(-1)).toMatchObject({ x: 2050, y: 50 })
-  for (const at of ['a3000', 'a4000', 'a5000']) presence.activity(CLAUDE, [at])
+  for (const at of ['a3000', 'a4000', 'a5000']) presence.recordActivity(CLAUDE, [at])
   pass(400)
   expect(moves.at(-1)).toMatchObject({ x: 2050 })
   pass(2000)
   expect(moves.at(-1)).toMatchObject({ x: 5050 })
-  presence.activity(CLAUDE, ['b10'])
+  presence.recordActivity(CLAUDE, ['b10'])
   pass(2000)
   expect(presence.get()).toMatchObject({ following: CLAUDE.key, agents: [{ page: 'B', pageName: 'Page B' }] })
   hand({ ...moves.at(-1)!, x: moves.at(-1)!.x + 0.5 })

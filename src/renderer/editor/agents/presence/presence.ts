@@ -229,7 +229,7 @@ export class AgentPresence {
    * Called when a tool call has ended. `touchedLayerIds` contains the layers that it was about, and is empty if the call
    * failed.
    */
-  activity(actor: AgentActor, touchedLayerIds: readonly string[]): void {
+  recordActivity(actor: AgentActor, touchedLayerIds: readonly string[]): void {
     const peer = this.join(actor)
     const { key } = actor
     const lastAt = this.clock.now()

@@ -225,9 +225,9 @@ export class Manager implements ManagerPanelApi {
   // ---------------------------------------------------------------- the manager's responses
 
   /** Returns the controller that cancels what a response is waiting for. */
-  getAbortController(turn: string): AbortController {
-    const known = this.#abortControllers.get(turn) ?? new AbortController()
-    this.#abortControllers.set(turn, known)
+  getAbortController(abortKey: string): AbortController {
+    const known = this.#abortControllers.get(abortKey) ?? new AbortController()
+    this.#abortControllers.set(abortKey, known)
     return known
   }
 
@@ -249,7 +249,7 @@ export class Manager implements ManagerPanelApi {
   }
 
   /** Runs a tool that only the manager has. Returns null if all agents have the tool. */
-  async answer({ turnId, name, args }: PageToolCall, target: TurnTarget): Promise<ToolResult | null> {
+  async runToolCall({ turnId, name, args }: PageToolCall, target: TurnTarget): Promise<ToolResult | null> {
     const tools = await this.abilities.tools?.()
     if (!turnId || !tools?.MANAGER_TOOLS.some((tool) => tool.name === name)) return null
     return tools.runManagerTool(await this.createEnv(turnId, target), name, args)
@@ -266,7 +266,7 @@ export class Manager implements ManagerPanelApi {
     return !isKnown
   }
 
-  context(chatId: string, social?: SocialContext): ManagerContext {
+  createPromptContext(chatId: string, social?: SocialContext): ManagerContext {
     const settings = this.settings()
     const { allowed } = settings
     const { imageRoute, briefs = [] } = this.talk.chat(chatId) ?? {}

@@ -75,7 +75,7 @@ export async function chooseResponder(
   ])
   const settings = manager.settings()
   const social = manager.isSocial() ? await readSocialContext(manager.parts.ed) : undefined
-  const context = manager.context(chatId, social)
+  const context = manager.createPromptContext(chatId, social)
   const request = { role: 'manager', managerTools: MANAGER_TOOLS } as const
   const sessionKey = `manager:${provider.id}`
   const speaker = { sessionKey, name: managerNameOf(settings) }

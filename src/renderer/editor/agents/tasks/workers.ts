@@ -131,7 +131,7 @@ export class TaskAgents {
     this.#turns.set(turnId, worker)
     this.#log(worker, {})
     this.parts.joined(worker.task)
-    for (const event of starting.take(turnId)) this.onEvent({ turnId, event })
+    for (const event of starting.takeEarlyEvents(turnId)) this.onEvent({ turnId, event })
   }
 
   #log(worker: WorkerTurn, patch: Partial<WorkerLog>) {

@@ -6,11 +6,11 @@ import { boxOf } from './responsive/reading-order.ts'
 export function reorderChildren(
   engine: Pick<Engine, 'moveNodes'>,
   parentId: string,
-  before: readonly string[],
-  after: readonly string[],
+  currentOrder: readonly string[],
+  newOrder: readonly string[],
 ): void {
-  const now = [...before]
-  for (const [i, id] of after.entries()) {
+  const now = [...currentOrder]
+  for (const [i, id] of newOrder.entries()) {
     if (now[i] === id) continue
     engine.moveNodes([id], parentId, i, { keepLocal: true })
     now.splice(now.indexOf(id), 1)

@@ -106,7 +106,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
 const summarizeLayers = ({ ed: { engine } }: ToolEnv, refs: readonly string[]) =>
   engine.readNodes(refs).map((node) => summarizeLayer(node))
 
-function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonly string[]): ToolResult {
+function runEditorCommand(env: ToolEnv, command: EditorCommand, layerIds: readonly string[]): ToolResult {
   const { ed } = env
   const { id, label } = command
   if (!command.agents) {
@@ -124,9 +124,9 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
       rejectCall(refusedFor(`"${label}"`, refusal))
     return [...ed.selection]
   }
-  const selection = command.agents === 'view' ? run() : env.write(label, run, targets)
+  const selection = command.agents === 'view' ? run() : env.write(label, run, layerIds)
   if (!selection) {
-    const where = targets.length > 0 ? `for ${targets.join(', ')}` : 'with no layers given — pass nodeIds'
+    const where = layerIds.length > 0 ? `for ${layerIds.join(', ')}` : 'with no layers given — pass nodeIds'
     return createErrorResult(`"${label}" is not available ${where} (disabled in the app's menus).`)
   }
   const shown = command.agents === 'view' ? {} : { selection: summarizeLayers(env, selection) }
@@ -137,7 +137,7 @@ function runEngineCommand(
   env: ToolEnv,
   commandName: string,
   args: Record<string, unknown> | undefined,
-  targets: readonly string[],
+  layerIds: readonly string[],
 ): ToolResult {
   const name = commandName.trim().toUpperCase() as CommandName
   if (!ENGINE_COMMANDS.includes(name))
@@ -148,13 +148,13 @@ function runEngineCommand(
   const { result, selection } = env.write(
     name,
     () => ({ result: engine.runCommand(name, args), selection: engine.getSelection().refs }),
-    targets,
+    layerIds,
   )
   if (result.status !== OK) return createErrorResult(explainFailedCommand(name, result))
   const { created } = result
   return {
     ...createTextResult({ ran: name, created, selection: summarizeLayers(env, selection) }),
-    touched: [...created, ...targets],
+    touched: [...created, ...layerIds],
   }
 }
 

@@ -20,9 +20,9 @@ import { importedImageOf } from './import-images.ts'
 import { layerTypeWithArticle, summarizeLayer } from './summaries.ts'
 import {
   createWriteResult,
+  findUnknownArgs,
   type LayerSpec,
   type LayerWriteResult,
-  rejectUnknownArgs,
   writeLayerSpecs,
 } from './write-specs.ts'
 
@@ -110,17 +110,17 @@ const NOT_CREATABLE: Readonly<Record<string, string | null>> = {
 }
 
 /**
- * Returns only the properties that can be set. The names of others are collected in `ignoredNames`, because agents
+ * Returns only the properties that can be set. The names of others are collected in `removedNames`, because agents
  * often pass on a description that they have read.
  */
-function settableProperties(
+function pickSettableProperties(
   { type, children, svg, ...rest }: Record<string, unknown>,
-  ignoredNames: Set<string>,
+  removedNames: Set<string>,
 ): Spec {
   for (const name of Object.keys(NOT_CREATABLE))
     if (Object.hasOwn(rest, name)) {
       delete rest[name]
-      ignoredNames.add(name)
+      removedNames.add(name)
     }
   return rest
 }
@@ -178,7 +178,7 @@ function planLayer(
   const { engine } = env.ed
   const id = engine.newGuid()
   const transform = transformOf(spec)
-  const rest = settableProperties(spec, creationPlan.described)
+  const rest = pickSettableProperties(spec, creationPlan.described)
   const image = importedImageOf(spec)
   if (typeof spec.svg === 'string') {
     const drawing = convertSvg(env, spec.svg, `${argPath}.svg`, creationPlan)
@@ -233,8 +233,11 @@ type Engine = ToolEnv['ed']['engine']
 const throwRefused = (status: Status) => rejectCall(`The engine refused the layers (status ${status}).`)
 
 /** Returns a position to the right of everything on the page, at the height of the rightmost layer. */
-function findFreePosition({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: string): { x: number; y: number } {
-  const { childIds = [] } = engine.readNode(page, { fields: [], childIds: true }) ?? {}
+function findFreePosition(
+  { engine }: Pick<ToolEnv['ed'], 'engine'>,
+  pageId: string,
+): { x: number; y: number } {
+  const { childIds = [] } = engine.readNode(pageId, { fields: [], childIds: true }) ?? {}
   let [right, top] = [Number.NEGATIVE_INFINITY, 0]
   for (const { size, transform = IDENTITY_MATRIX } of engine.readNodes(childIds, {
     fields: ['size', 'transform'],
@@ -275,7 +278,7 @@ function createSvgLayers({ ed }: ToolEnv, { id, message, parent, position, trans
  * Returns where to place the first layers on a page that the user sees: in the centre of the view, or near its corner
  * if they are larger than the view.
  */
-function centerRowInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
+function centeredRowPosition({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
   const row = sizes.reduce((sum, size) => sum + size.x + GAP, -GAP)
   const tallest = Math.max(...sizes.map((size) => size.y))
   return {
@@ -295,7 +298,7 @@ function placeSideBySide(
     engine.readNodes(ids, { fields: ['size', 'transform'] }).map((node) => [node.guid, node]),
   )
   const known = [...sizes.values()].flatMap(({ size }) => size ?? [])
-  const from = view && known.length > 0 ? centerRowInView(view, known) : startPosition
+  const from = view && known.length > 0 ? centeredRowPosition(view, known) : startPosition
   let { x } = from
   const writes = ids.flatMap((id) => {
     const node = sizes.get(id)
@@ -345,7 +348,7 @@ export function createNodes(
       drawn: 0,
       read: 0,
       queue: [],
-      problems: rejectUnknownArgs('create_nodes', others),
+      problems: findUnknownArgs('create_nodes', others),
       white: [],
       described: new Set(),
     }

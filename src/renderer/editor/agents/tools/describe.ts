@@ -1,5 +1,5 @@
 import { type CommandId, ENGINE_COMMAND_DOCS } from '../../../../../engine/index.ts'
-import { describeSchema } from '../../../../shared/agents/schema/index.ts'
+import { describePropertyOrType } from '../../../../shared/agents/schema/index.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 
 export function describeSchemaTool({ field, name }: Record<string, unknown>): ToolResult {
@@ -13,6 +13,6 @@ export function describeSchemaTool({ field, name }: Record<string, unknown>): To
       kind: 'engine command (run_command {engineCommand, args})',
       args,
     })
-  const described = describeSchema(asked)
+  const described = describePropertyOrType(asked)
   return described.ok ? createTextResult(described.value) : createErrorResult(described.error)
 }

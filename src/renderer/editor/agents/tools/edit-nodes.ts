@@ -21,7 +21,7 @@ import { USER_IS_TYPING } from '../turns/turns.ts'
 import { sortChildrenForAutoLayout } from './child-order.ts'
 import { MAX_LAYERS } from './create-nodes.ts'
 import { defaultsForNewGrid, movesFromRemovedTracks } from './grids.ts'
-import { writesToHugFormerFillers } from './hugging.ts'
+import { fillToHugWrites } from './hugging.ts'
 import { importedImageOf } from './import-images.ts'
 import { layerTypeWithArticle, summarizeLayer } from './summaries.ts'
 import {
@@ -153,7 +153,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
             `parentId: only ${moved} of ${copies.length} copies could go into ${parentId} (a layer into itself, a page into a layer, or a library copy)`,
           )
       }
-      moveCopies(env, copies, args)
+      moveCopiesTo(env, copies, args)
       const told = describeWithParents(env, copies.slice(0, MAX_DESCRIBED))
       const untold = copies.length - told.length
       return {
@@ -170,7 +170,7 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
 }
 
 /** Moves the first copy to the requested position, and the others by the same distance. */
-function moveCopies({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
+function moveCopiesTo({ ed: { engine } }: ToolEnv, copies: readonly string[], { x, y }: Args) {
   const nodes = engine.readNodes(copies, { fields: ['transform'] })
   const first = nodes.find(({ guid }) => guid === copies[0])?.transform ?? IDENTITY_MATRIX
   const [dx, dy] = [typeof x === 'number' ? x - first.m02 : 0, typeof y === 'number' ? y - first.m12 : 0]
@@ -252,7 +252,7 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
     sortChildrenForAutoLayout(engine, node, fields.stackMode)
     const around = [
       ...movesFromRemovedTracks(env.ed, node, written as never),
-      ...writesToHugFormerFillers(engine, node, written as never),
+      ...fillToHugWrites(engine, node, written as never),
     ]
     const status = engine.setEach([{ refs: [guid], fields: written as never }, ...around])
     if (status !== OK) rejectCall(`The engine refused the layout (status ${status}).`)

@@ -10,11 +10,11 @@ const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
  */
 export function defaultsForNewGrid(
   spec: Readonly<Record<string, unknown>>,
-  before: NodeRecord,
+  previousNode: NodeRecord,
   { stackMode, gridAutoTracks = 'ROWS' }: WrittenFields,
   isNewFrame = false,
 ): WrittenFields {
-  if (stackMode !== 'GRID' || before.stackMode === 'GRID') return {}
+  if (stackMode !== 'GRID' || previousNode.stackMode === 'GRID') return {}
   const gap = typeof spec.itemSpacing === 'number' ? spec.itemSpacing : undefined
   return {
     ...(isNewFrame && spec.width === undefined && { stackPrimarySizing: HUG }),

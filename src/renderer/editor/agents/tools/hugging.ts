@@ -16,14 +16,14 @@ type Write = { refs: string[]; fields: WrittenFields }
  * Returns changes for the children of a frame that will hug its content from now on. Children that filled the frame
  * must hug their own content; otherwise the frame would stay as small as before and cut them off.
  */
-export function writesToHugFormerFillers(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
+export function fillToHugWrites(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord
   const begins = (axis: Axis) =>
     hugsContent(now as SizingNode, axis) && !hugsContent(node as SizingNode, axis)
-  return (['x', 'y'] as const).filter(begins).flatMap((axis) => writesToHugFillers(engine, now, axis))
+  return (['x', 'y'] as const).filter(begins).flatMap((axis) => fillToHugWritesOnAxis(engine, now, axis))
 }
 
-function writesToHugFillers(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
+function fillToHugWritesOnAxis(engine: Engine, parent: NodeRecord, axis: Axis): Write[] {
   if (isInstance(parent)) return []
   const { childIds = [] } = engine.readNode(parent.guid, { fields: [], childIds: true }) ?? {}
   return engine.readNodes(childIds).flatMap((child) => {
@@ -34,7 +34,7 @@ function writesToHugFillers(engine: Engine, parent: NodeRecord, axis: Axis): Wri
     if (Object.keys(fields).length === 0) return []
     return [
       { refs: [child.guid], fields },
-      ...writesToHugFillers(engine, { ...child, ...fields } as NodeRecord, axis),
+      ...fillToHugWritesOnAxis(engine, { ...child, ...fields } as NodeRecord, axis),
     ]
   })
 }

@@ -1,7 +1,7 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isEditingContent, selectOnTheirPage } from '../../controller/select.ts'
 import { normalizeLayerId, rejectCall, requireNamedLayerIds, type ToolEnv } from '../calls/tool-env.ts'
-import { pageOfLayer } from '../presence/page-of-layer.ts'
+import { pageIdOfLayer } from '../presence/page-of-layer.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -23,8 +23,8 @@ export function setAgentPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
 
 export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const ids = [...new Set(requireNamedLayerIds(env, { nodeIds }, 'set_selection'))]
-  const page = pageOfLayer(env.ed.engine, ids[0]!)
-  const selected = ids.filter((id) => pageOfLayer(env.ed.engine, id) === page)
+  const page = pageIdOfLayer(env.ed.engine, ids[0]!)
+  const selected = ids.filter((id) => pageIdOfLayer(env.ed.engine, id) === page)
   if (env.requestSelection) {
     env.requestSelection(selected)
     const note = 'Selected for the user when this turn ends, unless they changed their selection meanwhile.'

@@ -5,7 +5,7 @@ import {
   E_READONLY,
   E_UNSUPPORTED,
   ENGINE_COMMAND_DOCS,
-  formatRefusal,
+  formatErrorMessage,
   OK,
   type Refusal,
 } from '../../../../../engine/index.ts'
@@ -18,7 +18,7 @@ const STATUS_MEANINGS: Readonly<Record<number, string>> = {
 }
 
 export const refusedFor = (what: string, refusal: Refusal): string =>
-  `${what} was refused by the engine: ${formatRefusal(refusal)}.`
+  `${what} was refused by the engine: ${formatErrorMessage(refusal)}.`
 
 /** Returns a message for the agent that says why a command has failed and which arguments it takes. */
 export function explainFailedCommand(name: CommandName, { status, error }: CommandResult): string {

@@ -19,12 +19,12 @@ import { isInFlow } from '../../../../shared/geometry/sizing.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/tool-env.ts'
 import { defaultsForNewGrid, movesFromRemovedTracks } from './grids.ts'
-import { writesToHugFormerFillers } from './hugging.ts'
+import { fillToHugWrites } from './hugging.ts'
 import type { PlacedImage } from './import-images.ts'
 import { shortenLayerText, shortenText, shortNameOf } from './summaries.ts'
 
 type Spec = Readonly<Record<string, unknown>>
-type Refusal = { property: string; reason: string }
+type RejectedProperty = { property: string; reason: string }
 
 /** A layer, and the properties to set on it. */
 export interface LayerSpec {
@@ -39,7 +39,7 @@ export interface LayerWriteResult {
   name?: string
   /** Properties that now have the requested value. */
   applied: string[]
-  rejected: Refusal[]
+  rejected: RejectedProperty[]
   notApplied: UnappliedProperty[]
   /** Current values of the requested properties. */
   values: Record<string, unknown>
@@ -189,7 +189,7 @@ function writeProperties(
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
   const around = all.flatMap(({ before, fields }) => [
     ...movesFromRemovedTracks({ engine }, before, fields),
-    ...(creating ? [] : writesToHugFormerFillers(engine, before, fields)),
+    ...(creating ? [] : fillToHugWrites(engine, before, fields)),
   ])
   const status =
     all.length > 0
@@ -331,7 +331,7 @@ function setComponentProps(
   values: unknown,
   result: LayerWriteResult,
   knownTexts: ToolEnv['knownTexts'],
-): Refusal[] {
+): RejectedProperty[] {
   if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
   const properties = engine.componentInfo(instanceId)?.properties ?? []
   return Object.entries(values).flatMap(([key, value]) => {
@@ -360,7 +360,7 @@ function setComponentProps(
 /**
  * Returns the arguments that a tool doesn't have, as rejected properties. Agents often try arguments of similar tools.
  */
-export function rejectUnknownArgs(toolName: string, args: object): Refusal[] {
+export function findUnknownArgs(toolName: string, args: object): RejectedProperty[] {
   const takes = Object.keys(TOOL_BY_NAME.get(toolName)?.inputSchema.properties ?? {})
   const unused = Object.keys(args).filter((name) => !takes.includes(name))
   const reason = `${toolName} has no such argument (it takes ${takes.join(', ')})`
@@ -369,14 +369,14 @@ export function rejectUnknownArgs(toolName: string, args: object): Refusal[] {
 
 /** Returns a tool's unknown arguments as an entry in a list of results for layers. */
 export function createUnknownArgsResults(toolName: string, args: object): LayerWriteResult[] {
-  const rejected = rejectUnknownArgs(toolName, args)
+  const rejected = findUnknownArgs(toolName, args)
   if (rejected.length === 0) return []
   return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
 }
 
 /** Returns a tool's unknown arguments for a result that isn't a list of layers. */
 export function unknownArgsNote(tool: string, args: object): { notApplied?: string[] } {
-  const notApplied = rejectUnknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
+  const notApplied = findUnknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
   return notApplied.length > 0 ? { notApplied } : {}
 }
 

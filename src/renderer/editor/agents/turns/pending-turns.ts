@@ -29,7 +29,7 @@ export class PendingTurns {
     if (this.#pendingStarts.size > 0)
       this.#earlyEvents.set(turnId, [...(this.#earlyEvents.get(turnId) ?? []), event])
   }
-  take(turnId: string): readonly AgentEvent[] {
+  takeEarlyEvents(turnId: string): readonly AgentEvent[] {
     const early = this.#earlyEvents.get(turnId) ?? []
     this.#earlyEvents.delete(turnId)
     return early

@@ -1,7 +1,7 @@
 import { E_BUSY, E_READONLY, type EngineEvents, OK, type Status } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pageOfLayer } from '../presence/page-of-layer.ts'
+import { pageIdOfLayer } from '../presence/page-of-layer.ts'
 
 /**
  * Thrown if an agent wants to change the document while the user is in the middle of an edit. The caller tries again
@@ -144,8 +144,8 @@ export class AgentTurns {
     const { engine } = this.ed
     const text = engine.textEdit?.ref
     if (!text) return () => true
-    const page = pageOfLayer(engine, text)
-    return () => isText(engine.readNode(text, { fields: [] })?.type) && pageOfLayer(engine, text) === page
+    const page = pageIdOfLayer(engine, text)
+    return () => isText(engine.readNode(text, { fields: [] })?.type) && pageIdOfLayer(engine, text) === page
   }
 
   newAction = (): AiAction => ({ actor: this.#nextActor++, isBegun: false })

@@ -67,7 +67,7 @@ export async function createFrameSource(
       if (!goesOn()) return null
       if (last.index === index) return last.picture
       await nextTask()
-      let picture: ReturnType<typeof draw> = (await threads?.at(index, last.picture.pixels)) ?? null
+      let picture: ReturnType<typeof draw> = (await threads?.getFrame(index, last.picture.pixels)) ?? null
       if (!goesOn()) return null
       picture ??= draw(index, true, last.picture.pixels)
       // an image or text is missing that earlier frames didn't show: wait for it

@@ -122,15 +122,19 @@ async function encodeAnimation(
     return made(
       await encodeVideoWithSound(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end),
     )
-  const { vectorFile, vectorScene } = await import('./vector.ts')
-  const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
+  const { encodeVectorAnimation, buildVectorScene } = await import('./vector.ts')
+  const found = await buildVectorScene(
+    engine,
+    { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' },
+    onFrame,
+  )
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {
     notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: joinFirstNames(lost) }))
   }
   await nextTask()
-  return made(await vectorFile(found, format, name, scale))
+  return made(await encodeVectorAnimation(found, format, name, scale))
 }
 
 /**

@@ -55,7 +55,7 @@ const recording = (index: number) => ({ bytes: Uint8Array.of(index), width: 1, h
 async function framesFrom(threads: FrameThreads): Promise<(number | null)[]> {
   const found: (number | null)[] = []
   for (let index = 1; index < threads.count; index++) {
-    const coming = threads.at(index, NONE.slice())
+    const coming = threads.getFrame(index, NONE.slice())
     let isThere = false
     void coming.then(() => {
       isThere = true

@@ -52,7 +52,7 @@ export class FrameThreads {
    * Returns a frame, or null if the page has to draw it. Frames have to be requested in order. `sparePixels` is the
    * memory of an earlier frame, which can be used for a new one.
    */
-  async at(index: number, sparePixels: GifFrame['pixels']): Promise<GifFrame | null> {
+  async getFrame(index: number, sparePixels: GifFrame['pixels']): Promise<GifFrame | null> {
     let into: GifFrame['pixels'] | undefined = sparePixels
     this.#next = Math.max(this.#next, index)
     while (!this.#isOver && this.#next < Math.min(this.count, index + this.#threads.length)) {

@@ -23,7 +23,7 @@ export interface VectorScene {
 }
 
 /** Converts an animation to shapes that move. Returns null if it has none or the export was cancelled. */
-export async function vectorScene(
+export async function buildVectorScene(
   engine: Engine,
   {
     root,
@@ -78,7 +78,7 @@ const pngDataUrl = (png: Uint8Array) => {
 
 const encodeUtf8 = (text: string) => new TextEncoder().encode(text)
 
-export async function vectorFile(
+export async function encodeVectorAnimation(
   { scene, images }: VectorScene,
   format: string,
   name: string,

@@ -7,7 +7,7 @@ import { agentsOf } from '../../agents/index.ts'
 import { createTestEditor, takeToastMessages } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
-import { restoreUnfinishedEdits } from './writing/restore-after-crash.ts'
+import { revertUnfinishedEdits } from './writing/restore-after-crash.ts'
 
 const DOCUMENT = [
   { guid: '0:0', type: 'DOCUMENT' },
@@ -267,7 +267,7 @@ test('texts that a crash left incomplete are restored when the file is opened ag
   const found = [layer('1:1', '0:1'), words('1:2', '1:1', 'Half'), words('1:3', '1:1', 'A colleague’s')]
   const { ed, said, read } = await withModel(found, () => null)
   Object.assign(ed.source, { uiState: atCrash, setUiState })
-  restoreUnfinishedEdits(ed)
+  revertUnfinishedEdits(ed)
   expect(read('1:2')).toMatchObject(BOUND)
   expect([said('1:2'), said('1:3')]).toEqual(['Old title', 'A colleague’s'])
   expect(ed.engine.undoState().canUndo).toBe(false)
@@ -292,7 +292,7 @@ test('names that a crash left incomplete are restored when the file is opened ag
   const left = [found[0]!, words('1:2', '1:1', 'Lorem', { name: 'Title', autoRename: false }), found[2]!]
   const { ed, read } = await withModel(left, () => null)
   Object.assign(ed.source, { uiState: atCrash, setUiState })
-  restoreUnfinishedEdits(ed)
+  revertUnfinishedEdits(ed)
   expect(read('1:2')).toMatchObject({ name: 'Lorem', autoRename: true })
   expect(ed.engine.undoState().canUndo).toBe(false)
 })

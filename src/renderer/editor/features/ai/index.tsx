@@ -9,7 +9,7 @@ import { openAiSettings } from './runner.ts'
 import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
 import { AiProgressAndBanners } from './views/AiHost.tsx'
 import { AiPage } from './views/AiPanel.tsx'
-import { restoreUnfinishedEdits } from './writing/restore-after-crash.ts'
+import { revertUnfinishedEdits } from './writing/restore-after-crash.ts'
 
 /**
  * AI actions that write names and texts, link screens and create first drafts. They are started from the Actions menu.
@@ -26,7 +26,7 @@ export const feature: Feature = {
     },
   ],
   attach(ed) {
-    restoreUnfinishedEdits(ed)
+    revertUnfinishedEdits(ed)
     // AI actions need the desktop application, which runs the models
     if (!aiActionsOf(ed).get().available) return undefined
     return registerAi({

@@ -14,7 +14,7 @@ import {
 import { lastNamePart } from '../../components/search.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
-import { revealLayer } from '../../links/follow-link.ts'
+import { selectAndZoomToLayer } from '../../links/follow-link.ts'
 import { AssetPreview } from './AssetTile.tsx'
 import type { PanelAsset } from './panel-assets.ts'
 
@@ -97,7 +97,7 @@ export function AssetMenu({ asset, point, detailsOpen, onDetails, onClose }: Ass
     if (id === 'details') onDetails()
     else if (id === 'main') {
       ed.ui.set({ railTab: 'file', find: null })
-      revealLayer(ed, asset.id)
+      selectAndZoomToLayer(ed, asset.id)
     } else if (id === 'hide') {
       const fields = { isPublishable: marked ? null : false, isSymbolPublishable: null }
       try {

@@ -1,4 +1,4 @@
-import { groupAssetsByPage } from '../../../../shared/components/asset-lists.ts'
+import { groupAssetsByPageAndFrame } from '../../../../shared/components/asset-lists.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/index.ts'
 
@@ -60,7 +60,7 @@ export function groupByPageAndFrame(
   pageOrder: readonly string[],
 ): AssetGroup[] {
   const order = library ? [...new Set(assets.map(({ page }) => page))] : pageOrder
-  return groupAssetsByPage(assets, order).flatMap(({ page, pageName, frames }) =>
+  return groupAssetsByPageAndFrame(assets, order).flatMap(({ page, pageName, frames }) =>
     frames.map(({ frame, frameName, items }, i) => ({
       id: `${page}#${frame ?? ''}`,
       title: frameName ?? pageName,

@@ -22,7 +22,7 @@ import { clipboardOf } from '../../clipboard/clipboard-state.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow-link.ts'
 import { encodePayload } from '../clipboard/payload.ts'
-import { completeVuzirPaste } from '../vuzir-images/pasted-images.ts'
+import { handleVuzirPasteReport } from '../vuzir-images/pasted-images.ts'
 
 /** The appearance of a layer, without its content and position. */
 type Appearance = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
@@ -60,10 +60,10 @@ interface FoundProperties extends CopiedProperties {
  * Reads copied properties from the clipboard, in our own format or that of the other application. Returns null if there
  * are none.
  */
-export async function readCopiedProperties(read: ReadClipboardType): Promise<FoundProperties | null> {
-  const own = decodePropertiesClipboard(read)
+export async function readCopiedProperties(readType: ReadClipboardType): Promise<FoundProperties | null> {
+  const own = decodePropertiesClipboard(readType)
   if (own) return own
-  const payload = readClipboard(read, { properties: true })
+  const payload = readClipboard(readType, { properties: true })
   if (payload?.kind !== 'archive') return null
   const from: { report?: VuzirPasteReport } = {}
   const bytes = await encodePayload(payload, (report) => {
@@ -120,5 +120,5 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
     ed.engine.setProps(refs, pickOrNull(look, SHAPE_PROPERTIES))
     if (look.type === 'TEXT' && texts.length > 0) ed.engine.setProps(texts, pickOrNull(look, TEXT_PROPERTIES))
   })
-  if (found?.report) void completeVuzirPaste(ed, { ...found.report, detached: 0 }).catch(reportError)
+  if (found?.report) void handleVuzirPasteReport(ed, { ...found.report, detached: 0 }).catch(reportError)
 }

@@ -2,10 +2,10 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard-state.ts'
 import {
-  activeOtherSelection,
+  activeNonLayerSelection,
   canDrawLayers,
   createEngineCommand,
-  deleteOtherSelection,
+  deleteNonLayerSelection,
   firstSelectedLayers,
   hasSelection,
   isDeleteDisabled,
@@ -101,10 +101,10 @@ export const editCommands: readonly EditorCommand[] = [
     label: 'Delete',
     agents: 'write',
     enabled: (ed) =>
-      activeOtherSelection(ed)?.canDelete() ??
+      activeNonLayerSelection(ed)?.canDelete() ??
       (!isDeleteDisabled(ed) && isEngineCommandEnabled(ed, 'DELETE')),
     run(ed) {
-      if (deleteOtherSelection(ed)) return
+      if (deleteNonLayerSelection(ed)) return
       const { selection } = ed
       const isDone = runEngineCommand(ed, 'DELETE')
       // if the selection is the same as before, the engine has deleted something else that was selected, such as a grid

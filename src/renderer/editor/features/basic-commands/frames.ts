@@ -6,7 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors, layerToPageTransform, topLevelLayerOf } from '../../controller/geometry.ts'
 import { isSinglePostShown } from '../../controller/select.ts'
 import { type Direction, setFlowDirection } from '../../panel/layout/flow-direction.ts'
-import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
+import { chosenThumbnailFrameId } from '../../session/thumbnail.ts'
 import { isBoardShown, postsInOrder, socialOf } from '../../social/board.ts'
 
 const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
@@ -58,7 +58,7 @@ export function canUseSelectionAsThumbnail(ed: EditorController): boolean {
     isFrame(node) &&
     !isInstance(node) &&
     node.parentIndex?.guid === ed.store.page &&
-    chosenThumbnailFrame(ed) !== ref
+    chosenThumbnailFrameId(ed) !== ref
   )
 }
 

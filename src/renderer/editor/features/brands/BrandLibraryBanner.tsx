@@ -9,7 +9,7 @@ import { canWritePosts } from '../../social/board.ts'
 import { brandNamesFromOtherDevices } from '../../social/brand-library/brand-modes.ts'
 import { countChangedBrands, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/update-library.ts'
-import { findThumbnailPage } from '../../social/convert.ts'
+import { findThumbnailPageId } from '../../social/convert.ts'
 import { newStepRunner } from '../../social/post-data.ts'
 import { KeepOtherBrandsDialog } from './KeepOtherBrandsDialog.tsx'
 
@@ -24,7 +24,7 @@ export function BrandLibraryBanner() {
 }
 
 function isEmptyExceptCover(ed: EditorController): boolean {
-  const cover = findThumbnailPage(ed)
+  const cover = findThumbnailPageId(ed)
   return ed.engine.pages().every(({ guid }) => {
     const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
     return guid === cover || !childIds?.length

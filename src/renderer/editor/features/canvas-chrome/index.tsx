@@ -3,7 +3,7 @@ import { handleCanvasUiRequests } from './attach.ts'
 import { ButtonLinksMenu, HoveredLinkChip } from './CanvasLinks.tsx'
 import { CanvasContextMenu } from './CanvasMenu.tsx'
 import { InlineSpacingField, TitleRenameField } from './fields.tsx'
-import { attachCanvasLinks } from './links.ts'
+import { attachCanvasLinksAndButtons } from './links.ts'
 
 const Fields = () => (
   <>
@@ -17,7 +17,7 @@ const Fields = () => (
 export const feature: Feature = {
   places: { 'over.canvas-menu': CanvasContextMenu, 'over.links': Fields },
   attach(ed) {
-    const offs = [handleCanvasUiRequests(ed), attachCanvasLinks(ed)]
+    const offs = [handleCanvasUiRequests(ed), attachCanvasLinksAndButtons(ed)]
     return () => {
       for (const off of offs) off()
     }

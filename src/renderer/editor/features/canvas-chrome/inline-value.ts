@@ -23,17 +23,17 @@ const PADDING_FIELDS: Readonly<Record<Exclude<SpacingField, 'GAP'>, readonly str
 /** Sets the gap or padding that the user typed on the canvas. Gaps may be negative, paddings can't. */
 export function saveInlineSpacing(
   ed: Pick<EditorController, 'setProps' | 'store'>,
-  ref: string,
+  layerId: string,
   field: string,
   value: number,
 ): void {
   if (!Number.isFinite(value)) return
   if (field === 'GAP')
-    return ed.setProps([ref], { stackSpacing: value, stackPrimaryAlignItems: 'MIN' }, 'Gap')
+    return ed.setProps([layerId], { stackSpacing: value, stackPrimaryAlignItems: 'MIN' }, 'Gap')
   const paddings = Object.hasOwn(PADDING_FIELDS, field)
     ? PADDING_FIELDS[field as keyof typeof PADDING_FIELDS]
     : []
   if (paddings.length === 0) return
   const typed = Object.fromEntries(paddings.map((name) => [name, Math.max(0, value)]))
-  ed.setProps([ref], keepImplicitPaddings(ed.store.readNode(ref) ?? {}, typed), 'Padding')
+  ed.setProps([layerId], keepImplicitPaddings(ed.store.readNode(layerId) ?? {}, typed), 'Padding')
 }

@@ -50,7 +50,7 @@ function findTextLinkAt(
 const MOVE: EngineToolName = 'MOVE'
 
 /** Shows the target of a text link while the pointer is over it, and makes buttons on the canvas clickable. */
-export function attachCanvasLinks(ed: EditorController): () => void {
+export function attachCanvasLinksAndButtons(ed: EditorController): () => void {
   const { engine, ui } = ed
   let at: Point | null = null
   let frame = 0

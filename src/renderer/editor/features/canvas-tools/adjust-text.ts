@@ -19,36 +19,36 @@ const AUTO_LINE_HEIGHT = 1.2
 /** Returns the height of the line at a character as it is drawn now, in px, even if it is set to "Auto". */
 function lineHeightAt(
   { engine }: EditorController,
-  ref: string,
+  layerId: string,
   characterIndex: number,
   fontSize: number,
 ): number {
-  const lines = engine.textLayout(ref)?.lines ?? []
+  const lines = engine.textLayout(layerId)?.lines ?? []
   const line = lines.find(({ to }) => to > characterIndex) ?? lines.at(-1)
   return line?.height ?? fontSize * AUTO_LINE_HEIGHT
 }
 
 /** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
-function stepFontWeight(style: string, step: number, availableStyles: readonly string[]): string {
-  const { weight, italic } = parseStyleName(style)
+function stepFontWeight(styleName: string, step: number, availableStyles: readonly string[]): string {
+  const { weight, italic } = parseStyleName(styleName)
   const alike = availableStyles.filter((each) => parseStyleName(each).italic === italic)
   const weights = [...new Set(alike.map((each) => parseStyleName(each).weight))].sort((a, b) => a - b)
-  if (weights.length === 0) return style
-  const own = parseStyleName(closestStyleName(alike, style)).weight
+  if (weights.length === 0) return styleName
+  const own = parseStyleName(closestStyleName(alike, styleName)).weight
   const next = weights[Math.min(weights.length - 1, Math.max(0, weights.indexOf(own) + step))] ?? weight
-  return next === weight ? style : fontStyleNameFor(next, italic, alike)
+  return next === weight ? styleName : fontStyleNameFor(next, italic, alike)
 }
 
 /** Changes the size, weight, line height or letter spacing of texts by `step`, as one undo step. */
 export async function adjustTextProperty(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   property: TextProperty,
   step: number,
 ): Promise<void> {
   const faces = property === 'weight' ? await fonts.list() : []
   if (ed.engine.destroyed) return
-  editSelectedTextRuns(ed, LABELS[property], { final: true }, refs, (letters, { ref, from }) => {
+  editSelectedTextRuns(ed, LABELS[property], { final: true }, layerIds, (letters, { ref, from }) => {
     const { fontName, fontSize = DEFAULT_FONT_SIZE, letterSpacing } = letters
     switch (property) {
       case 'size':

@@ -39,8 +39,8 @@ export function formatColor(color: Rgb, format: string): string {
 /** Renders a square of the canvas, `pixelsAcross` device pixels wide, with the pixel at (x, y) in the middle. */
 export function renderPixelsAround(
   ed: EditorController,
-  x: number,
-  y: number,
+  canvasX: number,
+  canvasY: number,
   pixelsAcross: number,
 ): EnginePixels | null {
   const camera = ed.engine.getCamera()
@@ -51,8 +51,8 @@ export function renderPixelsAround(
   const before = Math.floor(pixelsAcross / 2) * unit
   const side = unit * pixelsAcross
   return ed.engine.renderRegionPixels({
-    x: (snapped(x) - camera.x) / camera.zoom - before,
-    y: (snapped(y) - camera.y) / camera.zoom - before,
+    x: (snapped(canvasX) - camera.x) / camera.zoom - before,
+    y: (snapped(canvasY) - camera.y) / camera.zoom - before,
     w: side,
     h: side,
     width: pixelsAcross,
@@ -83,41 +83,41 @@ const isOpaqueColor = (value: unknown): value is Rgb => {
 }
 
 /**
- * Whether a variable or a fill style has this colour on the layer `contextLayer`. Variables can have another colour in another
+ * Whether a variable or a fill style has this colour on the layer `contextLayerId`. Variables can have another colour in another
  * mode.
  */
 function resolvesToColor(
   { engine }: EditorController,
   { kind, id }: ColorMatch,
   color: Rgb,
-  contextLayer?: string,
+  contextLayerId?: string,
 ): boolean {
   const isIt = (value: unknown) => isOpaqueColor(value) && isSameColor(value, color)
-  if (kind === 'variable') return isIt(engine.resolveVariable(id, contextLayer))
+  if (kind === 'variable') return isIt(engine.resolveVariable(id, contextLayerId))
   const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
   const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
   if (more.length > 0 || paint?.type !== 'SOLID' || (paint.opacity ?? 1) < 1) return false
   const variable = colorVariableId(paint)
-  return isIt((variable && engine.resolveVariable(variable, contextLayer)) ?? paint.color)
+  return isIt((variable && engine.resolveVariable(variable, contextLayerId)) ?? paint.color)
 }
 
 /**
- * Returns the variable or else the fill style that has exactly this colour, or null. `contextLayer` is the layer whose variable
+ * Returns the variable or else the fill style that has exactly this colour, or null. `contextLayerId` is the layer whose variable
  * modes apply.
  */
 export function findMatchingVariableOrStyle(
   ed: EditorController,
   color: Rgb,
-  contextLayer?: string,
+  contextLayerId?: string,
 ): ColorMatch | null {
   const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
     const match = { kind: 'variable', id, name } as const
-    if (resolvedType === 'COLOR' && resolvesToColor(ed, match, color, contextLayer)) return match
+    if (resolvedType === 'COLOR' && resolvesToColor(ed, match, color, contextLayerId)) return match
   }
   for (const { id, name } of engine.styles('FILL', { includeRemote: true })) {
     const match = { kind: 'style', id, name } as const
-    if (resolvesToColor(ed, match, color, contextLayer)) return match
+    if (resolvesToColor(ed, match, color, contextLayerId)) return match
   }
   return null
 }

@@ -31,8 +31,12 @@ function findTextsToLink(ed: EditorController): LinkTargetText {
 }
 
 /** Returns the range of the link that contains or touches the caret, or null if there is none. */
-function linkRangeAtCaret({ engine }: EditorController, ref: string, caret: number): LinkTargetText['range'] {
-  const node = engine.readNode(ref, { fields: ['textData', 'hyperlink'] })
+function linkRangeAtCaret(
+  { engine }: EditorController,
+  layerId: string,
+  caret: number,
+): LinkTargetText['range'] {
+  const node = engine.readNode(layerId, { fields: ['textData', 'hyperlink'] })
   const { characters = '', characterStyleIDs = [], styleOverrideTable = [] } = node?.textData ?? {}
   const links = new Map(
     styleOverrideTable.map(({ styleID, hyperlink }) => [styleID, JSON.stringify(hyperlink)]),

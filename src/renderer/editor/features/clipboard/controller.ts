@@ -6,7 +6,7 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard-state.ts'
-import { activeOtherSelection, deleteOtherSelection, isDeleteDisabled } from '../../commands/index.ts'
+import { activeNonLayerSelection, deleteNonLayerSelection, isDeleteDisabled } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
 import { warnUnlessExportAllowed } from '../../export/permission.ts'
@@ -38,7 +38,7 @@ function encodeSelection(ed: EditorController, isCut = false): CopiedSelection |
   const rows = encodeSelectedRows(ed)
   if (rows) return { formats: rows }
   // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
-  if (isCut && (activeOtherSelection(ed) || isDeleteDisabled(ed))) return null
+  if (isCut && (activeNonLayerSelection(ed) || isDeleteDisabled(ed))) return null
   const layers = ed.engine.encodeSelectionKiwi({ cut: isCut })
   if (!layers?.length) return null
   const plain = ed.engine.selectionWords()
@@ -104,7 +104,7 @@ export function attachClipboard(ed: EditorController): () => void {
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
     // Delete exactly the layers that were copied, even if single points of a path are selected.
-    if (cut && !deleteOtherSelection(ed)) ed.engine.command('DELETE', { refs: ed.selection })
+    if (cut && !deleteNonLayerSelection(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -194,7 +194,7 @@ export function copyOrCutFromMenu(ed: EditorController, isCut: boolean): void {
     isCut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
-    !deleteOtherSelection(ed) &&
+    !deleteNonLayerSelection(ed) &&
     ed.engine.command('DELETE', { refs })
   const written = navigator.clipboard
     ?.write([new ClipboardItem(Object.fromEntries(blobs))])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { parseUnitSettings } from '../../../../shared/dev/units.ts'
-import { codeOf } from './copy-code.ts'
+import { generateCodeForLayers } from './copy-code.ts'
 
 test('writes the code of a frame and its visible layers in each language', async () => {
   const engine = testEngine(
@@ -12,19 +12,19 @@ test('writes the code of a frame and its visible layers in each language', async
       layer('1:4', '1:1', '"', { name: 'Shown' }),
     ),
   )
-  const all = await codeOf(engine, ['1:1'], 'css-all')
+  const all = await generateCodeForLayers(engine, ['1:1'], 'css-all')
   expect(all.match(/^\/\*.*/gm)).toEqual(['/* Card * / body { } */', '/* Shown */'])
   // a hidden layer is included if it is copied itself
-  expect(await codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
+  expect(await generateCodeForLayers(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
   // copied children are positioned relative to the layer that contains them; a single layer needs no position
   expect(all.match(/position: \w+/g)).toEqual(['position: relative', 'position: absolute'])
-  expect(await codeOf(engine, ['1:1'], 'css')).not.toContain('position')
-  expect(await codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
-  expect(await codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
-  expect(await codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
-  expect(await codeOf(engine, ['9:9'], 'css')).toBe('')
+  expect(await generateCodeForLayers(engine, ['1:1'], 'css')).not.toContain('position')
+  expect(await generateCodeForLayers(engine, ['1:1'], 'css')).toContain('width: 100px;')
+  expect(await generateCodeForLayers(engine, ['1:1'], 'ios')).toContain('.frame(')
+  expect(await generateCodeForLayers(engine, ['1:1'], 'android')).toContain('Modifier')
+  expect(await generateCodeForLayers(engine, ['9:9'], 'css')).toBe('')
   const units = parseUnitSettings('{"unit":{"css":"rem"}}')
-  expect(await codeOf(engine, ['1:1'], 'css', units)).toContain('width: 6.25rem;')
+  expect(await generateCodeForLayers(engine, ['1:1'], 'css', units)).toContain('width: 6.25rem;')
 })
 
 test('writes the colours of a Display P3 document as the canvas shows them', async () => {
@@ -48,7 +48,7 @@ test('writes the colours of a Display P3 document as the canvas shows them', asy
     ),
   )
   engine.setProps(['0:0'], { documentColorProfile: 'DISPLAY_P3' })
-  const code = (ref: string) => codeOf(engine, [ref], 'css')
+  const code = (ref: string) => generateCodeForLayers(engine, [ref], 'css')
   expect(await code('1:1')).toContain('background: color(display-p3 0 1 0);')
   expect(await code('1:2')).toContain('background: #846549;')
   // the gradient is mixed in Display P3, as on the canvas
@@ -57,5 +57,7 @@ test('writes the colours of a Display P3 document as the canvas shows them', asy
   )
   expect(await code('1:4')).toContain('linear-gradient(90deg in display-p3, #')
   expect(await code('1:5')).toContain('linear-gradient(90deg, #000 0%, #fff 100%)')
-  expect(await codeOf(engine, ['1:2'], 'ios')).toContain('Color(red: 0.519, green: 0.395, blue: 0.284)')
+  expect(await generateCodeForLayers(engine, ['1:2'], 'ios')).toContain(
+    'Color(red: 0.519, green: 0.395, blue: 0.284)',
+  )
 })

@@ -27,7 +27,7 @@ const PROGRESS_DELAY_MS = 400
  * Returns the code of layers, one after the other. The format `css-all` also includes the visible layers inside them,
  * each below a comment with its name.
  */
-export async function codeOf(
+export async function generateCodeForLayers(
   engine: ViewerEngine,
   layerIds: readonly string[],
   format: CodeFormat,
@@ -92,7 +92,7 @@ export async function copyAsCode(ed: EditorController, format: CodeFormat): Prom
     action: { label: t('Cancel'), onAction: () => (stopped = true) },
   })
   try {
-    const text = await codeOf(
+    const text = await generateCodeForLayers(
       ed.engine,
       ed.selection,
       format,

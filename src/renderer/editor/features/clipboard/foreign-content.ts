@@ -30,7 +30,7 @@ import {
 } from '../../controller/svg-import.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
 import { isInChat } from '../../input/key-targets.ts'
-import { refuseLongText } from '../../input/long-text.ts'
+import { warnIfTextTooLong } from '../../input/long-text.ts'
 import { replaceImageInPost } from '../../social/templates/fill-posts.ts'
 
 /** Clipboard content that comes from other programs. */
@@ -152,7 +152,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 }
 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
-  if (refuseLongText(text)) return
+  if (warnIfTextTooLong(text)) return
   const size = textToLayerMessage(text).nodeChanges?.[0]?.size
   const message = textToLayerMessage(text, centredPosition(ed, size))
   // Without a fill, the text gets the engine's default colour for new texts.

@@ -1,6 +1,6 @@
 import {
   type ClipboardPayload,
-  isPropertiesMessage,
+  isCopiedPropertiesMessage,
   OWN_APP,
   prepareVuzirPaste,
   readArchiveMessage,
@@ -13,7 +13,7 @@ import { pasteEncodedLayers } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { parseCopiedProperties } from '../design-panel/copied-properties.ts'
 import { pastePropertyRows } from '../design-panel/selected-properties.ts'
-import { completeVuzirPaste } from '../vuzir-images/pasted-images.ts'
+import { handleVuzirPasteReport } from '../vuzir-images/pasted-images.ts'
 
 /** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
 const MAX_PROPERTIES_BYTES = 2 ** 20
@@ -56,16 +56,16 @@ export async function pastePayload(
     from.report = given
   }).catch(() => null)
   // Copied properties have a paste command of their own. They must not be pasted as layers.
-  if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFreeAndFieldLeft())) return false
+  if (!bytes || isCopiedPropertiesMessage(bytes) || !(await ed.whenFreeAndFieldLeft())) return false
   const { report } = from
   const rows = bytes.length < MAX_PROPERTIES_BYTES ? parseCopiedProperties(decodeMessage(bytes)) : null
   if (rows) {
     if (pastePropertyRows(ed, rows) && report)
-      void completeVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
+      void handleVuzirPasteReport(ed, { ...report, detached: 0 }).catch(reportError)
     return true
   }
   if (pasteEncodedLayers(ed, bytes, mode) === 0) return false
   // Missing images are loaded afterwards, so that the next paste doesn't have to wait.
-  if (report) void completeVuzirPaste(ed, report).catch(reportError)
+  if (report) void handleVuzirPasteReport(ed, report).catch(reportError)
   return true
 }

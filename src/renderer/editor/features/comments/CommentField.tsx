@@ -25,7 +25,7 @@ import { AttachmentThumb } from './Attachments.tsx'
 import { uploadAttachments } from './attachments.ts'
 import {
   collapseSelection,
-  extendSelectionUpToMention,
+  extendByWordUpToMention,
   fillField,
   focusAtEnd,
   moveCaretFromMention,
@@ -36,7 +36,7 @@ import {
   dropText,
   forgetSelectionBeforeTyping,
   insertMention,
-  insertNewLine,
+  insertNewLineOrEndList,
   insertText,
   pasteText,
   replaceSelectionIfBrowserCannot,
@@ -283,7 +283,7 @@ export function CommentField({
     if (word) {
       const isMove = key.startsWith('Arrow')
       if (isMove && !event.shiftKey) collapseSelection()
-      if ((isMove || getSelection()?.isCollapsed) && extendSelectionUpToMention(field.current!, word)) {
+      if ((isMove || getSelection()?.isCollapsed) && extendByWordUpToMention(field.current!, word)) {
         event.preventDefault()
         if (!isMove) document.execCommand('delete')
         else if (!event.shiftKey) collapseSelection()
@@ -300,7 +300,7 @@ export function CommentField({
     if (key === 'Enter') {
       event.preventDefault()
       if (!event.shiftKey) return void submit()
-      insertNewLine(field.current!)
+      insertNewLineOrEndList(field.current!)
       refresh()
     } else if (key === 'Escape') {
       event.preventDefault()

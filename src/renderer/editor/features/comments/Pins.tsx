@@ -218,7 +218,7 @@ function ThreadPin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }
 }
 
 /** Returns the position in the window of a point on the page, and follows panning and zooming. */
-function useWindowPosition(pageX: number, pageY: number) {
+function usePositionInWindow(pageX: number, pageY: number) {
   const ed = useEditor()
   const camera = useCamera(ed.store)
   const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
@@ -227,7 +227,7 @@ function useWindowPosition(pageX: number, pageY: number) {
 
 function OpenThreadCard({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
   const { data } = useCommentsView()
-  const { left, top } = useWindowPosition(pin.x, pin.y)
+  const { left, top } = usePositionInWindow(pin.x, pin.y)
   return (
     data && <ThreadCard thread={pin.thread} data={data} left={left + PIN_HEIGHT + 8} top={top - PIN_HEIGHT} />
   )
@@ -251,7 +251,7 @@ function DraftCard() {
   const comments = useCommentsController()
   const { draft, people, data } = useCommentsView()
   const { x, y } = useDraftPosition()
-  const { left, top } = useWindowPosition(x, y)
+  const { left, top } = usePositionInWindow(x, y)
   const close = () => {
     comments.closeDraft()
     ed.focusCanvas()

@@ -18,18 +18,18 @@ export interface LayerPositionReader {
 const ATTACHABLE_TYPES: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
 const MAX_DEPTH = 256
 
-/** Returns the anchor of a comment at a point of the page. `topLayer` is the topmost layer at this point. */
+/** Returns the anchor of a comment at a point of the page. `topLayerId` is the topmost layer at this point. */
 export function createAnchorAt(
   layers: LayerPositionReader,
   page: string,
   point: Point,
-  topLayer: string | undefined,
+  topLayerId: string | undefined,
   timeMs?: number,
 ): CommentAnchor {
   const x = Math.round(point.x)
   const y = Math.round(point.y)
   const time = timeMs === undefined ? {} : { timeMs: Math.round(timeMs) }
-  const nodeId = topLayer === undefined ? null : findAttachableLayer(layers, page, topLayer)
+  const nodeId = topLayerId === undefined ? null : findAttachableLayer(layers, page, topLayerId)
   const place = nodeId === null ? null : layers.placeOf(nodeId)
   if (!place) return { pageId: page, x, y, nodeId: null, offset: null, ...time }
   const offset = { x: Math.round(x - place.x), y: Math.round(y - place.y) }

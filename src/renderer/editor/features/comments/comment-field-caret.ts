@@ -43,7 +43,7 @@ export function collapseSelection(): void {
  * Extends the selection by a word, but only up to an adjacent mention, which browsers would include. Returns false if
  * there is no mention next to the word: the browser can then handle the key.
  */
-export function extendSelectionUpToMention(
+export function extendByWordUpToMention(
   field: Element,
   direction: 'backward' | 'forward' | 'left' | 'right',
 ): boolean {

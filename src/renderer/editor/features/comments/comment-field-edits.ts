@@ -167,7 +167,7 @@ export function toggleList(field: HTMLElement, command: ListCommand): void {
 }
 
 /** Starts a new line. In a list, this adds an item or, if the current item is empty, ends the list. */
-export function insertNewLine(field: HTMLElement): void {
+export function insertNewLineOrEndList(field: HTMLElement): void {
   const { lines, selected } = readLinesAndSelection(field)
   const [{ line }, to] = orderSelection(selected)
   const isEmptyItem = lines[line]!.list && lines[line]!.children.length === 0

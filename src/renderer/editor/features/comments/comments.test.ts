@@ -323,7 +323,7 @@ test('restores unsent comments when the page is opened again', async () => {
   before.controller.startDraft(4, 5)
   before.controller.setDraftText({ message: 'A little larger?', mentions: [] })
   before.controller.setUnsentReply('t1', { message: 'Yes, and', mentions: [] })
-  after.controller.takeBack(JSON.parse(before.kept.at(-1)!))
+  after.controller.restoreUnsentComments(JSON.parse(before.kept.at(-1)!))
   expect(after.controller.get().draft).toMatchObject({
     anchor: { x: 4 },
     written: { message: 'A little larger?' },
@@ -358,7 +358,7 @@ test('restores comments that were being sent when the page was closed, unless th
   await arrived.controller.start()
   const none = arrived.controller.convertLostToUnsent(kept)
   expect(none).toEqual({ drafts: [], answers: [], open: null })
-  arrived.controller.takeBack(none, true)
+  arrived.controller.restoreUnsentComments(none, true)
   expect(arrived.kept).toEqual([null])
 })
 
@@ -371,7 +371,7 @@ test('restoring unsent comments late neither replaces newer text nor moves the v
   controller.setUnsentReply('t1', words('and then'))
   const { anchor } = controller.get().draft!
   const older = { anchor: { ...anchor, x: 4 }, written: words('Older') }
-  controller.takeBack({ drafts: [older], answers: [['t1', words('First')]], open: 't1' })
+  controller.restoreUnsentComments({ drafts: [older], answers: [['t1', words('First')]], open: 't1' })
   const { drafts } = JSON.parse(kept.at(-1)!) as UnsentComments
   expect(drafts.map(({ written }) => written?.message)).toEqual(['Newer', 'Older'])
   expect(controller.unsentReply('t1')?.message).toBe('First\nand then')
@@ -381,7 +381,7 @@ test('restoring unsent comments late neither replaces newer text nor moves the v
 
   // a user who is drawing sees the draft only after choosing the comment tool
   controller.closeDraft()
-  controller.takeBack({ drafts: [older], answers: [], open: null }, true)
+  controller.restoreUnsentComments({ drafts: [older], answers: [], open: null }, true)
   expect([controller.get().draft, revealed]).toEqual([null, []])
   controller.showHiddenDraft()
   expect([controller.get().draft, revealed]).toEqual([older, [older.anchor]])

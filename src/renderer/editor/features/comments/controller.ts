@@ -357,7 +357,7 @@ export class CommentsController {
    * Restores unsent comments. If `keepHidden` is true, the view doesn't change, and drafts appear the next time the user
    * comments.
    */
-  takeBack({ drafts, answers, open }: UnsentComments, keepHidden = false): void {
+  restoreUnsentComments({ drafts, answers, open }: UnsentComments, keepHidden = false): void {
     this.#hiddenDrafts.push(...drafts)
     this.#restoreReplies(answers)
     // The user has opened another thread or is already writing. Drafts reappear when that is finished.

@@ -40,7 +40,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       const unsent = comments.convertLostToUnsent(kept)
       const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
       if (isShown) ed.setTool('COMMENT')
-      comments.takeBack(unsent, !isShown)
+      comments.restoreUnsentComments(unsent, !isShown)
     })
   }
   const followTool = () => {

@@ -28,12 +28,12 @@ export interface PinCluster extends Point {
 
 /**
  * Combines pins that are close together at the current zoom. The result doesn't depend on the scroll position, so
- * panning is cheap. The thread `separateThread`, such as the open one, always keeps a pin of its own.
+ * panning is cheap. The thread `separateThreadId`, such as the open one, always keeps a pin of its own.
  */
 export function clusterPins(
   pins: readonly Pin[],
   zoom: number,
-  separateThread: string | null = null,
+  separateThreadId: string | null = null,
 ): PinCluster[] {
   const clusters: PinCluster[] = []
   // A grid whose cells are as wide as the minimum distance. All pins that are too close are therefore in the same cell
@@ -46,7 +46,7 @@ export function clusterPins(
     const row = cellOf(point.y)
     let near: PinCluster | undefined
     let least: number = CLUSTERING.apart
-    if (thread.id !== separateThread)
+    if (thread.id !== separateThreadId)
       for (let at = 0; at < 9; at++)
         for (const cluster of cells.get(`${column - 1 + (at % 3)},${row - 1 + Math.floor(at / 3)}`) ?? []) {
           const distance = distanceOf(cluster.points[0]!, point)
@@ -59,7 +59,7 @@ export function clusterPins(
     }
     const cluster = { ...point, threads: [thread], points: [point] }
     clusters.push(cluster)
-    if (thread.id === separateThread) continue
+    if (thread.id === separateThreadId) continue
     const cell = `${column},${row}`
     const there = cells.get(cell)
     if (there) there.push(cluster)
@@ -100,18 +100,18 @@ export function pinWidth(people: number): number {
 }
 
 /**
- * Returns the zoom after a click on a combined pin, at which its comments fill the view. `spread` is the largest
+ * Returns the zoom after a click on a combined pin, at which its comments fill the view. `clusterRadius` is the largest
  * distance of a comment from the pin, in page units.
  */
 export function zoomForCluster(
-  spread: number,
+  clusterRadius: number,
   currentZoom: number,
   viewSize: { width: number; height: number },
 ): number {
   // Comments at the same position can't be separated. Double the zoom, to show that the click had an effect.
   const wanted =
-    spread > 0
-      ? (Math.min(viewSize.width, viewSize.height) * CLUSTERING.fill) / (2 * spread)
+    clusterRadius > 0
+      ? (Math.min(viewSize.width, viewSize.height) * CLUSTERING.fill) / (2 * clusterRadius)
       : currentZoom * 2
   return Math.min(CLUSTERING.zoomMax, Math.max(currentZoom, wanted))
 }

@@ -6,7 +6,7 @@ import { ComponentHeaderSection } from '../../panel/components/ComponentBlock.ts
 import { InstanceHeader } from '../../panel/components/InstanceHeader.tsx'
 import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
 import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
-import { componentContext } from '../../panel/header/component-context.ts'
+import { commonComponentContext } from '../../panel/header/component-context.ts'
 import { isMultiEdited, setMultiEdit } from '../../panel/header/multi-edit.ts'
 import { childIds } from '../../panel/hooks.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
@@ -15,7 +15,7 @@ import { idsOf } from '../../panel/mixed.ts'
 import { PageModeButton, PageModeRows } from '../../panel/modes/VariableModes.tsx'
 import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
 import { FillSection } from '../../panel/paints/PaintsSection.tsx'
-import { prerenderPanel } from '../../panel/prerender.tsx'
+import { warmUpPanelRendering } from '../../panel/prerender.tsx'
 import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
 import { LocalStylesSection } from '../../panel/styles/LocalStylesSection.tsx'
 import { TypographySection } from '../../panel/type/TypographySection.tsx'
@@ -26,7 +26,7 @@ import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
 import { attachRowSelection } from './selected-properties.ts'
 
-const componentSetOfSelection = (ed: EditorController) => componentContext(ed, ed.selectedNodes()).set
+const componentSetOfSelection = (ed: EditorController) => commonComponentContext(ed, ed.selectedNodes()).set
 
 /** The right panel of the design, draw and motion modes. Its sections are in the folder `panel`. */
 export const feature: Feature = {
@@ -50,7 +50,7 @@ export const feature: Feature = {
     'instance-text': InstanceTextProperty,
   },
   attach(ed) {
-    const ends = [prerenderPanel(ed), attachRowSelection(ed)]
+    const ends = [warmUpPanelRendering(ed), attachRowSelection(ed)]
     return () => {
       for (const end of ends) end()
     }

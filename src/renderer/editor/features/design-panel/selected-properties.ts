@@ -4,11 +4,11 @@ import {
   encodeClipboardMessage,
   stripReferences,
 } from '../../../../shared/clipboard/index.ts'
-import { findNewEntryIndices, hasMovedEntries } from '../../../../shared/document/index.ts'
+import { hasMovedEntries, mapOldToNewEntryIndices } from '../../../../shared/document/index.ts'
 import { isGroup } from '../../../../shared/document/layer-kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
-import { type OtherSelection, otherSelectionsOf, protectSelectedLayers } from '../../commands/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { type NonLayerSelection, nonLayerSelectionsOf, protectSelectedLayers } from '../../commands/index.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { originKeyOf } from '../../links/follow-link.ts'
 import type { SelectableList, SelectedRows } from '../../panel/selected-rows.ts'
@@ -50,7 +50,7 @@ function commonPropertyList(
   section: SelectableList,
 ): readonly object[] | null {
   const [first, ...others] = targets.map((node) => propertyListOf(ed, node, section))
-  return first && others.every((list) => isSameEngineValue(list, first)) ? first : null
+  return first && others.every((list) => isEquivalentEngineValue(list, first)) ? first : null
 }
 
 /**
@@ -95,7 +95,7 @@ export function deleteSelectedRows(ed: EditorController): boolean {
 }
 
 /** Keeps the same paints or effects selected when other people change the list. */
-function trackSelectedRows(ed: EditorController): () => void {
+function remapRowSelectionOnChange(ed: EditorController): () => void {
   let selected: SelectedRows | null = null
   let list: readonly object[] = []
   const look = () => {
@@ -107,7 +107,7 @@ function trackSelectedRows(ed: EditorController): () => void {
     const [first] = layersShownInSection(ed, section)
     const [before, after] = [list, first ? propertyListOf(ed, first, section) : []]
     list = after
-    const to = isNew ? [] : findNewEntryIndices(before, after)
+    const to = isNew ? [] : mapOldToNewEntryIndices(before, after)
     if (!hasMovedEntries(to)) return
     const left = rows.flatMap((at) => to[at] ?? []).sort((a, b) => a - b)
     const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0
@@ -132,17 +132,17 @@ function trackSelectedRows(ed: EditorController): () => void {
  * selects other layers.
  */
 export function attachRowSelection(ed: EditorController): () => void {
-  const rows: OtherSelection = {
+  const rows: NonLayerSelection = {
     isSelected: () => selectedPropertyRows(ed) != null,
     canDelete: () => true,
     delete: () => void deleteSelectedRows(ed),
     deselect: () => ed.ui.set({ propertyRows: null }),
   }
-  otherSelectionsOf(ed).add(rows)
-  const unfollow = trackSelectedRows(ed)
+  nonLayerSelectionsOf(ed).add(rows)
+  const unfollow = remapRowSelectionOnChange(ed)
   return () => {
     unfollow()
-    otherSelectionsOf(ed).delete(rows)
+    nonLayerSelectionsOf(ed).delete(rows)
   }
 }
 

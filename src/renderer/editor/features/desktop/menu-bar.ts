@@ -92,8 +92,8 @@ const MENU_COMMAND_IDS = MENU_BAR.filter(({ scope }) => scope === 'view' || scop
   ({ id }) => id,
 )
 
-function readMenuState(ed: EditorController, ids: readonly string[]): MenuState {
-  const commands = ids.map((id) => COMMANDS_BY_ID.get(id)).filter((command) => command !== undefined)
+function readMenuState(ed: EditorController, commandIds: readonly string[]): MenuState {
+  const commands = commandIds.map((id) => COMMANDS_BY_ID.get(id)).filter((command) => command !== undefined)
   const state = (of: (command: EditorCommand) => boolean, list: readonly EditorCommand[]) =>
     Object.fromEntries(list.map((command) => [command.id, of(command)]))
   return {

@@ -1,7 +1,7 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editorBridge } from '../../route/spare-page.ts'
-import { openLinkedPosition } from '../sharing/link-target.ts'
+import { openLinkedItem } from '../sharing/link-target.ts'
 import { attachMenuBar } from './menu-bar.ts'
 
 /**
@@ -69,6 +69,6 @@ function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, t
       return reason === 'copy' ? flushed.then(() => provideLocalCopy(ed)) : flushed
     }),
     attachMenuBar(ed, menu),
-    tab.onNavigate((place) => void openLinkedPosition(ed, place)),
+    tab.onNavigate((place) => void openLinkedItem(ed, place)),
   ]
 }

@@ -5,7 +5,7 @@ import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { watchFileEvents } from '../../presence/service.ts'
 import { runCleanups } from '../../run-cleanups.ts'
-import { reportDevModeViewHourly } from './review/viewed.ts'
+import { reportDevModeViewOncePerHour } from './review/viewed.ts'
 import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
 
 /** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
@@ -30,7 +30,7 @@ const SHOWN_KEY = 'dev-mode-file'
  * Opens the file in Dev Mode again after the browser tab was reloaded or the user has navigated back to it. When opened
  * normally, the file starts in design mode.
  */
-function restoreDevModeAfterReload(ed: EditorController, fileKey: string): () => void {
+function persistDevModeAcrossReloads(ed: EditorController, fileKey: string): () => void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   if (entry && entry.type !== 'navigate' && sessionStorage.getItem(SHOWN_KEY) === fileKey) setMode(ed, 'dev')
   const keep = () => {
@@ -51,8 +51,8 @@ export function attachDevMode(ed: EditorController): () => void {
     return { x: left + x, y: top + y, width, height }
   }
   const { fileKey, devMode } = ed.source
-  const endKeeping = fileKey && isWebApp() ? restoreDevModeAfterReload(ed, fileKey) : () => {}
-  const looks = () => fileKey && devMode && reportDevModeViewHourly(fileKey, devMode)
+  const endKeeping = fileKey && isWebApp() ? persistDevModeAcrossReloads(ed, fileKey) : () => {}
+  const looks = () => fileKey && devMode && reportDevModeViewOncePerHour(fileKey, devMode)
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [

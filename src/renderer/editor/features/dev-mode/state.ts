@@ -60,14 +60,14 @@ export function canHaveStatus({ engine }: Pick<EditorController, 'engine'>, id: 
 }
 
 /** Opens the focus view, which shows a single design. Switches to Dev Mode and to the design's page if necessary. */
-export function openFocusView(ed: EditorController, design: string): void {
-  const page = pageIdOf(ed, design)
+export function openFocusView(ed: EditorController, designId: string): void {
+  const page = pageIdOf(ed, designId)
   if (!page) return
   if (ed.ui.get().mode !== 'dev') setMode(ed, 'dev')
   if (page !== ed.store.page) ed.engine.setCurrentPage(page)
-  ed.ui.set({ focus: design, readyOpen: false })
-  ed.engine.setFocus(design)
-  ed.engine.setSelection([design])
+  ed.ui.set({ focus: designId, readyOpen: false })
+  ed.engine.setFocus(designId)
+  ed.engine.setSelection([designId])
   ed.engine.command('ZOOM_TO_FIT')
   ed.focusCanvas()
 }

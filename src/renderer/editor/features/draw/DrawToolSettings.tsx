@@ -51,7 +51,7 @@ const weightCurve = createExponentialScale(1, MAX_SLIDER_WEIGHT)
  * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
  * is visible on the background.
  */
-function useAutomaticInkColor(isEnabled: boolean): Color {
+function useContrastingInkColor(isEnabled: boolean): Color {
   const { engine, canvas } = useEditor()
   const [tone, setTone] = useState(() => engine.inkAt(engine.viewCenter()).r)
   useEffect(() => {
@@ -72,7 +72,7 @@ function InkFields({
 }: Ink & { onChange: (ink: Partial<Ink>) => void }) {
   const t = useT()
   const ed = useEditor()
-  const seen = useAutomaticInkColor(chosen === null)
+  const seen = useContrastingInkColor(chosen === null)
   const color = chosen ?? seen
   const [picker, setPicker] = useState<(PopoverPosition & { colors: string[] }) | null>(null)
   const hex = rgbToHex(color)

@@ -4,7 +4,7 @@ import { setMode } from '../../controller/modes.ts'
 import { findBrushEntry, listBrushSections } from '../../panel/strokes/brushes.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
 import {
-  applySampledStroke,
+  adoptSampledStrokeSettings,
   attachDrawTools,
   chooseBrush,
   drawToolsOf,
@@ -19,7 +19,7 @@ test('limits the settings, applies those of a sampled stroke, and installs a bru
   expect(get().settings.pencil).toMatchObject({ weight: 1000, dynamic: { frequency: 2, smoothen: 1 } })
 
   const red = { r: 1, g: 0, b: 0, a: 1 }
-  applySampledStroke(ed, { tool: 'PENCIL', color: red, opacity: 0.5, weight: 3, kind: 'BASIC' })
+  adoptSampledStrokeSettings(ed, { tool: 'PENCIL', color: red, opacity: 0.5, weight: 3, kind: 'BASIC' })
   const { pencil } = get().settings
   expect(pencil).toMatchObject({
     color: red,
@@ -41,7 +41,7 @@ test('limits the settings, applies those of a sampled stroke, and installs a bru
 
   const spray = listBrushSections(ed).scatter[0]!
   chooseBrush(ed, spray)
-  applySampledStroke(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
+  adoptSampledStrokeSettings(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
   expect(get()).toMatchObject({ brush: { name: 'Ink' }, settings: { brush: { weight: 40, brush: guid } } })
 
   setMode(ed, 'design')

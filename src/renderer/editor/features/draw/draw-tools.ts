@@ -117,7 +117,7 @@ interface SampledStroke extends Partial<Ink> {
 }
 
 /** Takes over the settings of a stroke that the user has clicked to continue drawing in the same style. */
-export function applySampledStroke(ed: EditorController, event: SampledStroke): void {
+export function adoptSampledStrokeSettings(ed: EditorController, event: SampledStroke): void {
   const state = drawToolsOf(ed).get()
   const { pencil, brush } = state.settings
   const ink = (now: Ink): Ink => ({
@@ -158,7 +158,9 @@ export function attachDrawTools(ed: EditorController): () => void {
     ed.store.subscribe('tool', ensure),
     ed.engine.on('DOCUMENT_CHANGED', ensure),
     ed.engine.on('PEER_CHANGED', ensure),
-    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampledStroke(ed, event as unknown as SampledStroke)),
+    ed.engine.on('DRAW_TOOL_SAMPLED', (event) =>
+      adoptSampledStrokeSettings(ed, event as unknown as SampledStroke),
+    ),
   ]
   return () => ends.forEach((end) => void end())
 }

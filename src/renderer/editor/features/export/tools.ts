@@ -50,7 +50,7 @@ function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
  * Returns the visible layers directly on a page, which are exported as one image of the page. This also works for pages
  * that aren't open.
  */
-function visibleLayersOnPage({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
+function requireVisibleTopLevelLayers({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
   const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   return shown.length > 0 ? shown.map((each) => each.guid) : rejectCall(`The page ${name} is empty.`)
@@ -67,7 +67,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   const animations: string[] = []
   const items = nodes.map((node): ExportItem => {
     const own = (args.useNodeSettings === true ? (node.exportSettings ?? []) : [setting]) as Setting[]
-    const refs = node.type === 'CANVAS' ? visibleLayersOnPage(env, node) : [node.guid]
+    const refs = node.type === 'CANVAS' ? requireVisibleTopLevelLayers(env, node) : [node.guid]
     const name = node.name || node.guid
     for (const animated of own.filter(isAnimatedSetting))
       animations.push(

@@ -46,7 +46,7 @@ export function FindResultList({ finder, results, headed: groupByPage, at: curre
         return engine.setSelection(range.filter((each) => each.page === result.page).map(({ id }) => id))
       }
       anchor.current = result.id
-      if (!event.metaKey && !event.ctrlKey) return finder.show(index)
+      if (!event.metaKey && !event.ctrlKey) return finder.showResult(index)
       finder.set({ at: index })
       if (!finder.openPage(result.page)) return
       const { refs } = engine.getSelection()

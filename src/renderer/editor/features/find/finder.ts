@@ -112,11 +112,12 @@ export class Finder {
   step(direction: 1 | -1): void {
     const { length } = this.#searchResults.results
     const at = this.state?.at ?? -1
-    if (length > 0) this.show(at < 0 ? (direction > 0 ? 0 : length - 1) : (at + direction + length) % length)
+    if (length > 0)
+      this.showResult(at < 0 ? (direction > 0 ? 0 : length - 1) : (at + direction + length) % length)
   }
 
   /** Selects a result and brings it into view. */
-  show(index: number): void {
+  showResult(index: number): void {
     const result = this.#searchResults.results[index]
     if (!result) return
     this.set({ at: index })
@@ -163,7 +164,7 @@ export class Finder {
     const isLeft = ({ id, inText }: FindResult) =>
       inText && (!texts.has(id) || texts.get(id) !== this.#textOf(id))
     const next = results.findIndex((each, i) => i >= from && isLeft(each))
-    this.show(next < 0 ? results.findIndex(isLeft) : next)
+    this.showResult(next < 0 ? results.findIndex(isLeft) : next)
     return replaced
   }
 

@@ -8,7 +8,7 @@ import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
 /** Tells the engine how much of the canvas the right card covers while it contains the panel. */
-function useReportRightPanelWidth(isVisible: boolean) {
+function useWidthReportingRef(isVisible: boolean) {
   const { engine } = useEditor()
   const card = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -37,7 +37,7 @@ export function MinimizedPanels() {
   const name = useUi((ui) => ui.fileName)
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
-  const card = useReportRightPanelWidth(selected)
+  const card = useWidthReportingRef(selected)
   const minimize = COMMANDS_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>

@@ -5,7 +5,7 @@ import { frameForDropAt, placeImages } from '../../controller/place-layers.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
 import { replaceImageAt } from '../../social/templates/fill-posts.ts'
 import { boxWithAspectRatio, DRAG_THRESHOLD, type PlacingBox } from './box.ts'
-import { useRequeueUndoneImages } from './undone-images.ts'
+import { usePlacementUndoTracker } from './undone-images.ts'
 import './image-placing.css'
 
 interface Point {
@@ -34,7 +34,7 @@ function ImagePlacementOverlay({ image, queue }: { image: ImportedImage; queue: 
   const press = useRef<Point | null>(null)
   const [pointer, setPointer] = useState<Point | null>(null)
   const [box, setBox] = useState<PlacingBox | null>(null)
-  const putDown = useRequeueUndoneImages(queue)
+  const putDown = usePlacementUndoTracker(queue)
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return

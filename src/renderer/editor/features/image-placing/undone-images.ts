@@ -19,7 +19,7 @@ const hasImageFill = (node: NodeRecord | null | undefined, { hash }: ImportedIma
  * If the user undoes placing an image, adds it to the images that are waiting to be placed. Returns a function to call
  * for each image that is placed.
  */
-export function useRequeueUndoneImages(
+export function usePlacementUndoTracker(
   queue: readonly ImportedImage[],
 ): (image: ImportedImage, layer?: string) => void {
   const ed = useEditor()

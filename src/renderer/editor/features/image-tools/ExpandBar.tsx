@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Select, TextInput, Toolbar, ToolbarDivider, useT } from '../../../design/index.ts'
 import { useStoreSlice } from '../../controller/hooks.ts'
-import { insetsForAspect } from '../../image-tools/pixels/expand.ts'
+import { marginsForAspect } from '../../image-tools/pixels/expand.ts'
 import { type ImageTools, NO_MARGINS } from '../../image-tools/tools.ts'
 import { CloseToolButton, useApplyAndCancelKeys } from './ImageBar.tsx'
 
@@ -19,7 +19,7 @@ export function ExpandImageToolbar({ tools }: { tools: ImageTools }) {
   const choose = (next: string) => {
     const size = target ? tools.ed.store.readNode(target)?.size : null
     const [width, height] = next.split(':').map(Number) as [number, number]
-    const insets = size && next !== FREEFORM ? insetsForAspect(size.x, size.y, width / height) : NO_MARGINS
+    const insets = size && next !== FREEFORM ? marginsForAspect(size.x, size.y, width / height) : NO_MARGINS
     tools.state.set({ aspect: next, pad: insets })
   }
   return (

@@ -1,11 +1,11 @@
 import { type PointerEvent, useRef } from 'react'
 import { layerToPageTransform } from '../../controller/geometry.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import type { Insets } from '../../image-tools/pixels/pixel-image.ts'
+import type { Margins } from '../../image-tools/pixels/pixel-image.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { overlayStyleForLayer, useLayerPositionVersion } from './layer-position.ts'
 
-type Side = keyof Insets
+type Side = keyof Margins
 interface Handle {
   /** The handle's direction, as in CSS cursors such as "ne-resize". */
   key: string
@@ -31,7 +31,7 @@ export function ExpandImageHandles({ tools, target }: { tools: ImageTools; targe
   const ed = useEditor()
   useLayerPositionVersion()
   const pad = useStoreSlice(tools.state, (state) => state.pad)
-  const drag = useRef<{ x: number; y: number; pad: Insets; sides: readonly Side[] } | null>(null)
+  const drag = useRef<{ x: number; y: number; pad: Margins; sides: readonly Side[] } | null>(null)
   const size = ed.store.readNode(target)?.size
   if (!size) return null
   const { zoom } = ed.store.camera

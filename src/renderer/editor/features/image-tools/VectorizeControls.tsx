@@ -62,7 +62,7 @@ function VectorizeSettings({ session }: { session: VectorizeSession }) {
     event.preventDefault()
     event.stopPropagation()
     const next = Math.round((value + way * bigStep) * 100) / 100
-    session.set({ [mode.setting]: Math.min(max, Math.max(min, next)) })
+    session.updateSettingsAndRetrace({ [mode.setting]: Math.min(max, Math.max(min, next)) })
   }
   return (
     <>
@@ -71,7 +71,7 @@ function VectorizeSettings({ session }: { session: VectorizeSession }) {
         tone="toolbar"
         value={settings.mode}
         options={VECTORIZE_MODES.map(({ id, label }) => ({ value: id, label: t(label) }))}
-        onChange={(id) => session.set({ mode: id })}
+        onChange={(id) => session.updateSettingsAndRetrace({ mode: id })}
       />
       <ToolbarDivider />
       <div className="image-bar-status" onKeyDownCapture={onKeyDown}>
@@ -83,7 +83,7 @@ function VectorizeSettings({ session }: { session: VectorizeSession }) {
           max={max}
           step={step}
           value={value}
-          onChange={(next) => session.set({ [mode.setting]: next })}
+          onChange={(next) => session.updateSettingsAndRetrace({ [mode.setting]: next })}
         />
         <span className="image-bar-value">{mode.setting === 'threshold' ? value.toFixed(2) : value}</span>
         {stats?.exceeded && (

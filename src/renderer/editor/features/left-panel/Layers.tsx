@@ -93,7 +93,7 @@ function LayerListView({ list }: { list: LayerList }) {
   const renderRow = useCallback(
     (index: number) => (
       <LayerListRow
-        id={list.registerRowAt(rows, index)}
+        id={list.rememberRowAndGetLayerId(rows, index)}
         list={list}
         gestures={gestures}
         thumbs={thumbs}
@@ -146,7 +146,7 @@ function updateScrollOffsetVariables(listElement: HTMLElement | null) {
 
 const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: ListProps & { id: string }) {
   const t = useT()
-  const look = useSyncExternalStore(list.subscribe, () => list.look(id))
+  const look = useSyncExternalStore(list.subscribe, () => list.getRowData(id))
   if (!look) return null
   const { ed } = list
   const { shape, aspect, kindLabel, derived, icon, ...shown } = look
@@ -182,8 +182,8 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
         ed.ui.set({ contextMenu: { x: event.clientX, y: event.clientY, canvas: null } })
       }}
       onToggleExpand={(alt) => toggleLayerExpanded(list, id, alt)}
-      onToggleLock={still || derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
-      onToggleVisible={still ? undefined : (event) => gestures.paint(event, 'visible', id)}
+      onToggleLock={still || derived ? undefined : (event) => gestures.startToggleDrag(event, 'lock', id)}
+      onToggleVisible={still ? undefined : (event) => gestures.startToggleDrag(event, 'visible', id)}
       onRename={(name, exit) => finishRenaming(list, id, name, exit)}
     />
   )

@@ -37,7 +37,7 @@ const MAX_HEIGHT = 0.7
 const SPACE_AT_END = 8
 
 /** Adds a page, opens it and lets the user type its name. */
-function createAndRenamePage(ed: EditorController): void {
+function createPageAndStartRenaming(ed: EditorController): void {
   const before = new Set(ed.engine.pages().map(({ guid }) => guid))
   if (ed.engine.command('CREATE_PAGE') === E_UNSUPPORTED) {
     showToast({ message: t("Adding pages needs the engine's page commands") })
@@ -139,7 +139,7 @@ export function EditorPages() {
               label={t('Add new page')}
               onClick={() => {
                 setOpen(true)
-                createAndRenamePage(ed)
+                createPageAndStartRenaming(ed)
               }}
             />
           </EditorOnlyControls>

@@ -205,7 +205,7 @@ export class LayerGestures {
    * Locks, unlocks, hides or shows the pressed row, and does the same with every row that the pointer crosses. All this
    * is one undo step.
    */
-  paint(event: ReactPointerEvent, kind: 'lock' | 'visible', layerId: string): void {
+  startToggleDrag(event: ReactPointerEvent, kind: 'lock' | 'visible', layerId: string): void {
     const { list } = this
     const { engine } = list.ed
     const details = list.tree.details.of(layerId)

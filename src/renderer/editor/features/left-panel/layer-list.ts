@@ -24,7 +24,7 @@ import {
   rowWithDetails,
 } from '../../layers/layer-icons.ts'
 import { whenIdle } from '../../session/scheduling.ts'
-import { chosenThumbnailFrame } from '../../session/thumbnail.ts'
+import { chosenThumbnailFrameId } from '../../session/thumbnail.ts'
 
 /** Everything that a row shows. As long as nothing changes, this is the same object. */
 export interface RowData {
@@ -229,7 +229,7 @@ export class LayerList {
         (before && updateToggledRows(tree, this.rows, before, expanded)) ??
         visibleRows(tree, expanded, this.root)
       this.stickyBlockAt = createTopLevelBlockFinder(this.rows)
-      this.#thumbnail = chosenThumbnailFrame(ed)
+      this.#thumbnail = chosenThumbnailFrameId(ed)
       this.#measure()
     }
     this.#selection = new Set(ed.store.selection.refs)
@@ -299,7 +299,7 @@ export class LayerList {
   }
 
   /** Returns the layer of a row that is about to be rendered, and remembers the row's index. */
-  registerRowAt(rows: readonly VisibleRow[], index: number): string {
+  rememberRowAndGetLayerId(rows: readonly VisibleRow[], index: number): string {
     const { id } = rows[index]
     this.#indexes.set(id, index)
     return id
@@ -321,7 +321,7 @@ export class LayerList {
     return index
   }
 
-  look(layerId: string): RowData | null {
+  getRowData(layerId: string): RowData | null {
     let look = this.#currentRowData.get(layerId)
     if (look === undefined)
       this.#currentRowData.set(layerId, (look = this.#createRowData(this.indexOf(layerId))))

@@ -49,7 +49,7 @@ function useProgressiveRowCount(total: number): number {
  * Tracks whether Shift is held, for selecting a range of rows. The returned ref is up to date even if Shift was pressed
  * outside the list.
  */
-function useShiftPressed() {
+function useShiftPressedRef() {
   const held = useRef(false)
   useEffect(() => {
     const follow = (event: KeyboardEvent | PointerEvent) => void (held.current = event.shiftKey)
@@ -71,7 +71,7 @@ interface ChangeListProps {
 
 export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) {
   const t = useT()
-  const shift = useShiftPressed()
+  const shift = useShiftPressedRef()
   const last = useRef<string | null>(null)
   const groups = GROUPS.map(([title, has]) => ({ title, rows: rows.filter(has) }))
   const ordered = groups.flatMap((group) => group.rows)

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { defaultVariant } from '../../../../shared/components/variants.ts'
+import { defaultVariantByPosition } from '../../../../shared/components/variants.ts'
 import { intlLocale, tp } from '../../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
@@ -31,7 +31,7 @@ const ARROW_KEY_FIELDS = 'input, textarea, [role="slider"]'
  */
 function previewedVariantOf(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
   const set = kind === 'COMPONENT_SET' ? ed.engine.readNode(id) : null
-  return (set && defaultVariant(variantsOf(ed, set))?.guid) ?? id
+  return (set && defaultVariantByPosition(variantsOf(ed, set))?.guid) ?? id
 }
 
 /** The longer side of the larger preview image, in px. */

@@ -1,4 +1,8 @@
-import { deleteOtherSelection, type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
+import {
+  deleteNonLayerSelection,
+  type NonLayerSelection,
+  nonLayerSelectionsOf,
+} from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
@@ -70,7 +74,7 @@ export function attachTimelineEditHandlers(ed: EditorController): () => void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  const choice: OtherSelection = {
+  const choice: NonLayerSelection = {
     isSelected() {
       const { selectedKeyframes, selectedSegments, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
       if (!isTimelineShown(ed.ui.get()) || ed.engine.textEdit) return false
@@ -82,14 +86,14 @@ export function attachTimelineEditHandlers(ed: EditorController): () => void {
     // an animation stays selected with its layer: selecting one in the timeline also selects the layer
     goesWith: (refs) => isTimelineSelectionOnLayers(motionHostOf(ed), refs),
   }
-  otherSelectionsOf(ed).add(choice)
+  nonLayerSelectionsOf(ed).add(choice)
   const onCopy = (event: ClipboardEvent) => {
     const host = motionHostOf(ed)
     const ids = host.ui.selectedKeyframes ?? []
     if (!event.clipboardData || !ids.length || !isForTimeline(event)) return
     copiedKeyframes = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
     event.clipboardData.setData(CLIPBOARD_TYPE, String(++copyCount))
-    if (event.type === 'cut' && mayEdit()) deleteOtherSelection(ed)
+    if (event.type === 'cut' && mayEdit()) deleteNonLayerSelection(ed)
     consumeEvent(event)
   }
   document.addEventListener('copy', onCopy, options)
@@ -105,7 +109,7 @@ export function attachTimelineEditHandlers(ed: EditorController): () => void {
   )
   return () => {
     end.abort()
-    otherSelectionsOf(ed).delete(choice)
+    nonLayerSelectionsOf(ed).delete(choice)
   }
 }
 

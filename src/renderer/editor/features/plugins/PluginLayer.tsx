@@ -34,7 +34,7 @@ export function PluginWindowsAndDialogs() {
 }
 
 /** Keeps an element above the current toast, whose height varies. Returns the ref for that element. */
-function usePositionAboveToast() {
+function useAboveToastRef() {
   const element = useRef<HTMLDivElement>(null)
   useSyncExternalStore(subscribeToToasts, getToastSnapshot)
   useLayoutEffect(() => {
@@ -48,7 +48,7 @@ function usePositionAboveToast() {
 function PluginWindows({ ui }: { ui: PluginUiStore }) {
   const t = useT()
   const { windows, running } = useSyncExternalStore(ui.subscribe, ui.get)
-  const aboveToast = usePositionAboveToast()
+  const aboveToast = useAboveToastRef()
   const floating = windows.filter(({ docked }) => !docked)
   // A frame loads its page again if its position in the DOM changes. The order here is therefore fixed, and `layer`
   // determines which window is in front.

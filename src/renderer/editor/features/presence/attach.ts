@@ -28,7 +28,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
       capture: true,
     })
   const offs = (['selection', 'camera', 'page'] as const).map((topic) =>
-    ed.store.subscribe(topic, () => presence.changed()),
+    ed.store.subscribe(topic, () => presence.scheduleSend()),
   )
 
   // request animation frames only while a pointer moves or a chat bubble fades

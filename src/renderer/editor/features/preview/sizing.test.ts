@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { growToFill, initialViewerSize, resizePreviewBox, shrinkToFit } from './sizing.ts'
+import { growToMinimum, initialViewerSize, resizePreviewBox, shrinkToFit } from './sizing.ts'
 
 test('scales sizes to a range, and gives the minimum priority', () => {
   const [max, min] = [
@@ -8,7 +8,10 @@ test('scales sizes to a range, and gives the minimum priority', () => {
   ]
   expect(shrinkToFit({ x: 400, y: 1000 }, max, min)).toEqual({ x: 320, y: 800 })
   expect(shrinkToFit({ x: 200, y: 400 }, max, min)).toEqual({ x: 200, y: 400 })
-  expect(growToFill({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({ x: 400, y: 200 })
+  expect(growToMinimum({ x: 100, y: 50 }, { x: 1000, y: 300 }, { x: 200, y: 200 })).toEqual({
+    x: 400,
+    y: 200,
+  })
 })
 
 test.each([

@@ -35,7 +35,7 @@ export function shrinkToFit(size: Vector, max: Vector, min: Vector): Vector {
  * Scales a size up to be at least as large as `min`, keeping its proportions. If that would make a side longer than in
  * `max`, the size is scaled to that maximum instead, and may then be smaller than `min`.
  */
-export function growToFill(size: Vector, max: Vector, min: Vector): Vector {
+export function growToMinimum(size: Vector, max: Vector, min: Vector): Vector {
   const byHeight = min.y / size.y
   const by = Math.max(byHeight, min.x / size.x)
   if (by <= 1) return size
@@ -68,12 +68,12 @@ function scaleWithinLimits(
 }
 
 /** Returns the viewer's size when the preview opens: that of the screen, scaled so that it fits and can be used. */
-export function initialViewerSize(screen: Vector, max: Vector): Vector {
-  const { x, y } = growToFill(shrinkToFit(screen, max, MIN_VIEWER), max, MIN_VIEWER)
+export function initialViewerSize(screenSize: Vector, maxSize: Vector): Vector {
+  const { x, y } = growToMinimum(shrinkToFit(screenSize, maxSize, MIN_VIEWER), maxSize, MIN_VIEWER)
   // very wide or high screens don't fit into both limits
-  const w = Math.round(Math.max(MIN_VIEWER.x, Math.min(x, max.x)))
+  const w = Math.round(Math.max(MIN_VIEWER.x, Math.min(x, maxSize.x)))
   // not higher than the screen at this width, because the background would show as a line below it
-  return { x: w, y: Math.floor(Math.max(MIN_VIEWER.y, Math.min((w * y) / x, max.y))) }
+  return { x: w, y: Math.floor(Math.max(MIN_VIEWER.y, Math.min((w * y) / x, maxSize.y))) }
 }
 
 /**

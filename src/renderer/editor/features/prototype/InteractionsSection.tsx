@@ -8,7 +8,7 @@ import {
 } from '../../../../shared/prototype/interactions.ts'
 import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../design/index.ts'
 import { getAi } from '../../ai/service.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PageFrame } from './destinations.ts'
 import type { OpenInteraction } from './details/open-interaction.ts'
@@ -27,7 +27,7 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
   const LinkScreens = only ? undefined : getAi()?.InteractionsButton
   const live = liveInteractions(layers[0]?.prototypeInteractions)
   const differ = layers.some(
-    ({ prototypeInteractions }) => !isSameEngineValue(liveInteractions(prototypeInteractions), live),
+    ({ prototypeInteractions }) => !isEquivalentEngineValue(liveInteractions(prototypeInteractions), live),
   )
   const nameOf = (id: string) =>
     frames.find(({ guid }) => guid === id)?.name ?? ed.engine.readNode(id, { fields: ['name'] })?.name ?? null

@@ -8,7 +8,7 @@ import {
   Switch,
   useT,
 } from '../../../design/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
 import { createNumberFieldHandlers, finalChange } from '../../panel/handlers.ts'
@@ -83,7 +83,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
   const color = commonValue(
     layers,
     ({ prototypeScrollbarColor }) => prototypeScrollbarColor ?? null,
-    isSameEngineValue,
+    isEquivalentEngineValue,
   )
   const own = isMixed(color) ? null : color
   const shown = { ...DEFAULT_SCROLLBAR_COLOR, ...own }

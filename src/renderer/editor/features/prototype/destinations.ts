@@ -59,10 +59,10 @@ export function findPageFrames({ engine }: Pick<EditorController, 'engine'>, pag
   return found
 }
 
-export function usePageFrames(page: string): PageFrame[] {
+export function usePageFrames(pageId: string): PageFrame[] {
   const ed = useEditor()
   const version = useDocumentVersion(ALL_BUT_GEOMETRY)
-  return useMemo(() => (version < 0 ? [] : findPageFrames(ed, page)), [ed, page, version])
+  return useMemo(() => (version < 0 ? [] : findPageFrames(ed, pageId)), [ed, pageId, version])
 }
 
 const ANCESTOR_FIELDS = ['name', 'type', 'parentIndex', 'isStateGroup', 'resizeToFit', 'symbolData']

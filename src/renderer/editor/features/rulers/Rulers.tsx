@@ -6,7 +6,13 @@ import type { EditorController } from '../../controller/controller.ts'
 import { boundsOnPage, nodeToPageTransform, topLevelLayerOf } from '../../controller/geometry.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { modifierFlagsOf } from '../../input/keys.ts'
-import { drawLeftRuler, drawTopRuler, prepareCanvas, RULER_THICKNESS, rulerColors } from './draw.ts'
+import {
+  drawLeftRuler,
+  drawTopRuler,
+  RULER_THICKNESS,
+  resizeCanvasAndGetContext,
+  rulerColors,
+} from './draw.ts'
 import './rulers.css'
 
 const PAGE_ORIGIN = { x: 0, y: 0 }
@@ -41,7 +47,7 @@ function drawRulers(
   const origin = rulerOriginOf(ed, refs)
   const { x, y, zoom } = ed.store.camera
   const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
-  const across = prepareCanvas(topCanvas, width, RULER_THICKNESS)
+  const across = resizeCanvasAndGetContext(topCanvas, width, RULER_THICKNESS)
   const span = (from: number, long: number) => ({ from, to: from + long })
   if (across)
     drawTopRuler(
@@ -52,7 +58,7 @@ function drawRulers(
       colors,
       RULER_THICKNESS,
     )
-  const down = prepareCanvas(leftCanvas, RULER_THICKNESS, height)
+  const down = resizeCanvasAndGetContext(leftCanvas, RULER_THICKNESS, height)
   if (down)
     drawLeftRuler(
       down,

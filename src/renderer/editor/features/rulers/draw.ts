@@ -45,7 +45,7 @@ export function rulerColors(theme: 'light' | 'dark', element: Element, isDevMode
 }
 
 /** Resizes a canvas for the screen's pixel density. Returns its context, in which lengths are CSS pixels. */
-export function prepareCanvas(
+export function resizeCanvasAndGetContext(
   surface: HTMLCanvasElement,
   width: number,
   height: number,

@@ -50,7 +50,7 @@ function ShareDialogContent() {
   const copy = async () => {
     if (!people) return
     setCopying(true)
-    if (await people.copyLink()) noteCopied()
+    if (await people.shareAndCopyLink()) noteCopied()
     setCopying(false)
   }
   if (!people) return null

@@ -3,7 +3,7 @@ import { bridgeFor } from '../../../files/desktop.ts'
 import type { Feature } from '../../registry.ts'
 import { accessChangesOf } from './access-changes.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
-import { openLinkTarget } from './link-target.ts'
+import { applyOpenIntent } from './link-target.ts'
 import { ShareDialog } from './ShareDialog.tsx'
 
 /** Sharing: the dialog for access to the file, and the progress of uploads and downloads. */
@@ -22,10 +22,10 @@ export const feature: Feature = {
     const { fileKey } = ed.source
     if (!fileKey) return
     accessChangesOf(ed)
-    void openLinkTarget(ed, fileKey)
+    void applyOpenIntent(ed, fileKey)
     // a link or a notification can also lead to a file that is already open
     return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
-      if (visible) void openLinkTarget(ed, fileKey)
+      if (visible) void applyOpenIntent(ed, fileKey)
     })
   },
 }

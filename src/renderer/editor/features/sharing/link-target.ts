@@ -4,7 +4,7 @@ import { playerUrl } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { revealLayer } from '../../links/follow-link.ts'
+import { selectAndZoomToLayer } from '../../links/follow-link.ts'
 import { noteUrlFollowed, shouldFollowUrl } from '../../route/shared-url.ts'
 import { editorBridge } from '../../route/spare-page.ts'
 import { branchingOf } from '../branching/state.ts'
@@ -16,7 +16,7 @@ const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
  * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
  * app, the window has already shown the linked layer.
  */
-export async function openLinkTarget(ed: EditorController, fileKey: string): Promise<void> {
+export async function applyOpenIntent(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // in a browser, the link is the page's URL, and the layer must be shown here
@@ -35,7 +35,7 @@ export async function openLinkTarget(ed: EditorController, fileKey: string): Pro
   }
   if (ready) ed.ui.set({ readyOpen: true })
   if (intent.review) await branchingOf(ed)?.showReview()
-  await openLinkedPosition(ed, { ...intent, nodeId: undefined })
+  await openLinkedItem(ed, { ...intent, nodeId: undefined })
 }
 
 /**
@@ -46,7 +46,7 @@ function showLayerOnceLoaded(ed: EditorController, nodeId: string, onShown = () 
   const { engine } = ed
   const go = () => {
     if (!engine.readNode(nodeId)) return false
-    revealLayer(ed, nodeId)
+    selectAndZoomToLayer(ed, nodeId)
     onShown()
     return true
   }
@@ -61,7 +61,7 @@ function showLayerOnceLoaded(ed: EditorController, nodeId: string, onShown = () 
 }
 
 /** Shows the layer, version and comment that a link refers to. */
-export async function openLinkedPosition(
+export async function openLinkedItem(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPosition,
 ): Promise<void> {

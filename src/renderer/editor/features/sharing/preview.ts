@@ -12,9 +12,9 @@ const FONT_WAIT_MS = 5000
 /** Encodes the document, including the outlines of its texts, because viewers of the preview don't have the fonts. */
 async function encodePreviewDocument(
   { engine }: Pick<EditorController, 'engine'>,
-  pageIds: PreviewOptions['pageIds'],
+  pageIdsToLayOut: PreviewOptions['pageIds'],
 ): Promise<Uint8Array> {
-  const pages = pageIds === 'all' ? engine.pages().map(({ guid }) => guid) : pageIds
+  const pages = pageIdsToLayOut === 'all' ? engine.pages().map(({ guid }) => guid) : pageIdsToLayOut
   for (const page of pages) engine.layerTree(page)
   await Promise.race([fonts.whenSettled(), new Promise((done) => setTimeout(done, FONT_WAIT_MS))])
   engine.pump()

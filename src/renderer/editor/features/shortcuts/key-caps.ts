@@ -43,15 +43,15 @@ const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...keepStoredFields(c
  * modifiers, only the first one includes them.
  */
 export function compactCapsOfCommands(
-  commands: readonly string[],
+  commandIds: readonly string[],
   bindings: Parameters<typeof shortcutsOf>[1],
   mac = IS_MAC,
   legend?: Legend,
 ): { command: string; caps: KeyCapText[] }[] {
-  const combos = commands.map((command) => shortcutsOf(command, bindings)[0])
+  const combos = commandIds.map((command) => shortcutsOf(command, bindings)[0])
   const [first, second] = combos
   const alike = combos.length === 2 && first && second && modifiersKey(first) === modifiersKey(second)
-  return commands.map((command, i) => {
+  return commandIds.map((command, i) => {
     const combo = combos[i]
     if (!combo) return { command, caps: [] }
     return {

@@ -20,9 +20,9 @@ export interface PendingConflict {
 
 const MODIFIER = /^(Meta|Control|Alt|Shift)(Left|Right)$/
 
-export function bindShortcut(command: string, combo: KeyCombo | null, replaceConflicts = false): void {
+export function bindShortcut(commandId: string, combo: KeyCombo | null, replaceConflicts = false): void {
   shortcutPrefs.update({
-    bindings: changeShortcut(shortcutPrefs.get().bindings, command, combo, replaceConflicts),
+    bindings: changeShortcut(shortcutPrefs.get().bindings, commandId, combo, replaceConflicts),
   })
 }
 

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
-  csvText,
+  decodeCsvText,
   findBrandAndProduct,
   isTextRole,
   ROLE_LABEL,
@@ -86,7 +86,7 @@ export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
     setProblem(null)
     setFile({
       name: found.name,
-      read: readCsvPosts(csvText(new Uint8Array(await found.arrayBuffer()))),
+      read: readCsvPosts(decodeCsvText(new Uint8Array(await found.arrayBuffer()))),
     })
     setName((now) => now || found.name.replace(/\.csv$/i, ''))
   }

@@ -95,14 +95,14 @@ const isOverCanvas = (x: number, y: number): boolean => {
 function dropPreviewBoxAt(
   { engine }: Pick<EditorController, 'engine'>,
   format: SocialFormat | null,
-  x: number,
-  y: number,
+  clientX: number,
+  clientY: number,
 ): DropBox | null {
-  if (!format || !isOverCanvas(x, y)) return null
+  if (!format || !isOverCanvas(clientX, clientY)) return null
   const { zoom } = engine.getCamera()
   const [width, height] = [format.width * zoom, format.height * zoom]
   const label = `${t(format.name)} · ${format.width} × ${format.height}`
-  return { left: x - width / 2, top: y - height / 2, width, height, label }
+  return { left: clientX - width / 2, top: clientY - height / 2, width, height, label }
 }
 
 /** Minimum distance in px for a drag. Shorter movements count as a click. */

@@ -16,7 +16,7 @@ import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
 import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
 import { BoardProfile } from './preview/CanvasProfile.tsx'
 import { SocialToolbarButtons } from './toolbar/SocialToolbarSlot.tsx'
-import { restoreAndPersistSafeAreas } from './toolbar/safe-area-appearance.ts'
+import { restoreAndPersistSafeAreaSettings } from './toolbar/safe-area-appearance.ts'
 
 /** Shows the file's layers instead of the Agents tab if there are no agents, because the tab would be empty. */
 function leaveUnavailableAgentsTab({ ui }: EditorController): () => void {
@@ -59,7 +59,7 @@ export const feature: Feature = {
       attachAutoCheck(ed),
       syncPostNamesWithHeadlines(ed),
       syncPostTimelineVisibility(ed),
-      restoreAndPersistSafeAreas(ed),
+      restoreAndPersistSafeAreaSettings(ed),
       persistChosenBrand(ed),
     ]
     return () => runCleanups(offs)

@@ -42,7 +42,7 @@ const TOOLBAR_MIN_WIDTH = 80
  * Measures the canvas area between the panels, where the toolbars are centred. `offset` is the distance of its centre
  * from the centre of the window. In px.
  */
-function useCanvasOffsetAndWidth(): { offset: number; width: number } {
+function useCanvasCenterAndWidth(): { offset: number; width: number } {
   const [room, setRoom] = useState({ offset: 0, width: innerWidth })
   useEffect(() => {
     const view = document.querySelector('[data-canvas-view]')
@@ -67,7 +67,7 @@ function useCanvasOffsetAndWidth(): { offset: number; width: number } {
  * Whenever the toolbars change height, moves toasts above them and tells the engine how much of the canvas they cover.
  * Returns a function that ends this.
  */
-function trackToolbarHeight(toolbars: HTMLElement, { engine }: EditorController): () => void {
+function reserveSpaceForToolbars(toolbars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
     const height = toolbars.offsetHeight + size['toolbar-bottom']
     document.body.style.setProperty('--toast-bottom', `${height + 8}px`)
@@ -107,10 +107,10 @@ export function BottomToolbar() {
   const path = usePathTool(ed.engine)
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
   const Settings = useToolSettingsComponent()
-  const { offset, width } = useCanvasOffsetAndWidth()
+  const { offset, width } = useCanvasCenterAndWidth()
   const isAboveShortcuts = useUi((ui) => ui.shortcutsOpen === true)
   const toolbarRef = useCallback(
-    (bars: HTMLElement | null) => (bars ? trackToolbarHeight(bars, ed) : undefined),
+    (bars: HTMLElement | null) => (bars ? reserveSpaceForToolbars(bars, ed) : undefined),
     [ed],
   )
   if (width < TOOLBAR_MIN_WIDTH) return null

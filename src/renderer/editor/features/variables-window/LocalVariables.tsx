@@ -20,8 +20,8 @@ import {
   pickJsonFiles,
   readTextFiles,
 } from '../../variables/index.ts'
-import { createAndRenameCollection } from './add-collection.ts'
-import { useVariablesAsDeleteTarget } from './delete-target.ts'
+import { createCollectionAndEditName } from './add-collection.ts'
+import { useVariablesForDeleteCommand } from './delete-target.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
 import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
 import { Sidebar } from './Sidebar.tsx'
@@ -31,7 +31,7 @@ import { handleWindowKey } from './window-keys.ts'
 import { useVariablesWindow, useWindowModel, WindowProvider } from './window-model.ts'
 import {
   defaultWindowRect,
-  fitIntoPage,
+  fitIntoViewport,
   rememberedWindow,
   resizeWindowRect,
   WINDOW_EDGES,
@@ -40,7 +40,7 @@ import {
 } from './window-rect.ts'
 import './variables-window.css'
 
-const pageSize = () => ({ w: window.innerWidth, h: window.innerHeight })
+const viewportSize = () => ({ w: window.innerWidth, h: window.innerHeight })
 
 /** The window that lists the file's variables. It stays open while the user works on the canvas. */
 export function VariablesWindow() {
@@ -50,7 +50,7 @@ export function VariablesWindow() {
   const { rect, place, startResize } = useResizableWindowRect()
   const [dropping, setDropping] = useState(false)
   useEffect(() => root.current?.focus({ preventScroll: true }), [])
-  useVariablesAsDeleteTarget(root, model)
+  useVariablesForDeleteCommand(root, model)
   const { menu, popover, set } = model
   const close = () => {
     model.ed.ui.set({ variablesOpen: false })
@@ -153,14 +153,14 @@ export function VariablesWindow() {
  * but always inside the page.
  */
 function useResizableWindowRect() {
-  const [view, setView] = useState(pageSize)
+  const [view, setView] = useState(viewportSize)
   const [savedRect, setKept] = useState(rememberedWindow.rect)
   useEffect(() => {
-    const follow = () => setView(pageSize())
+    const follow = () => setView(viewportSize())
     window.addEventListener('resize', follow)
     return () => window.removeEventListener('resize', follow)
   }, [])
-  const rect = savedRect ? fitIntoPage(savedRect, view) : defaultWindowRect(view)
+  const rect = savedRect ? fitIntoViewport(savedRect, view) : defaultWindowRect(view)
   const moveTo = (next: WindowRect) => {
     rememberedWindow.rect = next
     setKept(next)
@@ -175,7 +175,7 @@ function useResizableWindowRect() {
     window.addEventListener(
       'pointermove',
       (move) =>
-        moveTo(resizeWindowRect(rect, edge, move.clientX - press.x, move.clientY - press.y, pageSize())),
+        moveTo(resizeWindowRect(rect, edge, move.clientX - press.x, move.clientY - press.y, viewportSize())),
       { signal },
     )
     for (const end of ['pointerup', 'pointercancel'])
@@ -196,7 +196,7 @@ function CollectionContent() {
         action={
           viewing
             ? undefined
-            : { label: t('Create collection'), onClick: () => createAndRenameCollection(model) }
+            : { label: t('Create collection'), onClick: () => createCollectionAndEditName(model) }
         }
       />
     )

@@ -2,7 +2,7 @@ import { memo, type PointerEvent, type ReactNode, type RefObject, useMemo, useRe
 import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
 import { type EditorCollection, moveGroup, renameCollection, renameGroup } from '../../variables/index.ts'
-import { createAndRenameCollection } from './add-collection.ts'
+import { createCollectionAndEditName } from './add-collection.ts'
 import { trackDrag } from './drag.ts'
 import { collectionMenu, groupMenu } from './menus.ts'
 import { groupTreeOf } from './table-lines.ts'
@@ -50,7 +50,7 @@ export function Sidebar() {
             <IconButton
               icon="24.plus.small"
               label={t('Create collection')}
-              onClick={() => createAndRenameCollection(model)}
+              onClick={() => createCollectionAndEditName(model)}
             />
           )}
         </header>
@@ -233,9 +233,9 @@ function renameGroupKeepingView(
  * Returns where a dragged group would be dropped: before the entry in its top quarter, after it in its bottom quarter,
  * and into it in between.
  */
-function dropPositionIn(entry: Element, y: number): GroupDrop['where'] {
+function dropPositionIn(entry: Element, clientY: number): GroupDrop['where'] {
   const { top, height } = entry.getBoundingClientRect()
-  const at = (y - top) / height
+  const at = (clientY - top) / height
   return at < 0.25 ? 'before' : at > 0.75 ? 'after' : 'into'
 }
 

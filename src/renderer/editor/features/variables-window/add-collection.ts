@@ -2,7 +2,7 @@ import { createCollection } from '../../variables/index.ts'
 import type { WindowModel } from './window-model.ts'
 
 /** Creates a collection, shows it, and lets the user type its name. */
-export function createAndRenameCollection({ ed, show, set }: WindowModel): void {
+export function createCollectionAndEditName({ ed, show, set }: WindowModel): void {
   const made = createCollection(ed)
   if (!made) return
   show(made)

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
+import { type NonLayerSelection, nonLayerSelectionsOf } from '../../commands/index.ts'
 import { isInOverlay } from '../../input/key-targets.ts'
 import type { WindowModel } from './window-model.ts'
 
@@ -17,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
  * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
  * outside the window.
  */
-export function useVariablesAsDeleteTarget(windowRef: RefObject<HTMLElement | null>, model: WindowModel) {
+export function useVariablesForDeleteCommand(windowRef: RefObject<HTMLElement | null>, model: WindowModel) {
   const { ed, selection } = model
   const { selected } = selection
   const latest = useRef(model)
@@ -27,7 +27,7 @@ export function useVariablesAsDeleteTarget(windowRef: RefObject<HTMLElement | nu
     if (ids) ed.ui.set({ variablesChosen: true })
   }, [ed, ids])
   useEffect(() => {
-    const choice: OtherSelection = {
+    const choice: NonLayerSelection = {
       isSelected: () => ed.ui.get().variablesChosen === true,
       canDelete: () => !latest.current.locked && latest.current.selection.selected.length > 0,
       delete: () => latest.current.remove(latest.current.selection.selected),
@@ -38,10 +38,10 @@ export function useVariablesAsDeleteTarget(windowRef: RefObject<HTMLElement | nu
       if (windowRef.current?.contains(target)) ed.ui.set({ variablesChosen: true })
       else if (!isInOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.deselect()
     }
-    otherSelectionsOf(ed).add(choice)
+    nonLayerSelectionsOf(ed).add(choice)
     window.addEventListener('pointerdown', press, { capture: true })
     return () => {
-      otherSelectionsOf(ed).delete(choice)
+      nonLayerSelectionsOf(ed).delete(choice)
       window.removeEventListener('pointerdown', press, { capture: true })
       choice.deselect()
     }

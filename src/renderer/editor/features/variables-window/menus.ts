@@ -25,8 +25,8 @@ import {
   valueInMode,
 } from '../../variables/index.ts'
 import {
+  findIncludedEnds,
   findInsertBeforeId,
-  includesFirstOrLast,
   type MoveDirection,
   variablesInSameGroup,
 } from './move-variables.ts'
@@ -71,7 +71,7 @@ export function variableMenu(
       },
     ]
   const siblings = variablesInSameGroup(variables, variable)
-  const { first, last } = includesFirstOrLast(siblings, selectedIds)
+  const { first, last } = findIncludedEnds(siblings, selectedIds)
   const move = (label: string, where: MoveDirection, disabled: boolean): MenuItem => ({
     label,
     disabled,

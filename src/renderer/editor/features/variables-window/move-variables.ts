@@ -17,11 +17,11 @@ export function variablesInSameGroup(all: readonly EditorVariable[], clicked: Ed
 }
 
 /** Whether the moving variables include the first and the last variable of their group. */
-export function includesFirstOrLast(siblings: readonly string[], movingIds: readonly string[]) {
+export function findIncludedEnds(siblingIds: readonly string[], movingIds: readonly string[]) {
   const isMoving = (id: string) => movingIds.includes(id)
   return {
-    first: siblings.findIndex(isMoving) === 0,
-    last: siblings.findLastIndex(isMoving) === siblings.length - 1,
+    first: siblingIds.findIndex(isMoving) === 0,
+    last: siblingIds.findLastIndex(isMoving) === siblingIds.length - 1,
   }
 }
 

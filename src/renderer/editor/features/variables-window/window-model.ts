@@ -123,7 +123,7 @@ export function useVariablesWindow(): WindowModel {
   return model
 }
 
-export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
+export function useWindowModel(windowRef: RefObject<HTMLElement | null>): WindowModel {
   const ed = useEditor()
   const assets = useLocalAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')
@@ -179,7 +179,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       // Extensions list the same variables as their parent, so the selection would otherwise remain.
       if (id !== collection?.id) selection.clear()
     },
-    focus: () => root.current?.focus({ preventScroll: true }),
+    focus: () => windowRef.current?.focus({ preventScroll: true }),
     onRowClick(id, event) {
       const { shiftKey, ctrlKey, metaKey } = event
       selection.select(

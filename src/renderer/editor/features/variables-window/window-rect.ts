@@ -6,7 +6,7 @@ export interface WindowRect {
   w: number
   h: number
 }
-interface PageSize {
+interface ViewportSize {
   w: number
   h: number
 }
@@ -22,26 +22,26 @@ const clampTo = (value: number, min: number, max: number) => Math.max(min, Math.
  * Moves and resizes a rectangle so that it fits into the page, with margins on all sides. It keeps its minimum size
  * unless the page is smaller.
  */
-export function fitIntoPage(
+export function fitIntoViewport(
   { x, y, w, h }: WindowRect,
-  pageSize: PageSize,
+  viewportSize: ViewportSize,
   minHeight = WINDOW_MIN_SIZE.h,
 ): WindowRect {
-  const room = { w: pageSize.w - 2 * WINDOW_MARGIN, h: pageSize.h - 2 * WINDOW_MARGIN }
+  const room = { w: viewportSize.w - 2 * WINDOW_MARGIN, h: viewportSize.h - 2 * WINDOW_MARGIN }
   const width = Math.max(Math.min(WINDOW_MIN_SIZE.w, room.w), Math.min(w, room.w))
   const height = Math.max(Math.min(minHeight, room.h), Math.min(h, room.h))
   return {
-    x: Math.round(clampTo(x, WINDOW_MARGIN, pageSize.w - WINDOW_MARGIN - width)),
-    y: Math.round(clampTo(y, WINDOW_MARGIN, pageSize.h - WINDOW_MARGIN - height)),
+    x: Math.round(clampTo(x, WINDOW_MARGIN, viewportSize.w - WINDOW_MARGIN - width)),
+    y: Math.round(clampTo(y, WINDOW_MARGIN, viewportSize.h - WINDOW_MARGIN - height)),
     w: Math.round(width),
     h: Math.round(height),
   }
 }
 
-export const defaultWindowRect = (pageSize: PageSize, minHeight = WINDOW_MIN_SIZE.h): WindowRect =>
-  fitIntoPage(
-    { ...DEFAULT_SIZE, x: (pageSize.w - DEFAULT_SIZE.w) / 2, y: (pageSize.h - DEFAULT_SIZE.h) / 3 },
-    pageSize,
+export const defaultWindowRect = (viewportSize: ViewportSize, minHeight = WINDOW_MIN_SIZE.h): WindowRect =>
+  fitIntoViewport(
+    { ...DEFAULT_SIZE, x: (viewportSize.w - DEFAULT_SIZE.w) / 2, y: (viewportSize.h - DEFAULT_SIZE.h) / 3 },
+    viewportSize,
     minHeight,
   )
 
@@ -56,20 +56,20 @@ export function resizeWindowRect(
   edge: WindowEdge,
   dx: number,
   dy: number,
-  pageSize: PageSize,
+  viewportSize: ViewportSize,
   minHeight = WINDOW_MIN_SIZE.h,
 ): WindowRect {
   let { x, y, w, h } = startRect
   const [right, bottom] = [x + w, y + h]
-  if (edge.includes('e')) w = Math.min(right + dx, pageSize.w - WINDOW_MARGIN) - x
-  if (edge.includes('s')) h = Math.min(bottom + dy, pageSize.h - WINDOW_MARGIN) - y
+  if (edge.includes('e')) w = Math.min(right + dx, viewportSize.w - WINDOW_MARGIN) - x
+  if (edge.includes('s')) h = Math.min(bottom + dy, viewportSize.h - WINDOW_MARGIN) - y
   if (edge.includes('w')) w = right - Math.max(x + dx, WINDOW_MARGIN)
   if (edge.includes('n')) h = bottom - Math.max(y + dy, WINDOW_MARGIN)
   w = Math.max(w, WINDOW_MIN_SIZE.w)
   h = Math.max(h, minHeight)
   if (edge.includes('w')) x = right - w
   if (edge.includes('n')) y = bottom - h
-  return fitIntoPage({ x, y, w, h }, pageSize, minHeight)
+  return fitIntoViewport({ x, y, w, h }, viewportSize, minHeight)
 }
 
 /**

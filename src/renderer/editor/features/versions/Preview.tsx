@@ -73,7 +73,7 @@ class VersionViewer {
     return engine
   }
 
-  end() {
+  destroy() {
     this.#ended = true
     shownVersionOf(this.ed).set({ shown: null })
     this.#controller?.detach()
@@ -100,7 +100,7 @@ function VersionPreviewCanvas({ id }: { id: string }) {
     const made = new VersionViewer(ed, canvas)
     viewer.current = made
     return () => {
-      made.end()
+      made.destroy()
       canvas.remove()
     }
   }, [ed])

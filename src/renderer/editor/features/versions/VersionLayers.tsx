@@ -14,7 +14,7 @@ import {
 } from '../../layers/layer-icons.ts'
 
 /** Lists the pages and layers of the version that the user is looking at, in place of the document's own. */
-export function VersionLayers() {
+export function VersionPagesAndLayers() {
   const store = shownVersionOf(useEditor())
   const { shown } = useSyncExternalStore(store.subscribe, store.get)
   if (!shown || shown.engine.destroyed) return null

@@ -6,7 +6,7 @@ import { closeHistory } from './history.ts'
 import { VersionPreview } from './Preview.tsx'
 import { VersionFormDialog } from './VersionDialog.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
-import { VersionLayers } from './VersionLayers.tsx'
+import { VersionPagesAndLayers } from './VersionLayers.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -28,7 +28,7 @@ function Dialogs() {
 export const feature: Feature = {
   places: {
     'right.versions': VersionHistoryPanel,
-    'tab.version': VersionLayers,
+    'tab.version': VersionPagesAndLayers,
     'canvas.version-preview': VersionPreview,
     'over.versions': Dialogs,
   },

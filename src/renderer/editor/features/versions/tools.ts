@@ -35,7 +35,7 @@ async function listVersionsTool(env: ToolEnv, { limit, named }: Args): Promise<T
   })
 }
 
-async function saveVersionTool(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
+async function saveOrUpdateVersionTool(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
   const { ed } = env
   const { source } = ed
   await loadVersions(env)
@@ -57,7 +57,7 @@ async function saveVersionTool(env: ToolEnv, { id, title, description }: Args): 
   return createTextResult({ saved: toolOutputOf(saved) })
 }
 
-async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult> {
+async function restoreOrDuplicateVersionTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const id = requireText(args.id, 'id', 200)
   const version = (await loadVersions(env)).find((each) => each.id === id)
@@ -79,6 +79,6 @@ async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult>
 
 export const tools: AgentToolFunctions = {
   list_versions: listVersionsTool,
-  save_version: saveVersionTool,
-  restore_version: restoreVersionTool,
+  save_version: saveOrUpdateVersionTool,
+  restore_version: restoreOrDuplicateVersionTool,
 }

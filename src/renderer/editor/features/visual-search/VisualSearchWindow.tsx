@@ -101,7 +101,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
   }
   const removeImage = () => {
     focusField()
-    search.type('')
+    search.searchTypedText('')
   }
   const close = () => {
     ed.ui.set({ visualSearch: null })
@@ -122,7 +122,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
           size="large"
           autoFocus
           value={state.text}
-          onChange={(typed) => search.type(typed)}
+          onChange={(typed) => search.searchTypedText(typed)}
           onSubmit={() => void search.search()}
           label={t('Search designs')}
           placeholder={t('Type what it shows, or paste an image')}

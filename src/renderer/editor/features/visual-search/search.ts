@@ -90,7 +90,7 @@ export class VisualSearch {
     return off ?? (() => {})
   }
 
-  type(text: string): void {
+  searchTypedText(text: string): void {
     // Ignore a pasted image that is still being decoded.
     this.#latest++
     this.state.set({ text, image: null, error: null })

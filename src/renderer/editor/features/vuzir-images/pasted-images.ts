@@ -38,7 +38,7 @@ const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
 /**
  * Completes a paste from Vuzir: downloads the images of the pasted layers, and says how many instances became frames.
  */
-export async function completeVuzirPaste(ed: EditorController, report: VuzirPasteReport): Promise<void> {
+export async function handleVuzirPasteReport(ed: EditorController, report: VuzirPasteReport): Promise<void> {
   if (report.detached > 0) {
     showToast({
       message: tp(
@@ -54,11 +54,11 @@ export async function completeVuzirPaste(ed: EditorController, report: VuzirPast
 export async function downloadPastedImages(
   ed: EditorController,
   fileKey: string | undefined,
-  hashes: readonly string[],
+  imageHashes: readonly string[],
   client = getVuzirClient(),
 ): Promise<void> {
-  const here = await Promise.all(hashes.map(async (hash) => !!(await ed.images.store?.get(hash))))
-  const missing = hashes.filter((_, i) => !here[i])
+  const here = await Promise.all(imageHashes.map(async (hash) => !!(await ed.images.store?.get(hash))))
+  const missing = imageHashes.filter((_, i) => !here[i])
   if (missing.length === 0 || ed.engine.destroyed) return
   if (!fileKey) {
     const message = tp(
@@ -76,7 +76,7 @@ export async function downloadPastedImages(
         .images(fileKey, missing, onProgress)
         .catch((): VuzirFailure => ({ ok: false, error: 'failed' }))
       if (!answer.ok) return answer
-      const stored = await storeDownloadedImages(ed, answer.value.images)
+      const stored = await storeImagesAndUpdateHashes(ed, answer.value.images)
       return { ok: true, brought: stored, missing: missing.length - stored }
     },
   }
@@ -106,7 +106,10 @@ function showImageFetchResult(outcome: ImageFetchOutcome, isWebClient: boolean):
  * Stores the downloaded images and returns how many could be stored. An image that gets another hash here also gets it
  * in the layers that use it.
  */
-async function storeDownloadedImages(ed: EditorController, images: VuzirImages['images']): Promise<number> {
+async function storeImagesAndUpdateHashes(
+  ed: EditorController,
+  images: VuzirImages['images'],
+): Promise<number> {
   const { store } = ed.images
   const renames = new Map<string, string>()
   const stored: string[] = []

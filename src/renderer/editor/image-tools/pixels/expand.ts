@@ -1,4 +1,4 @@
-import { blankImage, clamp, type Insets, type PixelImage, pasteImage, round } from './pixel-image.ts'
+import { blankImage, clamp, type Margins, type PixelImage, pasteImage, round } from './pixel-image.ts'
 import { resizeImage } from './resize.ts'
 
 export interface ExpandedCanvas {
@@ -8,7 +8,7 @@ export interface ExpandedCanvas {
   at: { x: number; y: number }
 }
 
-export function expandCanvas(image: PixelImage, { left, top, right, bottom }: Insets): ExpandedCanvas {
+export function expandCanvas(image: PixelImage, { left, top, right, bottom }: Margins): ExpandedCanvas {
   const canvas = blankImage(image.width + left + right, image.height + top + bottom)
   pasteImage(canvas, image, left, top)
   const mask = blankImage(canvas.width, canvas.height)
@@ -18,14 +18,14 @@ export function expandCanvas(image: PixelImage, { left, top, right, bottom }: In
 }
 
 /** Returns the margins that extend a layer to an aspect ratio (width divided by height). Nothing is ever cut off. */
-export function insetsForAspect(width: number, height: number, aspect: number): Insets {
+export function marginsForAspect(width: number, height: number, targetAspect: number): Margins {
   const insets = { left: 0, top: 0, right: 0, bottom: 0 }
-  if (!(aspect > 0) || Math.abs(width / height - aspect) <= 1e-6) return insets
-  if (width / height < aspect) {
-    const extra = height * aspect - width
+  if (!(targetAspect > 0) || Math.abs(width / height - targetAspect) <= 1e-6) return insets
+  if (width / height < targetAspect) {
+    const extra = height * targetAspect - width
     return { ...insets, left: Math.floor(extra / 2), right: Math.ceil(extra / 2) }
   }
-  const extra = width / aspect - height
+  const extra = width / targetAspect - height
   return { ...insets, top: Math.floor(extra / 2), bottom: Math.ceil(extra / 2) }
 }
 

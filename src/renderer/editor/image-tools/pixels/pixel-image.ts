@@ -14,7 +14,7 @@ export interface Rect {
   width: number
   height: number
 }
-export interface Insets {
+export interface Margins {
   left: number
   top: number
   right: number

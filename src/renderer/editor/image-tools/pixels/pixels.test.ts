@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { blurAndPixelateMasked, gaussianBlur, pixelate } from './blur.ts'
-import { expandCanvas, insetsForAspect, pasteOriginalOverGenerated } from './expand.ts'
+import { expandCanvas, marginsForAspect, pasteOriginalOverGenerated } from './expand.ts'
 import { drawAtImageResolution, drawImageInLayer, rasterizeAreaInImage } from './image-in-layer.ts'
 import { blendMasked, blurMask, growMask, maskBounds, rasterizePolygon } from './mask.ts'
 import { blankImage, cropImage, growRectWithinImage, type PixelImage, pasteImage } from './pixel-image.ts'
@@ -140,7 +140,7 @@ describe('expanding', () => {
     [100, 100, 0, [0, 0, 0, 0]],
     [100, 100, Number.NaN, [0, 0, 0, 0]],
   ])('%i × %i to %d', (width, height, aspect, expected) => {
-    const { left, top, right, bottom } = insetsForAspect(width, height, aspect)
+    const { left, top, right, bottom } = marginsForAspect(width, height, aspect)
     expect([left, top, right, bottom]).toEqual(expected)
   })
   test('keeps the original pixels exactly, and hides the seam around them', () => {

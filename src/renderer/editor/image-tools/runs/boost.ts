@@ -35,7 +35,7 @@ export const overlappingTilesOf = (
 /**
  * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `maxOutputSide`.
  */
-export function boostInputSize(
+export function inputSizeForBoost(
   width: number,
   height: number,
   scale = BOOST_SCALE,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { blankImage, type PixelImage } from '../pixels/pixel-image.ts'
-import { boostInputSize, overlappingTilesOf, upscaleImage } from './boost.ts'
+import { inputSizeForBoost, overlappingTilesOf, upscaleImage } from './boost.ts'
 import { cutOutSubject, removeBackground } from './cut-out.ts'
 import { inpaintMasked, inpaintRegion } from './erase.ts'
 import type { RunModel } from './tensors.ts'
@@ -98,8 +98,8 @@ test('calculates the sizes of tiles, passes and erased regions', () => {
     [0, 128, 5],
     [1, 128, 5],
   ])
-  expect(boostInputSize(1000, 500)).toEqual({ width: 1000, height: 500 })
-  expect(boostInputSize(2000, 1000)).toEqual({ width: 1024, height: 512 })
+  expect(inputSizeForBoost(1000, 500)).toEqual({ width: 1000, height: 500 })
+  expect(inputSizeForBoost(2000, 1000)).toEqual({ width: 1024, height: 512 })
   expect(inpaintRegion({ x: 0, y: 0, width: 5, height: 5 }, 40, 400)).toEqual({
     x: 0,
     y: 0,

@@ -25,7 +25,7 @@ import {
 } from '../write-images.ts'
 
 /** Stores a changed image, and returns a function that puts it into the layer's fill. */
-async function storeChangedImage(
+async function storeImageAndCreatePaintChange(
   { io }: Pick<ImageToolEnv, 'io'>,
   target: ImageTarget,
   { picture, covers }: ChangedImage,
@@ -70,7 +70,7 @@ export async function eraseArea(
     )
   }
   if (!erased) throw noAreaError()
-  const repaint = await storeChangedImage(env, target, erased)
+  const repaint = await storeImageAndCreatePaintChange(env, target, erased)
   await writeInOneStep(env, 'Erase', run, () => replaceFill(ed, target, repaint))
 }
 
@@ -99,7 +99,7 @@ export async function isolateArea(
   )
   if (!found) throw noAreaError()
   const name = imageNameOf(target)
-  const background = found.background && (await storeChangedImage(env, target, found.background))
+  const background = found.background && (await storeImageAndCreatePaintChange(env, target, found.background))
   const subject = await io.put(found.subject, t('{name} (isolated)', { name }))
   const layer = await writeInOneStep(env, 'Isolate', run, () => {
     replaceFill(ed, target, background ?? ((paint) => paint), {
@@ -131,6 +131,6 @@ export async function blurAreas(
     { signal: run.signal },
   )
   if (!blurred) throw noAreaError()
-  const repaint = await storeChangedImage(env, target, blurred)
+  const repaint = await storeImageAndCreatePaintChange(env, target, blurred)
   await writeInOneStep(env, 'Blur', run, () => replaceFill(ed, target, repaint))
 }

@@ -9,7 +9,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { truncateText } from '../../../../shared/text/truncate.ts'
 import { createImagePaint, IDENTITY_MATRIX } from '../../images/paints.ts'
 import { type ImageTarget, imageNameOf } from '../image-target.ts'
-import type { Insets } from '../pixels/pixel-image.ts'
+import type { Margins } from '../pixels/pixel-image.ts'
 import { chooseImageRoute, requestProviderImage } from '../provider-images.ts'
 import { type ImageToolEnv, readImageAndPlacement, type ToolRun, writeInOneStep } from '../tool-env.ts'
 import type { FileBytes } from '../worker/image-files.ts'
@@ -20,7 +20,7 @@ import {
   insertImageAtViewCenter,
   isInInstance,
   layerMissingError,
-  moveChildren,
+  moveChildrenOutsideAutoLayout,
   replaceFill,
   replaceImage,
 } from '../write-images.ts'
@@ -38,7 +38,7 @@ const readReference = async ({ pictures }: ImageToolEnv, { reference, signal }: 
  * Returns the padding of an expanded auto-layout frame. The padding grows by the new margins, so that the children stay
  * in place.
  */
-const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }: Insets) => ({
+const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }: Margins) => ({
   stackHorizontalPadding: valueOrDefault(node, 'stackHorizontalPadding') + left,
   stackVerticalPadding: valueOrDefault(node, 'stackVerticalPadding') + top,
   stackPaddingRight: valueOrDefault(node, 'stackPaddingRight') + right,
@@ -48,7 +48,7 @@ const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }
 export async function expandImage(
   env: ImageToolEnv,
   target: ImageTarget,
-  insets: Insets,
+  insets: Margins,
   run: ToolRun & { prompt?: string; route?: AiRoute },
 ): Promise<void> {
   const { left, top, right, bottom } = insets
@@ -86,7 +86,7 @@ export async function expandImage(
       },
       { keepChildren: true },
     )
-    moveChildren(ed, target.id, left, top)
+    moveChildrenOutsideAutoLayout(ed, target.id, left, top)
   })
 }
 

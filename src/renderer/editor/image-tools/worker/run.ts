@@ -13,7 +13,7 @@ import { maskBounds } from '../pixels/mask.ts'
 import { blankImage, type Mask, type PixelImage, round } from '../pixels/pixel-image.ts'
 import { cropProviderResult, drawOnProviderCanvas, providerCanvasFor } from '../pixels/provider-canvas.ts'
 import { resizeImage } from '../pixels/resize.ts'
-import { boostInputSize, upscaleImage } from '../runs/boost.ts'
+import { inputSizeForBoost, upscaleImage } from '../runs/boost.ts'
 import { cutOutSubject, removeBackground } from '../runs/cut-out.ts'
 import { inpaintMasked } from '../runs/erase.ts'
 import type { RunModel } from '../runs/tensors.ts'
@@ -71,11 +71,11 @@ async function decodeProviderResult(base64: string, targetProfile: 'SRGB' | 'DIS
 }
 
 /** Converts margins from the layer's units to pixels. `k` is the number of pixels per unit. */
-const scaleInsets = (insets: { left: number; top: number; right: number; bottom: number }, k: number) => ({
-  left: round(insets.left * k),
-  top: round(insets.top * k),
-  right: round(insets.right * k),
-  bottom: round(insets.bottom * k),
+const scaleMargins = (margins: { left: number; top: number; right: number; bottom: number }, k: number) => ({
+  left: round(margins.left * k),
+  top: round(margins.top * k),
+  right: round(margins.right * k),
+  bottom: round(margins.bottom * k),
 })
 
 export const imageTasks: Does = {
@@ -101,7 +101,7 @@ export const imageTasks: Does = {
       const onTile = (done: number, total: number) => onProgress((pass + done / total) / passes)
       // Reduce the result of the first pass before the second one. The full size would need 13 times as many tiles
       // without showing more detail.
-      const { width, height } = pass > 0 ? boostInputSize(large.width, large.height) : large
+      const { width, height } = pass > 0 ? inputSizeForBoost(large.width, large.height) : large
       const size = pass === passes - 1 ? to : undefined
       large = await upscaleImage(resizeImage(large, width, height), { model, run, signal, onTile }, size)
     }
@@ -169,7 +169,10 @@ export const imageTasks: Does = {
   async askExpand(task) {
     const { image, k, profile } = await drawLayerImage(task)
     if (image.data.some((value, i) => i % 4 === 3 && value < 255)) return null
-    const { canvas, mask } = expandCanvas(convertProfile(image, profile, 'SRGB'), scaleInsets(task.insets, k))
+    const { canvas, mask } = expandCanvas(
+      convertProfile(image, profile, 'SRGB'),
+      scaleMargins(task.insets, k),
+    )
     const frame = providerCanvasFor(canvas, nearestRatio(canvas, task.ratios))
     return {
       image: await encodeAsBase64(drawOnProviderCanvas(canvas, frame)),
@@ -179,7 +182,7 @@ export const imageTasks: Does = {
 
   async takeExpand(task) {
     const { image, k, profile } = await drawLayerImage(task)
-    const insets = scaleInsets(task.insets, k)
+    const insets = scaleMargins(task.insets, k)
     const canvas = {
       width: image.width + insets.left + insets.right,
       height: image.height + insets.top + insets.bottom,

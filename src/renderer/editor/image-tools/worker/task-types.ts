@@ -1,7 +1,7 @@
 /** The image tasks that the editor runs in a worker. */
 import type { TracedShapes, TraceOptions } from '../../../../../engine/index.ts'
 import type { Placement, Point, Size } from '../pixels/image-in-layer.ts'
-import type { Insets, PixelImage, Rect } from '../pixels/pixel-image.ts'
+import type { Margins, PixelImage, Rect } from '../pixels/pixel-image.ts'
 import type { Base64Image, FileBytes, ImageFileWithPreviews } from './image-files.ts'
 
 /** An image file as it is stored, and how a layer shows it. */
@@ -51,8 +51,8 @@ export interface ImageTasks {
   /** Puts a provider's result into the original image. `answer` is the provider's image in base64. */
   takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: string }): ChangedImage
   /** Prepares the images for a request to expand an image. Returns null if it has transparent pixels. */
-  askExpand(task: PlacedFile & { insets: Insets; ratios: number[] }): ProviderImages | null
-  takeExpand(task: PlacedFile & { insets: Insets; ratios: number[]; answer: string }): ImageFileWithPreviews
+  askExpand(task: PlacedFile & { insets: Margins; ratios: number[] }): ProviderImages | null
+  takeExpand(task: PlacedFile & { insets: Margins; ratios: number[]; answer: string }): ImageFileWithPreviews
   askEdit(task: { file: FileBytes; ratios: number[] }): ProviderImages
   takeEdit(task: { file: FileBytes; ratios: number[]; answer: string }): ImageFileWithPreviews
   takeMade(task: { answer: string }): ImageFileWithPreviews

@@ -35,10 +35,15 @@ import { usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { VariableModeButton, VariableModeRows } from '../modes/VariableModes.tsx'
 import { AnimatableField } from '../motion/MotionField.tsx'
-import { applyPickedFields, previewFields } from '../preview.ts'
-import { ALWAYS_CHANGED, type DisplayedValue, displayedNumber, type ShownFields } from '../shown-fields.ts'
+import { cancelPreviewAndApplyFields, previewFields } from '../preview.ts'
+import {
+  ALWAYS_CHANGED,
+  createDisplayedNumberReader,
+  type DisplayedValue,
+  type ShownFields,
+} from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/VisibilityVariable.tsx'
 import {
   CORNERS,
@@ -52,7 +57,7 @@ import {
   keepSign,
   RADIUS_FIELDS,
 } from './corners.ts'
-import { ArcRow, CornerSmoothingButton, PolygonCountRow } from './ShapeRows.tsx'
+import { ArcRow, CornerSmoothingButton, PolygonSettingsRow } from './ShapeRows.tsx'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -114,7 +119,7 @@ export function AppearanceSection({ nodes }: Props) {
           }
         >
           <AnimatableField field="OPACITY">
-            <VariableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
+            <VariableBindableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
               <NumericInput
                 label={t('Opacity')}
                 prefix="24.opacity"
@@ -131,12 +136,12 @@ export function AppearanceSection({ nodes }: Props) {
                   clampPercent,
                 )}
               />
-            </VariableField>
+            </VariableBindableField>
           </AnimatableField>
           {round && <RadiusField nodes={nodes} />}
         </PropertyRow>
         {corners && individual && <CornerRadiusRows nodes={nodes} />}
-        {(all('STAR') || all('REGULAR_POLYGON')) && <PolygonCountRow nodes={nodes} stars={all('STAR')} />}
+        {(all('STAR') || all('REGULAR_POLYGON')) && <PolygonSettingsRow nodes={nodes} stars={all('STAR')} />}
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
         <VisibilityVariableRow nodes={nodes} />
         {bound && <BoundPropertyRow {...bound} {...VISIBILITY} />}
@@ -150,11 +155,11 @@ export function AppearanceSection({ nodes }: Props) {
 const RADIUS_VALUES: readonly DisplayedValue[] = [
   commonCornerRadius,
   hasIndividualCorners,
-  ...CORNERS.map((corner) => displayedNumber((node) => cornerRadiusOf(node, corner))),
+  ...CORNERS.map((corner) => createDisplayedNumberReader((node) => cornerRadiusOf(node, corner))),
 ]
 AppearanceSection.shows = {
   visible: ALWAYS_CHANGED,
-  opacity: [displayedNumber(percentOf)],
+  opacity: [createDisplayedNumberReader(percentOf)],
   ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADIUS_VALUES])) as ShownFields),
 } satisfies ShownFields
 
@@ -185,14 +190,14 @@ function RadiusField({ nodes }: Props) {
   const ed = useEditor()
   return (
     <AnimatableField field="CORNER_RADIUS">
-      <VariableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
+      <VariableBindableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
         <NumericInput
           label={t('Corner radius')}
           prefix="24.corner"
           value={commonCornerRadius(nodes)}
           {...createRadiusHandlers(ed, 'Corner radius', idsOf(nodes), fieldsWithChangedRadii)}
         />
-      </VariableField>
+      </VariableBindableField>
     </AnimatableField>
   )
 }
@@ -229,7 +234,7 @@ function CornerRadiusRows({ nodes }: Props) {
     const { label, icon, bound } = CORNER_LABEL[corner]
     return (
       <AnimatableField key={corner} field={bound}>
-        <VariableField nodes={nodes} fields={[bound]} prefix={icon}>
+        <VariableBindableField nodes={nodes} fields={[bound]} prefix={icon}>
           <NumericInput
             label={t(label)}
             prefix={icon}
@@ -238,7 +243,7 @@ function CornerRadiusRows({ nodes }: Props) {
               fieldsForCorner(node, corner, next(cornerRadiusOf(start, corner))),
             )}
           />
-        </VariableField>
+        </VariableBindableField>
       </AnimatableField>
     )
   }
@@ -291,7 +296,9 @@ function BlendModeButton({ nodes }: Props) {
         previewFields(ed, refs, UNDO_LABEL, fields)(id)
       }}
       onSelect={(id) =>
-        id === (opened ?? value) ? ed.cancelEdit() : applyPickedFields(ed, refs, UNDO_LABEL, fields(id))
+        id === (opened ?? value)
+          ? ed.cancelEdit()
+          : cancelPreviewAndApplyFields(ed, refs, UNDO_LABEL, fields(id))
       }
     >
       <Icon name={plain ? '24.blendmode.small' : '24.blendmode.active.small'} />

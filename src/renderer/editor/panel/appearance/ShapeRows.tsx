@@ -15,7 +15,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { createNumberFieldHandlers, finalChange } from '../handlers.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { type Arc, readArc, toArcData } from './arc.ts'
 
 interface Props {
@@ -28,7 +28,7 @@ const countOf = (node: NodeRecord) => valueOrDefault(node, 'count')
 const ratioOf = (node: NodeRecord) => roundToTenths(valueOrDefault(node, 'starInnerScale') * 100)
 
 /** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
-export function PolygonCountRow({ nodes, stars }: Props & { stars: boolean }) {
+export function PolygonSettingsRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -36,7 +36,7 @@ export function PolygonCountRow({ nodes, stars }: Props & { stars: boolean }) {
   const percent = clampBetween(0.1, 100)
   return (
     <PropertyRow labels={stars ? [t('Count'), t('Ratio')] : [t('Count')]}>
-      <VariableField nodes={nodes} fields={['POLYGON_COUNT']}>
+      <VariableBindableField nodes={nodes} fields={['POLYGON_COUNT']}>
         <NumericInput
           label={t('Count')}
           prefix="24.polygon"
@@ -53,7 +53,7 @@ export function PolygonCountRow({ nodes, stars }: Props & { stars: boolean }) {
             points,
           )}
         />
-      </VariableField>
+      </VariableBindableField>
       {stars ? (
         <AnimatableField field="STAR_INNER_SCALE">
           <NumericInput

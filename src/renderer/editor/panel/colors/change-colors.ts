@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
-import { findNewEntryIndices } from '../../../../shared/document/index.ts'
+import { mapOldToNewEntryIndices } from '../../../../shared/document/index.ts'
 import { createAliasData } from '../../../../shared/variables/values.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPickerPaint } from '../../images/paints.ts'
 import { bindPaintColor, variableValueOnLayer } from '../../variables/binding.ts'
@@ -11,7 +11,7 @@ import type { StyleRecord } from '../../variables/variable-index.ts'
 import { isSameRgb, paintFromPicker } from '../paints/paint-edits.ts'
 import { isColor } from '../variables/asset-icons.tsx'
 import type { PaintField } from '../variables/field-bindings.ts'
-import { type ColorUse, partStyles } from './collect-colors.ts'
+import { type ColorUse, styleOverridesOf } from './collect-colors.ts'
 
 type Painted = Pick<NodeRecord, PaintField | 'textData' | 'vectorData'>
 type PaintFieldsById = Map<string, Painted>
@@ -26,12 +26,12 @@ export interface ColorChange {
 }
 
 const runOf = (node: Painted, run: number | undefined) =>
-  partStyles(node).find(({ styleID }) => styleID === run)
+  styleOverridesOf(node).find(({ styleID }) => styleID === run)
 
 type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
 
 /** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
-function withChangedPartStyle(
+function withChangedStyleOverride(
   previousChanges: Painted,
   node: NodeRecord,
   { run }: ColorUse,
@@ -74,10 +74,10 @@ export class ColorUseTracker {
     private readonly ed: EditorController,
     private uses: readonly ColorUse[],
   ) {
-    this.now()
+    this.currentUses()
   }
 
-  now(): readonly ColorUse[] {
+  currentUses(): readonly ColorUse[] {
     const nodes = new Map(readPainted(this.ed, this.uses).map((node) => [node.guid, node]))
     const moves = new Map<string, readonly (number | null)[] | null>()
     const next = this.uses.flatMap((use) => {
@@ -85,7 +85,7 @@ export class ColorUseTracker {
       let to = moves.get(key)
       if (to === undefined) {
         const [before, after] = [this.#lists.get(key), paintListOf(nodes.get(use.guid), use)]
-        moves.set(key, (to = before && before !== after ? findNewEntryIndices(before, after) : null))
+        moves.set(key, (to = before && before !== after ? mapOldToNewEntryIndices(before, after) : null))
         this.#lists.set(key, after)
       }
       const index = to ? to[use.index] : use.index
@@ -117,7 +117,7 @@ export function fieldsWithChangedPaints(
       // Also write the fills of the text's parts. A new fill for the whole layer would otherwise replace them.
       if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
     } else
-      own = withChangedPartStyle(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
+      own = withChangedStyleOverride(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
         ...entry,
         fillPaints: entry.fillPaints?.with(index, removeOverriddenVariables(paint, changePaint(paint))),
       }))
@@ -129,7 +129,8 @@ export function fieldsWithChangedPaints(
 /** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
 function removeOverriddenVariables(before: Paint, paint: Paint): Paint {
   const next = { ...paint }
-  if (next.colorVar === before.colorVar && !isSameEngineValue(next.color, before.color)) delete next.colorVar
+  if (next.colorVar === before.colorVar && !isEquivalentEngineValue(next.color, before.color))
+    delete next.colorVar
   if (next.opacityVar === before.opacityVar && next.opacity !== before.opacity) delete next.opacityVar
   return next
 }
@@ -148,7 +149,7 @@ const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStr
  * Returns the fields that apply a style to all uses of a colour. A style replaces the whole list of paints. Where a
  * list has other paints too, only the colour is changed.
  */
-export function fieldsWithStyle(
+export function paintFieldsWithStyle(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
   styleId: string,
@@ -184,7 +185,7 @@ export function fieldsWithStyle(
       Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
       if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
     } else
-      own = withChangedPartStyle(own, node, use, (entry) => ({
+      own = withChangedStyleOverride(own, node, use, (entry) => ({
         ...entry,
         fillPaints: [...paints],
         styleIdForFill: id,
@@ -287,7 +288,7 @@ export const applyStyleToSelectionColor = (
   { id, node }: StyleRecord,
 ): void =>
   void ed.batch('Apply style', () =>
-    writePaintFields(ed, uses, (nodes) => fieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
+    writePaintFields(ed, uses, (nodes) => paintFieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
   )
 
 export function cancelSelectionColorEdit(ed: EditorController): void {

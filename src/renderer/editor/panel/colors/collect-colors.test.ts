@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
-import { startLookInNode } from '../../../../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createTestEditor } from '../../controller/fixture.ts'
 import type { Paint } from '../../images/paints.ts'
-import { ColorUseTracker, fieldsWithChangedPaints, fieldsWithStyle, recolor } from './change-colors.ts'
+import { ColorUseTracker, fieldsWithChangedPaints, paintFieldsWithStyle, recolor } from './change-colors.ts'
 import { collectColors } from './collect-colors.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
@@ -122,7 +122,7 @@ test('lists and changes the colours of areas in a flattened shape', async () => 
       fillPaints: [paint(i / 2)],
     }),
   )
-  await startLookInNode()
+  await startPaintingInNode()
   const { engine } = await createTestEditor(documentOf(...shapes))
   const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
   const reds = () => {
@@ -170,7 +170,7 @@ test('replaces a colour with a style, without changing other paints or other par
   const { colors } = collectColors(engine as unknown as Engine, read(), 100)
   const { uses } = colors.find(({ color }) => color.r === 0.5)!
   expect(uses).toHaveLength(3)
-  for (const [guid, fields] of fieldsWithStyle(read(), uses, style!, brand))
+  for (const [guid, fields] of paintFieldsWithStyle(read(), uses, style!, brand))
     engine.setProps([guid], { ...fields })
   const reds = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>) =>
     fillPaints?.map(({ color }) => Math.round(color!.r * 10) / 10)
@@ -190,7 +190,7 @@ test('keeps changing the same paints while colleagues add and remove others', ()
   const followed = new ColorUseTracker({ engine } as EditorController, uses)
   engine.setProps(['1:1'], { fillPaints: paints.slice(1) })
   engine.setProps(['1:2'], { fillPaints: [paint(0.1), paint(0.3)] })
-  expect(followed.now()).toEqual([{ ...uses[0], index: 0 }, uses[2]])
+  expect(followed.currentUses()).toEqual([{ ...uses[0], index: 0 }, uses[2]])
   engine.setProps(['1:1', '1:5'], { fillPaints: [paint(0.9), ...paints] })
-  expect(followed.now().map(({ index }) => index)).toEqual([2, 2])
+  expect(followed.currentUses().map(({ index }) => index)).toEqual([2, 2])
 })

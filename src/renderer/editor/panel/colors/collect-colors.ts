@@ -52,13 +52,13 @@ const COLOR_FIELDS = [
   'vectorData',
 ]
 
-type PartStyles = NonNullable<NonNullable<NodeRecord['textData']>['styleOverrideTable']>
+type StyleOverrides = NonNullable<NonNullable<NodeRecord['textData']>['styleOverrideTable']>
 
 /** Returns the styles of parts of a text or areas of a shape that differ from the layer's own style. */
-export const partStyles = ({
+export const styleOverridesOf = ({
   textData,
   vectorData,
-}: Pick<NodeRecord, 'textData' | 'vectorData'>): PartStyles =>
+}: Pick<NodeRecord, 'textData' | 'vectorData'>): StyleOverrides =>
   (textData ?? vectorData)?.styleOverrideTable ?? []
 
 const round = (value: number) => Math.round(value * 1000)
@@ -135,7 +135,7 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
 }
 
 /** Returns the style numbers of a text's characters or of a shape's areas. 0 stands for the layer's own style. */
-function usedPartStyleIds(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
+function usedStyleOverrideIds(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
     return ids.length < characters.length ? [0] : ids
@@ -150,9 +150,11 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   const lists: PaintList[] = []
   // In an instance, the areas of a shape can't be changed, so leave them out.
   const colored =
-    isIdInsideInstance(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
+    isIdInsideInstance(node.guid) && node.vectorData
+      ? []
+      : styleOverridesOf(node).filter((run) => run.fillPaints)
   const own = new Set(colored.map(({ styleID }) => styleID))
-  const covered = own.size > 0 && usedPartStyleIds(engine, node).every((id) => own.has(id))
+  const covered = own.size > 0 && usedStyleOverrideIds(engine, node).every((id) => own.has(id))
   if (fillPaints && !covered)
     lists.push({ field: 'fillPaints', paints: fillPaints, style: node.styleIdForFill?.guid })
   for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored)
@@ -169,8 +171,8 @@ const sharePaints = (a: NodeRecord, b: NodeRecord) =>
   a.mask === b.mask &&
   a.styleIdForFill === b.styleIdForFill &&
   a.styleIdForStrokeFill === b.styleIdForStrokeFill &&
-  !partStyles(a).length &&
-  !partStyles(b).length
+  !styleOverridesOf(a).length &&
+  !styleOverridesOf(b).length
 
 /** Collects the colours of layers and where they are used. */
 class ColorCollector {

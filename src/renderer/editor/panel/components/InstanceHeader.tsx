@@ -8,7 +8,7 @@ import { componentInfoOf, locateMainComponent, readLayerRecord } from '../../com
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
-import { componentContext } from '../header/component-context.ts'
+import { commonComponentContext } from '../header/component-context.ts'
 import { CommandButton, MoreActionsButton, MultiEditToggle } from '../header/HeaderActions.tsx'
 import { parentLayerOf } from '../hooks.ts'
 import type { SectionProps } from '../places.ts'
@@ -32,7 +32,7 @@ export function InstanceHeader({ nodes }: SectionProps) {
   const [anchor, toggle, close] = usePopoverToggle()
   if (!node) return null
   const main = componentInfoOf(ed, node.guid)?.main ?? null
-  const { set } = componentContext(ed, nodes)
+  const { set } = commonComponentContext(ed, nodes)
   const parent = parentLayerOf(ed, node)
   const inFrame = parent !== null && parent.type !== 'SECTION' && !isIdInsideInstance(node.guid)
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {

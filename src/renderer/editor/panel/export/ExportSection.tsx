@@ -25,7 +25,7 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
 import { EditorOnlyControls } from '../EditorOnlyControls.tsx'
@@ -67,7 +67,7 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
   const refs = idsOf(nodes)
   const [busy, setBusy] = useState(false)
   const previewed = useUi((ui) => ui.exportPreview === true)
-  const found = commonValue(nodes, staticExportSettings, isSameEngineValue)
+  const found = commonValue(nodes, staticExportSettings, isEquivalentEngineValue)
   const differ = isMixed(found)
   const list = differ || !found ? NONE : found
   const [open, setOpen, names] = useOpenItem(refs, list)

@@ -1,7 +1,7 @@
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { createDefaultLayoutGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { loadNudgeDistances } from '../../controller/nudge.ts'
 import { ItemList, ItemSettingsButtons } from '../ItemList.tsx'
@@ -23,7 +23,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
-  const found = commonValue(nodes, (node) => node.layoutGrids ?? NONE, isSameEngineValue)
+  const found = commonValue(nodes, (node) => node.layoutGrids ?? NONE, isEquivalentEngineValue)
   const differ = isMixed(found)
   const guides = differ || !found ? NONE : found
   const [open, setOpen, names] = useOpenItem(refs, guides)

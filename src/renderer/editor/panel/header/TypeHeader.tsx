@@ -6,7 +6,7 @@ import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentLayerOf } from '../hooks.ts'
 import type { ShownFields } from '../shown-fields.ts'
-import { type ComponentContext, componentContext } from './component-context.ts'
+import { type ComponentContext, commonComponentContext } from './component-context.ts'
 import { applyFrameMenuEntry, availableFrameKinds, frameMenuEntries } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
 import { headerActionsFor, layerTypeTitle, selectionKindOf } from './selection-kinds.ts'
@@ -71,7 +71,8 @@ function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {
   const ed = useEditor()
   const version = useTopics(ed.store, 'selection', 'structure')
   const kept = useRef<{ version: number; context: ComponentContext } | null>(null)
-  if (kept.current?.version !== version) kept.current = { version, context: componentContext(ed, nodes) }
+  if (kept.current?.version !== version)
+    kept.current = { version, context: commonComponentContext(ed, nodes) }
   return kept.current.context
 }
 

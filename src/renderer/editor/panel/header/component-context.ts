@@ -11,7 +11,7 @@ export interface ComponentContext {
   inMain: boolean
 }
 
-export function componentContext(ed: EditorController, nodes: readonly NodeRecord[]): ComponentContext {
+export function commonComponentContext(ed: EditorController, nodes: readonly NodeRecord[]): ComponentContext {
   // siblings have the same ancestors, which are therefore looked up once per parent
   const above = new Map<string, NodeRecord | null>()
   const mains = nodes.map((node) => {

@@ -17,8 +17,8 @@ import { useEditor } from '../../controller/hooks.ts'
 import { createNumberFieldHandlers, editLayers, finalChange, writeLayerFields } from '../handlers.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
-import { displayedNumber, type ShownFields } from '../shown-fields.ts'
-import { VariableField } from '../VariableField.tsx'
+import { createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
+import { VariableBindableField } from '../VariableField.tsx'
 import { bindFieldsToVariable } from '../variables/field-bindings.ts'
 import { AutoLayoutSettingsPopover } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './spacing-highlight.ts'
@@ -112,7 +112,7 @@ export function AlignmentAndGapRow({
       />
       <div className="design-stack">
         <AnimatableField field="STACK_SPACING">
-          <VariableField
+          <VariableBindableField
             nodes={nodes}
             fields={['STACK_SPACING']}
             prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
@@ -142,11 +142,15 @@ export function AlignmentAndGapRow({
                 }),
               )}
             />
-          </VariableField>
+          </VariableBindableField>
         </AnimatableField>
         {wraps && (
           <AnimatableField field="STACK_COUNTER_SPACING">
-            <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']} prefix="24.al.spacing-vertical">
+            <VariableBindableField
+              nodes={nodes}
+              fields={['STACK_COUNTER_SPACING']}
+              prefix="24.al.spacing-vertical"
+            >
               <NumericInput
                 label={t('Gap between rows')}
                 prefix="24.al.spacing-vertical"
@@ -160,16 +164,16 @@ export function AlignmentAndGapRow({
                   stackCounterSpacing: spacing,
                 }))}
               />
-            </VariableField>
+            </VariableBindableField>
           </AnimatableField>
         )}
       </div>
     </PropertyRow>
   )
 }
-const lineGapShown = displayedNumber((node) => gapBetweenLines(node))
+const lineGapShown = createDisplayedNumberReader((node) => gapBetweenLines(node))
 AlignmentAndGapRow.shows = {
-  stackSpacing: [displayedNumber((node) => valueOrDefault(node, 'stackSpacing')), lineGapShown],
+  stackSpacing: [createDisplayedNumberReader((node) => valueOrDefault(node, 'stackSpacing')), lineGapShown],
   stackCounterSpacing: [lineGapShown],
 } satisfies ShownFields
 

@@ -15,7 +15,7 @@ import { useParentLayers } from '../hooks.ts'
 import { commonNumber, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
 import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
 import { GridSizePicker } from './GridPicker.tsx'
 import { fieldsForGridSpan, gridSpanOf } from './grid.ts'
@@ -82,7 +82,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
   const atLeastZero = (value: number) => Math.max(0, value)
   return (
     <AnimatableField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
-      <VariableField
+      <VariableBindableField
         nodes={nodes}
         fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}
         prefix={prefix}
@@ -101,7 +101,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
             atLeastZero,
           )}
         />
-      </VariableField>
+      </VariableBindableField>
     </AnimatableField>
   )
 }

@@ -15,7 +15,7 @@ import { FlowRow, layoutFlowOf, SpacingRow, TextResizingRow } from './FlowRows.t
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
 import { PaddingRows } from './PaddingRows.tsx'
 import { DimensionsRow, SizeLimitRow, useAxesWithLimits } from './SizeRows.tsx'
-import { useSpacingHighlight } from './spacing-highlight.ts'
+import { useSpacingHighlightHandlers } from './spacing-highlight.ts'
 
 const canHaveAutoLayout = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 /** Whether all layers are frames with auto layout. */
@@ -30,7 +30,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const ed = useEditor()
   const labels = usePropertyLabels()
   const parents = useParentLayers(nodes)
-  const highlight = useSpacingHighlight()
+  const highlight = useSpacingHighlightHandlers()
   const limits = useAxesWithLimits(nodes)
 
   const frames = nodes.every(canHaveAutoLayout)

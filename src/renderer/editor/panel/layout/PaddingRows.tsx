@@ -12,8 +12,8 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { writeLayerFields } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { displayedNumber, type ShownFields } from '../shown-fields.ts'
-import { VariableField } from '../VariableField.tsx'
+import { createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
+import { VariableBindableField } from '../VariableField.tsx'
 import {
   createPaddingHandlers,
   displayedPadding,
@@ -137,7 +137,7 @@ export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]
     </>
   )
 }
-const paddingShown = (side: PaddingSide) => displayedNumber((node) => paddingAt(node, side))
+const paddingShown = (side: PaddingSide) => createDisplayedNumberReader((node) => paddingAt(node, side))
 const [rightLook, bottomLook] = [paddingShown('right'), paddingShown('bottom')]
 PaddingRows.shows = {
   stackHorizontalPadding: [paddingShown('left'), rightLook],
@@ -169,7 +169,7 @@ function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFie
     return true
   }
   return (
-    <VariableField
+    <VariableBindableField
       nodes={nodes}
       fields={spec.bound}
       prefix={spec.icon}
@@ -189,6 +189,6 @@ function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFie
         {...hover}
         {...createPaddingHandlers(ed, refs, spec.sides)}
       />
-    </VariableField>
+    </VariableBindableField>
   )
 }

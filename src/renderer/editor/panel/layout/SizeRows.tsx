@@ -30,7 +30,7 @@ import {
 import { parentLayerOf } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, roundForPanel } from '../mixed.ts'
 import type { ShownFields } from '../shown-fields.ts'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import {
   applySizing,
   canFill,
@@ -39,7 +39,7 @@ import {
   fieldsWithoutLimits,
   hasSizeLimits,
   hasSizingMenu,
-  resizeOrGetFields,
+  resizeGroupOrGetFields,
   scaleLayerTo,
   sizeFieldLabels,
   sizeLimitOf,
@@ -106,7 +106,7 @@ function createSizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], 
     (node, value, start) =>
       ed.store.tool === 'SCALE'
         ? scaleLayerTo(ed, node, axis, value)
-        : resizeOrGetFields(ed, node, parentLayerOf(ed, node), axis, value, start),
+        : resizeGroupOrGetFields(ed, node, parentLayerOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
   // Groups and the Scale tool also resize the layers inside. Each value of a drag therefore starts again from the
@@ -152,7 +152,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
     const size = commonSize(nodes, axis)
     const word = sizing === 'HUG' ? t('Hug') : sizing === 'FILL' ? tx('sizing', 'Fill') : null
     return (
-      <VariableField
+      <VariableBindableField
         key={axis}
         nodes={nodes}
         fields={[axis === 'x' ? 'WIDTH' : 'HEIGHT']}
@@ -209,7 +209,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
             }}
           />
         )}
-      </VariableField>
+      </VariableBindableField>
     )
   }
   return (
@@ -333,7 +333,7 @@ export function SizeLimitRow({ axis, nodes }: { axis: Axis; nodes: readonly Node
           return shrunk ? { size: start.size, ...fields } : { ...fields }
         }
         return (
-          <VariableField key={which} nodes={nodes} fields={[bound]} prefix={sizingIcon(axis, which)}>
+          <VariableBindableField key={which} nodes={nodes} fields={[bound]} prefix={sizingIcon(axis, which)}>
             <NumericInput
               label={t(label)}
               placeholder={t(placeholder)}
@@ -351,7 +351,7 @@ export function SizeLimitRow({ axis, nodes }: { axis: Axis; nodes: readonly Node
               )}
               onClear={() => void editLayers(ed, label, finalChange('type'), refs, (node) => set(node, null))}
             />
-          </VariableField>
+          </VariableBindableField>
         )
       })}
     </PropertyRow>

@@ -1,5 +1,5 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
-import { gridDefaults, sessionForNewTracks } from '../../../../shared/geometry/grid-tracks.ts'
+import { createGridLayoutFields, sessionForNewTracks } from '../../../../shared/geometry/grid-tracks.ts'
 import { childFillForNewDirection, sizingForNewDirection } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { readLayers, writeLayerFields } from '../handlers.ts'
@@ -28,6 +28,7 @@ export function setFlowDirection(
 }
 
 function directionFields(frame: NodeRecord, to: Direction): WrittenFields {
-  if (to === 'GRID') return { ...gridDefaults(frame, sessionForNewTracks(frame.guid)), stackWrap: 'NO_WRAP' }
+  if (to === 'GRID')
+    return { ...createGridLayoutFields(frame, sessionForNewTracks(frame.guid)), stackWrap: 'NO_WRAP' }
   return to === 'VERTICAL' ? { stackMode: to, stackWrap: 'NO_WRAP' } : { stackMode: to }
 }

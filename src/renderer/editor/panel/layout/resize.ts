@@ -91,7 +91,7 @@ function sizeAfterResize(node: NodeRecord, axis: Axis, newLength: number, startN
  *
  * Groups are resized at once instead, so this must be called inside an edit. It then returns null.
  */
-export function resizeOrGetFields(
+export function resizeGroupOrGetFields(
   ed: EditorController,
   node: NodeRecord,
   parent: NodeRecord | null,
@@ -139,7 +139,7 @@ export function resizeLayer(
   axis: Axis,
   newLength: number,
 ): void {
-  const fields = resizeOrGetFields(ed, node, parent, axis, newLength)
+  const fields = resizeGroupOrGetFields(ed, node, parent, axis, newLength)
   if (fields) ed.engine.setProps([node.guid], fields)
 }
 

@@ -12,7 +12,7 @@ export type Highlight = (mask: number) => HighlightHandlers
  * Highlights the padding or gap on the canvas while the pointer or the focus is on its field. This doesn't render any
  * component again.
  */
-export function useSpacingHighlight(): Highlight {
+export function useSpacingHighlightHandlers(): Highlight {
   const { engine } = useEditor()
   const { highlight, end } = useMemo(() => {
     let [hover, focus, shown] = [0, 0, 0]

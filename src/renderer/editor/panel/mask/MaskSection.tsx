@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { commonValue, idsOf } from '../mixed.ts'
-import { applyPickedFields, previewFields } from '../preview.ts'
+import { cancelPreviewAndApplyFields, previewFields } from '../preview.ts'
 import type { ShownFields } from '../shown-fields.ts'
 
 export type MaskType = NonNullable<NodeRecord['maskType']>
@@ -34,7 +34,9 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               isMixed(value) ? [{ value: '', label: t('Mixed'), disabled: true }, ...options] : options
             }
             onPreview={previewFields(ed, refs, UNDO_LABEL, (type) => maskTypeFields(type as MaskType))}
-            onChange={(type) => applyPickedFields(ed, refs, UNDO_LABEL, maskTypeFields(type as MaskType))}
+            onChange={(type) =>
+              cancelPreviewAndApplyFields(ed, refs, UNDO_LABEL, maskTypeFields(type as MaskType))
+            }
           />
         </PropertyRow>
       </PropertyGrid>

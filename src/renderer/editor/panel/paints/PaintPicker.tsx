@@ -28,7 +28,7 @@ import {
 import { hashToBytes, normalizeImageHash, placeholderFields } from '../../images/thumb-hash.ts'
 import { bindPaintColor } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { createInFirstCollection } from '../../variables/variables.ts'
+import { createVariableInFirstCollection } from '../../variables/variables.ts'
 import {
   applyStyleToSelectionColor,
   bindSelectionColor,
@@ -132,11 +132,11 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   // Whether the user is dragging. Finding out which layers still use the colour takes too long for each step of a drag.
   const isDragging = useRef(false)
   useEffect(() => {
-    if (node && !isDragging.current) setSeen({ followed, uses: followed.now() })
+    if (node && !isDragging.current) setSeen({ followed, uses: followed.currentUses() })
   }, [followed, node])
   if (!paint) return null
   const currentUses = (info: ChangeInfo = PICKED_CHANGE) => {
-    const now = isDragging.current ? uses : followed.now()
+    const now = isDragging.current ? uses : followed.currentUses()
     isDragging.current = !info.final
     return now
   }
@@ -303,7 +303,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     if (paint.type !== 'SOLID' || !color) return
     ed.batch('Create variable', () => {
       const value = { r: color.r, g: color.g, b: color.b, a: opacity }
-      const id = createInFirstCollection(ed, 'COLOR', { kind: 'literal', value })
+      const id = createVariableInFirstCollection(ed, 'COLOR', { kind: 'literal', value })
       if (!id) return
       // the opacity is now part of the variable's colour
       if (opacity !== 1)

@@ -1,4 +1,4 @@
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import type { Paint } from '../../images/paints.ts'
 
 /** The part of an image that its layer shows: left edge, top edge, width and height as fractions of the image. */
@@ -45,7 +45,7 @@ export function undistortCrop(crop: Crop, paint: Paint, layerSize?: { x: number;
 
 /** Whether two paints show the same part of images with equal dimensions. */
 export const haveSameCrop = (a: Paint, b: Paint): boolean =>
-  isSameEngineValue(a.transform, b.transform) &&
+  isEquivalentEngineValue(a.transform, b.transform) &&
   a.originalImageWidth === b.originalImageWidth &&
   a.originalImageHeight === b.originalImageHeight
 

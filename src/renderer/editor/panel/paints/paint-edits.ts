@@ -5,7 +5,7 @@ import { isFrame } from '../../../../shared/document/layer-kinds.ts'
 import { transferStopVariables } from '../../../../shared/look/gradient-stop-variables.ts'
 import { BLACK_FILL, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layer-defaults.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { applyPickerPaint, isGradientType, type Paint, toPickerPaint } from '../../images/paints.ts'
 import { commonValue } from '../mixed.ts'
@@ -28,7 +28,7 @@ export function createDefaultPaint(
  * instead.
  */
 export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
-  !!a && !!b && isSameEngineValue({ ...a, a: 1 }, { ...b, a: 1 })
+  !!a && !!b && isEquivalentEngineValue({ ...a, a: 1 }, { ...b, a: 1 })
 
 /**
  * Converts a paint from the colour picker to the document's format. `originalPaint` is the paint before the change. If the user
@@ -40,11 +40,12 @@ export function paintFromPicker(originalPaint: Paint, pickerPaint: PickerPaint):
   const isColorLeft =
     pickerPaint.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
   // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
-  if (originalPaint.type === 'CUSTOM' && isColorLeft && !isSameEngineValue(pickerPaint, shownBefore))
+  if (originalPaint.type === 'CUSTOM' && isColorLeft && !isEquivalentEngineValue(pickerPaint, shownBefore))
     return { ...originalPaint, opacity: paint.opacity, blendMode: paint.blendMode }
   // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
   if (isColorLeft && originalPaint.type === 'SOLID' && originalPaint.color) paint.color = originalPaint.color
-  if (!isSameEngineValue(paint.color, originalPaint.color) || paint.type !== 'SOLID') delete paint.colorVar
+  if (!isEquivalentEngineValue(paint.color, originalPaint.color) || paint.type !== 'SOLID')
+    delete paint.colorVar
   if (paint.opacity !== originalPaint.opacity) delete paint.opacityVar
   const stopsVar = isGradientType(paint.type) && transferStopVariables(originalPaint, paint.stops ?? [])
   if (stopsVar) paint.stopsVar = stopsVar
@@ -72,7 +73,8 @@ const withPaintDefaults = (paint: Paint): Paint => ({ ...DEFAULTS.Paint, ...pain
 
 /** Whether two lists of paints are equal. A missing field counts as its default value. */
 const arePaintsEqual = (a: readonly Paint[], b: readonly Paint[]): boolean =>
-  isSameEngineValue(a, b) || isSameExceptVariableValues(a.map(withPaintDefaults), b.map(withPaintDefaults))
+  isEquivalentEngineValue(a, b) ||
+  isSameExceptVariableValues(a.map(withPaintDefaults), b.map(withPaintDefaults))
 
 /** Returns the paints that all layers have in common. Returns null if the layers' paints differ. */
 export function commonPaints(nodes: readonly NodeRecord[], field: PaintField): readonly Paint[] | null {

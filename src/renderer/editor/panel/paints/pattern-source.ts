@@ -29,16 +29,16 @@ export function useLayerPreviewUrl(ed: EditorController, layerId: string | null)
 
 /**
  * Returns the top-level layer at a point of the canvas, for use as a pattern. Returns null if it contains one of the
- * layers in `paintedLayers`, because a layer can't be painted with itself.
+ * layers in `paintedLayerIds`, because a layer can't be painted with itself.
  */
 function patternSourceAt(
   ed: EditorController,
-  x: number,
-  y: number,
-  paintedLayers: readonly string[],
+  canvasX: number,
+  canvasY: number,
+  paintedLayerIds: readonly string[],
 ): string | null {
-  const refused = new Set(paintedLayers.map((ref) => topLevelLayerOf(ed, ref)?.guid))
-  for (const hit of ed.engine.hitTest(x, y)) {
+  const refused = new Set(paintedLayerIds.map((ref) => topLevelLayerOf(ed, ref)?.guid))
+  for (const hit of ed.engine.hitTest(canvasX, canvasY)) {
     const top = topLevelLayerOf(ed, hit)?.guid
     if (top) return refused.has(top) ? null : top
   }

@@ -14,9 +14,14 @@ import { createNumberFieldHandlers } from '../handlers.ts'
 import { parentLayerOf, useParentLayers, usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, roundForPanel } from '../mixed.ts'
 import { isInsideInstance } from '../sections.ts'
-import { type DisplayedValue, displayedNumber, type ShownFields, UNKNOWN } from '../shown-fields.ts'
+import {
+  createDisplayedNumberReader,
+  type DisplayedValue,
+  type ShownFields,
+  UNKNOWN,
+} from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './AlignmentRow.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { doAllSupportConstraints, ignoresAutoLayout } from './constraints.ts'
@@ -47,7 +52,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const constrained = doAllSupportConstraints(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
-    <VariableField
+    <VariableBindableField
       nodes={nodes}
       fields={[axis === 'x' ? 'X_POSITION' : 'Y_POSITION']}
       prefix={axis.toUpperCase()}
@@ -66,7 +71,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           (node, value) => transformAfterMoveTo(ed, node, axis, value),
         )}
       />
-    </VariableField>
+    </VariableBindableField>
   )
   return (
     <PanelSection title={t('Position')} {...NUMBERS_ATTRIBUTE}>
@@ -86,7 +91,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         )}
         {constrained && constraintsOpen && <ConstraintsRow nodes={nodes} />}
         <PropertyRow label={t('Rotation')}>
-          <VariableField nodes={nodes} fields={['ROTATION']} prefix="24.rotation" disabled={inside}>
+          <VariableBindableField nodes={nodes} fields={['ROTATION']} prefix="24.rotation" disabled={inside}>
             <NumericInput
               label={t('Rotation')}
               disabled={inside}
@@ -101,7 +106,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
                 (node, value) => transformAfterRotation(ed, node, normalizeDegrees(value)),
               )}
             />
-          </VariableField>
+          </VariableBindableField>
           <FlipButtons />
         </PropertyRow>
       </PropertyGrid>
@@ -110,20 +115,24 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 }
 PositionSection.shows = {
   transform: [
-    displayedPosition(({ transform }) => transform?.m02 ?? 0),
-    displayedPosition(({ transform }) => transform?.m12 ?? 0),
-    displayedPosition(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
+    createDisplayedPositionReader(({ transform }) => transform?.m02 ?? 0),
+    createDisplayedPositionReader(({ transform }) => transform?.m12 ?? 0),
+    createDisplayedPositionReader(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
   ],
   // the left edge of a mirrored layer depends on its width
-  size: [displayedNumber(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
+  size: [
+    createDisplayedNumberReader(({ transform, size }) =>
+      transform && isMirrored(transform) ? (size?.x ?? 0) : 0,
+    ),
+  ],
 } satisfies ShownFields
 
 /**
  * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
  * moving the group changes their position too.
  */
-function displayedPosition(read: (node: NodeRecord) => number): DisplayedValue {
-  const look = displayedNumber((node) => roundForPanel(read(node)))
+function createDisplayedPositionReader(read: (node: NodeRecord) => number): DisplayedValue {
+  const look = createDisplayedNumberReader((node) => roundForPanel(read(node)))
   return (layers, ed) => {
     let parent: string | undefined
     for (const node of layers) {

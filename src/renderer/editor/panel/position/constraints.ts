@@ -60,12 +60,12 @@ const PINNED_SIDES: Record<Constraint, readonly Side[]> = {
 export const pinnedSides = (constraint: Constraint): readonly Side[] => PINNED_SIDES[constraint]
 
 /**
- * Returns the constraint after a click on a side in the constraints diagram. If `toggle` is set, the click adds or
+ * Returns the constraint after a click on a side in the constraints diagram. If `keepOtherSide` is set, the click adds or
  * removes this side. Otherwise it replaces the pinned sides.
  */
-export function constraintAfterClick(current: Constraint, side: Side, toggle: boolean): Constraint {
+export function constraintAfterClick(current: Constraint, side: Side, keepOtherSide: boolean): Constraint {
   if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'
-  if (!toggle) return side === 'min' ? 'MIN' : 'MAX'
+  if (!keepOtherSide) return side === 'min' ? 'MIN' : 'MAX'
   const pins = new Set(PINNED_SIDES[current])
   pins.delete('center')
   if (!pins.delete(side)) pins.add(side)

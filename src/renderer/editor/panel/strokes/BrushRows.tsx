@@ -17,8 +17,8 @@ import { StrokeNumberRow } from './StrokeNumberRow.tsx'
 import {
   applyStrokeBrush,
   scatterSettingsOf,
-  setScatterSetting,
-  setStretchDirection,
+  setScatterBrushSetting,
+  setStretchBrushDirection,
   stretchDirectionOf,
   strokeBrushOf,
 } from './stroke-model.ts'
@@ -195,7 +195,7 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
               { value: 'FORWARD', label: t('Forward') },
               { value: 'BACKWARD', label: t('Backward') },
             ]}
-            onChange={(direction) => setStretchDirection(ed, refs, direction)}
+            onChange={(direction) => setStretchBrushDirection(ed, refs, direction)}
           />
         </FormRow>
       )}
@@ -208,7 +208,7 @@ export function BrushRows({ nodes }: { nodes: readonly NodeRecord[] }) {
             undoLabel="Brush"
             range={SCATTER_STROKE_RANGES[id]}
             read={(node) => scatterSettingsOf(ed, node)[id]}
-            write={(some, value) => setScatterSetting(ed, some, id, value)}
+            write={(some, value) => setScatterBrushSetting(ed, some, id, value)}
           />
         ))}
     </>

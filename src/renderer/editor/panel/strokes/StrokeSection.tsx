@@ -28,9 +28,9 @@ import { usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import { PaintListSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
-import { applyPickedFields, previewFields } from '../preview.ts'
-import { ALWAYS_CHANGED, displayedNumber, type ShownFields } from '../shown-fields.ts'
-import { VariableField } from '../VariableField.tsx'
+import { cancelPreviewAndApplyFields, previewFields } from '../preview.ts'
+import { ALWAYS_CHANGED, createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
+import { VariableBindableField } from '../VariableField.tsx'
 import { StrokeSettingsPopover } from './StrokeSettings.tsx'
 import {
   canHaveEndPoints,
@@ -52,8 +52,8 @@ export const StrokeSection = ({ paintNodes, onPick }: SectionProps) => (
 StrokeSection.shows = {
   strokePaints: ALWAYS_CHANGED,
   strokeWeight: [
-    displayedNumber(strokeWeightOf),
-    ...SIDE_KEYS.map((side) => displayedNumber((node) => sideWeight(node, side))),
+    createDisplayedNumberReader(strokeWeightOf),
+    ...SIDE_KEYS.map((side) => createDisplayedNumberReader((node) => sideWeight(node, side))),
   ],
 } satisfies ShownFields
 
@@ -125,9 +125,9 @@ function StrokeRows({ nodes }: Props) {
           value={commonValue(nodes, (node) => valueOrDefault(node, 'strokeAlign') as StrokePosition)}
           options={STROKE_POSITIONS.map((place) => ({ ...place, label: t(place.label) }))}
           onPreview={previewFields(ed, refs, 'Stroke position', fieldsOf)}
-          onChange={(place) => applyPickedFields(ed, refs, 'Stroke position', fieldsOf(place))}
+          onChange={(place) => cancelPreviewAndApplyFields(ed, refs, 'Stroke position', fieldsOf(place))}
         />
-        <VariableField nodes={nodes} fields={['STROKE_WEIGHT']} prefix="24.stroke.weight">
+        <VariableBindableField nodes={nodes} fields={['STROKE_WEIGHT']} prefix="24.stroke.weight">
           <NumericInput
             label={t('Stroke weight')}
             prefix="24.stroke.weight"
@@ -139,7 +139,7 @@ function StrokeRows({ nodes }: Props) {
             }
             {...createMultiNumberHandlers(ed, 'Stroke weight', refs, strokeWeightFields)}
           />
-        </VariableField>
+        </VariableBindableField>
       </PropertyRow>
       {custom && (
         <>
@@ -178,7 +178,7 @@ function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIEL
   const icon = `24.side.${side.toLowerCase()}`
   const get = (node: NodeRecord) => sideWeight(node, side)
   return (
-    <VariableField nodes={nodes} fields={[SIDE_BOUND[side]]} prefix={icon}>
+    <VariableBindableField nodes={nodes} fields={[SIDE_BOUND[side]]} prefix={icon}>
       <NumericInput
         label={t(label)}
         prefix={icon}
@@ -193,7 +193,7 @@ function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIEL
           (value) => Math.max(0, value),
         )}
       />
-    </VariableField>
+    </VariableBindableField>
   )
 }
 

@@ -20,7 +20,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
 import { createNumberFieldHandlers } from '../handlers.ts'
@@ -32,7 +32,7 @@ import {
   dynamicSettingsOf,
   isDashed,
   type StrokeKind,
-  setDynamicSetting,
+  setDynamicStrokeSetting,
   setStrokeKind,
   strokeKindOf,
 } from './stroke-model.ts'
@@ -122,7 +122,7 @@ function DynamicStrokeRows({ nodes }: Props) {
       range={DYNAMIC_STROKE_RANGES[id]}
       sliderMax={DYNAMIC_SLIDER_MAX[id]}
       read={(node) => dynamicSettingsOf(node)[id]}
-      write={(refs, value) => setDynamicSetting(ed, refs, id, value)}
+      write={(refs, value) => setDynamicStrokeSetting(ed, refs, id, value)}
     />
   ))
 }
@@ -250,7 +250,7 @@ function WidthProfileRow({ nodes }: Props) {
   const [first = 'UNIFORM'] = profiles
   const same =
     profiles.every((profile) => profile === first) &&
-    (first !== 'CUSTOM' || points.every((each) => isSameEngineValue(each, points[0])))
+    (first !== 'CUSTOM' || points.every((each) => isEquivalentEngineValue(each, points[0])))
   const dynamic = nodes.some((node) => strokeKindOf(node) === 'DYNAMIC')
   const dashed = nodes.some(isDashed)
   const able = (ed.engine.commandState('SET_WIDTH_PROFILE') & CMD_ENABLED) !== 0

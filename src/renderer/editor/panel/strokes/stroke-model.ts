@@ -40,15 +40,16 @@ const runEngineCommand = (
   ...args: Parameters<typeof ed.engine.runCommand>
 ): CommandResult => ed.engine.runCommand(...args)
 
-export function setStrokeKind(ed: EditorController, refs: readonly string[], kind: StrokeKind): Status {
+export function setStrokeKind(ed: EditorController, layerIds: readonly string[], kind: StrokeKind): Status {
   if (kind === 'BRUSH') {
     const brush = lastUsedOrFirstBrush(ed)
     return brush
-      ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
+      ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs: layerIds, brush: brush.guid ?? brush.builtin })
+          .status
       : E_UNSUPPORTED
   }
   const dynamic = kind === 'DYNAMIC' ? { dynamic: { ...DYNAMIC_STROKE_DEFAULTS } } : {}
-  return runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind, ...dynamic }).status
+  return runEngineCommand(ed, 'SET_STROKE_KIND', { refs: layerIds, kind, ...dynamic }).status
 }
 
 export function applyStrokeBrush(ed: EditorController, refs: readonly string[], entry: BrushEntry): void {
@@ -56,26 +57,30 @@ export function applyStrokeBrush(ed: EditorController, refs: readonly string[], 
   runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: entry.guid ?? entry.builtin })
 }
 
-export const setStretchDirection = (
+export const setStretchBrushDirection = (
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   direction: 'FORWARD' | 'BACKWARD',
-): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, stretch: { direction } })
+): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs: layerIds, stretch: { direction } })
 
-export const setScatterSetting = (
+export const setScatterBrushSetting = (
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   setting: keyof ScatterStroke,
   value: number,
-): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [setting]: value } })
+): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs: layerIds, scatter: { [setting]: value } })
 
-export const setDynamicSetting = (
+export const setDynamicStrokeSetting = (
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   setting: keyof DynamicStroke,
   value: number,
 ): void =>
-  void runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [setting]: value } })
+  void runEngineCommand(ed, 'SET_STROKE_KIND', {
+    refs: layerIds,
+    kind: 'DYNAMIC',
+    dynamic: { [setting]: value },
+  })
 
 // ---------------------------------------------------------------- stroke per side
 

@@ -15,7 +15,7 @@ import {
   compareAxes,
   withAxisValue,
 } from './font-axes.ts'
-import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
+import { type CharacterFormatting, createNumberHandlersPerRun, editSelectedTextRuns } from './text-runs.ts'
 import { axisTagNumber, summaryValue, type TextSummary } from './text-summary.ts'
 
 interface AxisProps {
@@ -112,7 +112,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
         step={1}
         bigStep={10}
         onChange={set}
-        {...numberHandlersPerRun(ed, label, refs, own, (next, letters) => withValue(letters, next))}
+        {...createNumberHandlersPerRun(ed, label, refs, own, (next, letters) => withValue(letters, next))}
         onCancel={onCancel}
       />
       <div

@@ -7,7 +7,7 @@ import { FormRow, FormRows } from '../Form.tsx'
 import { createNumberFieldHandlers } from '../handlers.ts'
 import { commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import { SwitchTextDirectionButton } from '../styles/SwitchDirectionButton.tsx'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { commonListType, type ListType, setListType } from './text-lists.ts'
 import { summaryValue, type TypeTabProps, useTextWriter } from './text-summary.ts'
 
@@ -29,7 +29,7 @@ export function TypeBasicsTab({ nodes, summary }: TypeTabProps) {
     label: string,
   ) => (
     <FormRow label={t(label)}>
-      <VariableField nodes={nodes} fields={[bound]}>
+      <VariableBindableField nodes={nodes} fields={[bound]}>
         <NumericInput
           label={t(label)}
           prefix={field === 'paragraphIndent' ? '24.text.indent' : '24.text.paragraph'}
@@ -44,7 +44,7 @@ export function TypeBasicsTab({ nodes, summary }: TypeTabProps) {
             (value) => Math.max(0, value),
           )}
         />
-      </VariableField>
+      </VariableBindableField>
     </FormRow>
   )
   return (

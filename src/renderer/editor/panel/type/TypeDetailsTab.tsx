@@ -12,7 +12,7 @@ import {
   numberedFeatures,
 } from './font-features.ts'
 import { clampUnderlineMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './text-metrics.ts'
-import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
+import { type CharacterFormatting, createNumberHandlersPerRun, editSelectedTextRuns } from './text-runs.ts'
 import { summaryValue, type TypeTabProps, useTextWriter } from './text-summary.ts'
 import { UnderlineMetricField } from './UnderlineMetric.tsx'
 
@@ -75,7 +75,7 @@ export function TypeDetailsTab({ nodes, summary, info }: TypeTabProps) {
         fontSize={size}
         onWrite={(next, change) => write({ [field]: next }, label, change)}
         onCancel={() => cancelScrub(ed)}
-        each={numberHandlersPerRun(
+        each={createNumberHandlersPerRun(
           ed,
           label,
           idsOf(nodes),

@@ -26,7 +26,7 @@ import type { ShownFields } from '../shown-fields.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { commonStyleId } from '../styles/style-slots.ts'
-import { VariableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableField.tsx'
 import { FontField } from './FontField.tsx'
 import {
   FONT_SIZES,
@@ -38,7 +38,7 @@ import { type FontName, useFontFamilies } from './font-families.ts'
 import { OutdatedTextLayoutBanner } from './LayoutVersionBanner.tsx'
 import { TypeSettingsPopover } from './TypeSettings.tsx'
 import { AUTO_LINE_HEIGHT, displayedLineHeight, parseLetterSpacing, parseLineHeight } from './text-metrics.ts'
-import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
+import { type CharacterFormatting, createNumberHandlersPerRun, editSelectedTextRuns } from './text-runs.ts'
 import { summaryValue, type TextSummary, useTextSummary, useTextWriter } from './text-summary.ts'
 import './type.css'
 
@@ -176,7 +176,7 @@ function FontRows({ nodes, summary }: Props) {
   return (
     <>
       <PropertyRow span={2} label={t('Font')}>
-        <VariableField nodes={nodes} fields={['FONT_FAMILY']} className="design-fill before-menu">
+        <VariableBindableField nodes={nodes} fields={['FONT_FAMILY']} className="design-fill before-menu">
           <FontField
             family={family}
             style={style}
@@ -188,10 +188,10 @@ function FontRows({ nodes, summary }: Props) {
               setFont(font, { final: true })
             }}
           />
-        </VariableField>
+        </VariableBindableField>
       </PropertyRow>
       <PropertyRow labels={[t('Style'), t('Size')]}>
-        <VariableField nodes={nodes} fields={['FONT_STYLE']} className="before-menu">
+        <VariableBindableField nodes={nodes} fields={['FONT_STYLE']} className="before-menu">
           <Select<string>
             label={t('Font style')}
             value={style}
@@ -209,15 +209,15 @@ function FontRows({ nodes, summary }: Props) {
               if (!isMixed(family)) write({ fontName: { family, style: next, postscript: '' } }, 'Font style')
             }}
           />
-        </VariableField>
-        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="menu-field before-menu">
+        </VariableBindableField>
+        <VariableBindableField nodes={nodes} fields={['FONT_SIZE']} className="menu-field before-menu">
           <NumericInput
             label={t('Font size')}
             min={1}
             max={1000}
             value={size}
             onChange={pickSize}
-            {...numberHandlersPerRun(
+            {...createNumberHandlersPerRun(
               ed,
               'Font size',
               refs,
@@ -237,10 +237,10 @@ function FontRows({ nodes, summary }: Props) {
           >
             <Icon name="16.chevron.down.small" />
           </MenuButton>
-        </VariableField>
+        </VariableBindableField>
       </PropertyRow>
       <PropertyRow labels={[t('Line height'), t('Letter spacing')]}>
-        <VariableField nodes={nodes} fields={['LINE_HEIGHT']} prefix="24.text.line-height">
+        <VariableBindableField nodes={nodes} fields={['LINE_HEIGHT']} prefix="24.text.line-height">
           <NumericInput
             label={t('Line height')}
             prefix="24.text.line-height"
@@ -252,7 +252,7 @@ function FontRows({ nodes, summary }: Props) {
             onKeyword={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onClear={() => write({ lineHeight: AUTO_LINE_HEIGHT }, 'Line height')}
             onText={onLineText}
-            {...numberHandlersPerRun(
+            {...createNumberHandlersPerRun(
               ed,
               'Line height',
               refs,
@@ -267,15 +267,15 @@ function FontRows({ nodes, summary }: Props) {
             onCancel={onCancel}
             onExit={onExit}
           />
-        </VariableField>
-        <VariableField nodes={nodes} fields={['LETTER_SPACING']} prefix="24.text.letter-spacing">
+        </VariableBindableField>
+        <VariableBindableField nodes={nodes} fields={['LETTER_SPACING']} prefix="24.text.letter-spacing">
           <NumericInput
             label={t('Letter spacing')}
             prefix="24.text.letter-spacing"
             value={isMixed(spacing) ? spacing : (spacing?.value ?? 0)}
             unit={spacingUnits === 'PIXELS' ? 'px' : '%'}
             onText={onSpacingText}
-            {...numberHandlersPerRun(
+            {...createNumberHandlersPerRun(
               ed,
               'Letter spacing',
               refs,
@@ -290,7 +290,7 @@ function FontRows({ nodes, summary }: Props) {
             onCancel={onCancel}
             onExit={onExit}
           />
-        </VariableField>
+        </VariableBindableField>
       </PropertyRow>
     </>
   )

@@ -28,9 +28,9 @@ export function commonListType(engine: Engine, node: NodeRecord): ListType | Mix
 }
 
 /** Sets the list style of paragraphs. While a text is being edited, only its selected paragraphs change. */
-export const setListType = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
+export const setListType = (ed: EditorController, layerIds: readonly string[], lineType: ListType): void =>
   ed.batch('List style', () =>
-    writeLayerFields(ed, refs, (node) => {
+    writeLayerFields(ed, layerIds, (node) => {
       const { textData = {} } = node
       const [first, last] = selectedParagraphRange(ed.engine, node)
       const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {

@@ -3,7 +3,7 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import type { NumericInputProps } from '../../../design/index.ts'
 import { applyScrubOffset } from '../../../design/numbers/stepping.ts'
-import { isSameEngineValue } from '../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editLayers, type Fields, finalChange } from '../handlers.ts'
 
@@ -93,16 +93,16 @@ export const editSelectedTextRuns = (
   ed: EditorController,
   undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
-  refs: readonly string[],
+  layerIds: readonly string[],
   fieldsOf: (letters: CharacterFormatting, at: { ref: string; from: number }) => Fields,
 ): boolean =>
-  editLayers(ed, undoLabel, info, refs, ({ guid }, start) => {
+  editLayers(ed, undoLabel, info, layerIds, ({ guid }, start) => {
     const writes = selectedTextRuns(ed.engine, start).map((run) => ({
       run,
       fields: fieldsOf(run.letters, { ref: guid, from: run.from }),
     }))
     const [first, ...others] = writes
-    if (others.every(({ fields }) => isSameEngineValue(fields, first?.fields))) return first?.fields
+    if (others.every(({ fields }) => isEquivalentEngineValue(fields, first?.fields))) return first?.fields
     // write the first run's fields to the whole text, then the fields of the other runs to their characters
     ed.engine.setProps([guid], first?.fields ?? {})
     for (const { run, fields } of others) {
@@ -116,15 +116,17 @@ export const editSelectedTextRuns = (
  * Returns handlers for a number field, for texts in which the value differs. Each run's value is changed relative to
  * itself.
  */
-export function numberHandlersPerRun(
+export function createNumberHandlersPerRun(
   ed: EditorController,
   undoLabel: string,
-  refs: readonly string[],
-  get: (letters: CharacterFormatting) => number,
-  set: (value: number, letters: CharacterFormatting) => Fields,
+  layerIds: readonly string[],
+  readNumber: (letters: CharacterFormatting) => number,
+  fieldsFor: (value: number, letters: CharacterFormatting) => Fields,
 ): Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'> {
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editSelectedTextRuns(ed, undoLabel, info, refs, (letters) => set(next(get(letters)), letters))
+    void editSelectedTextRuns(ed, undoLabel, info, layerIds, (letters) =>
+      fieldsFor(next(readNumber(letters)), letters),
+    )
   return {
     onStep: (delta) => each(finalChange('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),

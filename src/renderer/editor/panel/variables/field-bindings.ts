@@ -56,14 +56,14 @@ export function commonBoundVariable(
  */
 export function bindFieldsToVariable(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   fields: readonly FieldName[],
   variableId: string | null,
 ): void {
   const whole = fields.some(isCorner)
-    ? readLayers(ed, refs).filter((node) => boundVariablesOf(node).has('CORNER_RADIUS'))
+    ? readLayers(ed, layerIds).filter((node) => boundVariablesOf(node).has('CORNER_RADIUS'))
     : []
-  if (whole.length === 0) return bindVariable(ed, refs, fields, variableId)
+  if (whole.length === 0) return bindVariable(ed, layerIds, fields, variableId)
   ed.batch(variableId ? 'Apply variable' : 'Detach variable', () => {
     for (const node of whole) {
       const bindings = boundVariablesOf(node)
@@ -72,7 +72,7 @@ export function bindFieldsToVariable(
       bindVariable(ed, [node.guid], 'CORNER_RADIUS', null)
       if (others.length > 0) bindVariable(ed, [node.guid], others, held)
     }
-    bindVariable(ed, refs, fields, variableId)
+    bindVariable(ed, layerIds, fields, variableId)
   })
 }
 
@@ -96,14 +96,14 @@ const EFFECT_VARIABLE_FIELD: Readonly<Record<string, keyof Effect>> = {
 }
 
 /**
- * Returns the variable that one value of an effect is bound to, for example its radius. `index` is the effect's
+ * Returns the variable that one value of an effect is bound to, for example its radius. `effectIndex` is the effect's
  * position in the layers' lists of effects.
  */
 export const commonEffectVariable = (
   nodes: readonly NodeRecord[],
-  index: number,
+  effectIndex: number,
   member: string,
 ): string | Mixed | null =>
   commonValue(nodes, (node) =>
-    colorVariableId({ colorVar: node.effects?.[index]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
+    colorVariableId({ colorVar: node.effects?.[effectIndex]?.[EFFECT_VARIABLE_FIELD[member] ?? 'colorVar'] }),
   )

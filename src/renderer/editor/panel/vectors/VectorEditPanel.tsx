@@ -47,7 +47,7 @@ const MIRRORING_OPTIONS = [
  * Returns the top left corner of the selected points' bounding box, and their common corner radius. Returns null if no
  * points are selected.
  */
-function summarizePoints(
+function topLeftAndCornerRadius(
   points: readonly VectorPoint[],
 ): { x: number; y: number; radius: number | Mixed | null } | null {
   if (points.length === 0) return null
@@ -66,7 +66,7 @@ export function VectorPointsSection() {
   const { selectedVertices, points, mirroring } = useStoreSlice(ed.vector.state, (state) => state)
   const some = selectedVertices.length > 0
   const chosen = points.filter(({ index }) => selectedVertices.includes(index))
-  const summary = summarizePoints(chosen)
+  const summary = topLeftAndCornerRadius(chosen)
   const place = (axis: 'x' | 'y') => (
     <NumericInput
       label={axis === 'x' ? t('X-position') : t('Y-position')}

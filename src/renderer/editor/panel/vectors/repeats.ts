@@ -29,20 +29,20 @@ export const repeatIcon = (modifier: Modifier): IconName => repeatTypeOf(modifie
 
 const RADIAL_COUNT = 8
 
-export const addRepeat = (ed: EditorController, refs: readonly string[], kind: string): void =>
+export const addRepeat = (ed: EditorController, nodeIds: readonly string[], kind: string): void =>
   void ed.engine.runCommand('ADD_TRANSFORM_MODIFIER', {
-    refs,
+    refs: nodeIds,
     modifier: { type: 'REPEAT', repeatType: kind, ...(kind === 'RADIAL' && { count: RADIAL_COUNT }) },
   })
 
-export const removeRepeat = (ed: EditorController, ref: string, index: number): void =>
-  void ed.engine.runCommand('REMOVE_TRANSFORM_MODIFIER', { refs: [ref], index })
+export const removeRepeat = (ed: EditorController, groupId: string, index: number): void =>
+  void ed.engine.runCommand('REMOVE_TRANSFORM_MODIFIER', { refs: [groupId], index })
 
-export const moveRepeat = (ed: EditorController, ref: string, index: number, to: number): void =>
-  void ed.engine.runCommand('MOVE_TRANSFORM_MODIFIER', { refs: [ref], index, to })
+export const moveRepeat = (ed: EditorController, groupId: string, index: number, targetIndex: number): void =>
+  void ed.engine.runCommand('MOVE_TRANSFORM_MODIFIER', { refs: [groupId], index, to: targetIndex })
 
-export const applyTransforms = (ed: EditorController, refs: readonly string[]): void =>
-  void ed.engine.runCommand('APPLY_TRANSFORMS', { refs })
+export const applyTransforms = (ed: EditorController, groupIds: readonly string[]): void =>
+  void ed.engine.runCommand('APPLY_TRANSFORMS', { refs: groupIds })
 
 export function updateRepeat(
   ed: EditorController,

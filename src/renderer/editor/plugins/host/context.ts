@@ -32,7 +32,7 @@ export function validatePropertyValue<Value>(propertyName: string, validate: () 
 }
 
 /** Returns the result of a conversion, or undefined if the conversion refuses its input. */
-export function undefinedIfRefused<Value>(convert: () => Value): Value | undefined {
+export function undefinedOnApiError<Value>(convert: () => Value): Value | undefined {
   try {
     return convert()
   } catch (error) {

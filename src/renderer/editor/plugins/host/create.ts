@@ -1,4 +1,4 @@
-import { type CommandName, formatRefusal, type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { type CommandName, formatErrorMessage, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { NEW_LAYER_DEFAULTS, type NewLayerType } from '../../../../shared/look/new-layer-defaults.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
@@ -52,14 +52,14 @@ function createPage(context: PluginContext): NodeHandle {
  */
 function runCreateCommand(
   context: PluginContext,
-  refs: readonly string[],
+  nodeIds: readonly string[],
   command: CommandName,
   args: Readonly<Record<string, unknown>>,
   failureMessage: string,
 ): string {
   let id: string | undefined
-  runWithTemporarySelection(context, refs, () => {
-    id = context.ed.engine.runCommand(command, { refs, ...args }).created[0]
+  runWithTemporarySelection(context, nodeIds, () => {
+    id = context.ed.engine.runCommand(command, { refs: nodeIds, ...args }).created[0]
   })
   return id ?? refuse(failureMessage)
 }
@@ -67,21 +67,21 @@ function runCreateCommand(
 function insertAndGetHandle(
   context: PluginContext,
   id: string,
-  parent: unknown,
+  optionalParentId: unknown,
   index: unknown,
 ): NodeHandle | null {
-  if (typeof parent === 'string') insertChild(context, parent, id, numberOr(index, -1))
+  if (typeof optionalParentId === 'string') insertChild(context, optionalParentId, id, numberOr(index, -1))
   return findHandle(context, id)
 }
 
-export function groupNodes(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
-  const refs = requireNodeIds(context, nodes, 'group')
-  if (typeof parent !== 'string') return refuse('in group: Second argument must be a parent node')
-  requireNode(context, parent, [])
+export function groupNodes(context: PluginContext, nodeIds: unknown, parentId: unknown, index: unknown) {
+  const refs = requireNodeIds(context, nodeIds, 'group')
+  if (typeof parentId !== 'string') return refuse('in group: Second argument must be a parent node')
+  requireNode(context, parentId, [])
   return insertAndGetHandle(
     context,
     runCreateCommand(context, refs, 'GROUP', {}, "Couldn't group these nodes"),
-    parent,
+    parentId,
     index,
   )
 }
@@ -89,13 +89,13 @@ export function groupNodes(context: PluginContext, nodes: unknown, parent: unkno
 export function applyBooleanOperation(
   context: PluginContext,
   operation: 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'EXCLUDE',
-  nodes: unknown,
-  parent: unknown,
+  nodeIds: unknown,
+  parentId: unknown,
   index: unknown,
 ) {
   const name = operation.toLowerCase()
-  const refs = requireNodeIds(context, nodes, name)
-  if (typeof parent === 'string') requireNode(context, parent, [])
+  const refs = requireNodeIds(context, nodeIds, name)
+  if (typeof parentId === 'string') requireNode(context, parentId, [])
   const id = runCreateCommand(
     context,
     refs,
@@ -103,7 +103,7 @@ export function applyBooleanOperation(
     { wrap: true },
     `Couldn't ${name} these nodes`,
   )
-  return insertAndGetHandle(context, id, parent, index)
+  return insertAndGetHandle(context, id, parentId, index)
 }
 
 const NEVER_COMPONENTS: readonly string[] = ['SYMBOL', 'INSTANCE', 'CANVAS', 'DOCUMENT']
@@ -115,13 +115,18 @@ export function createComponentFromNode(context: PluginContext, id: string) {
   return findHandle(context, runCreateCommand(context, [id], 'CREATE_COMPONENT', { mode: 'SINGLE' }, failure))
 }
 
-export function combineAsVariants(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
-  const refs = requireNodeIds(context, nodes, 'combineAsVariants')
+export function combineAsVariants(
+  context: PluginContext,
+  nodeIds: unknown,
+  parentId: unknown,
+  index: unknown,
+) {
+  const refs = requireNodeIds(context, nodeIds, 'combineAsVariants')
   if (refs.some((id) => requireNode(context, id, []).type !== 'SYMBOL'))
     refuse('in combineAsVariants: Every node must be a component')
-  if (typeof parent === 'string') requireNode(context, parent, [])
+  if (typeof parentId === 'string') requireNode(context, parentId, [])
   const id = runCreateCommand(context, refs, 'COMBINE_AS_VARIANTS', {}, "Couldn't combine these components")
-  return insertAndGetHandle(context, id, parent, index)
+  return insertAndGetHandle(context, id, parentId, index)
 }
 
 export function createInstance(context: PluginContext, componentId: string) {
@@ -168,7 +173,7 @@ export function createNodeFromSvg(context: PluginContext, svg: unknown) {
 
 const STORED_TYPES: Readonly<Record<string, string>> = { BOOLEAN: 'BOOL' }
 
-function runComponentCommand(
+function runCommandOrThrow(
   context: PluginContext,
   command: CommandName,
   args: object,
@@ -176,7 +181,7 @@ function runComponentCommand(
 ) {
   context.write()
   const { status, error } = context.ed.engine.runCommand(command, { ...args })
-  if (status !== OK) refuse(error ? formatRefusal(error) : `${failureMessage} (status ${status})`)
+  if (status !== OK) refuse(error ? formatErrorMessage(error) : `${failureMessage} (status ${status})`)
 }
 
 export function addComponentProperty(
@@ -187,7 +192,7 @@ export function addComponentProperty(
   defaultValue: unknown,
 ): string {
   const args = { ref: componentId, name, type: STORED_TYPES[type] ?? type, defaultValue, plugin: true }
-  runComponentCommand(context, 'ADD_COMPONENT_PROPERTY', args, 'addComponentProperty: refused')
+  runCommandOrThrow(context, 'ADD_COMPONENT_PROPERTY', args, 'addComponentProperty: refused')
   const { properties = [] } = context.ed.engine.componentInfo(componentId) ?? {}
   return properties.findLast((each) => each.name === name)?.apiName ?? name
 }
@@ -207,7 +212,7 @@ export function editComponentProperty(
     ...(name !== undefined && { name: String(name) }),
     ...(defaultValue !== undefined && { defaultValue }),
   }
-  runComponentCommand(context, 'EDIT_COMPONENT_PROPERTY', args, 'editComponentProperty: refused')
+  runCommandOrThrow(context, 'EDIT_COMPONENT_PROPERTY', args, 'editComponentProperty: refused')
   return key
 }
 
@@ -219,7 +224,7 @@ export function setInstanceProperties(context: PluginContext, instanceId: string
       properties.find(({ id }) => id === propertyIdOf(key)) ?? properties.find((each) => each.name === name)
     if (!property) return refuse(`Could not find a component property with name: '${key}'`)
     const failure = `setProperties: ${key} = ${JSON.stringify(value)} was refused`
-    runComponentCommand(
+    runCommandOrThrow(
       context,
       'SET_COMPONENT_PROPERTY',
       { ref: instanceId, prop: property.id, value },

@@ -25,7 +25,7 @@ import {
   numberOr,
   type PluginContext,
   refuse,
-  undefinedIfRefused,
+  undefinedOnApiError,
 } from './context.ts'
 import {
   ancestors,
@@ -41,7 +41,7 @@ import { insertChild } from './tree.ts'
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
 
 /** Runs a drawing command and returns the ids of the layers that it created. */
-function runDrawCommand(
+function runCommandOrThrow(
   context: PluginContext,
   apiMember: string,
   command: CommandName,
@@ -123,37 +123,37 @@ export function setTransformModifiers(context: PluginContext, node: NodeRecord, 
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
   const given = value.map((each: unknown, i) => parseTransformModifier(each, `transformModifiers[${i}]`))
   const untouched = transformModifiersToApi(context, node).map((each) =>
-    undefinedIfRefused(() => parseTransformModifier(each, '')),
+    undefinedOnApiError(() => parseTransformModifier(each, '')),
   )
   writeModifiers(context, node, applyPartialWrite('TransformModifier', repeatsOf(node), untouched, given))
 }
 
 export function createTransformGroup(
   context: PluginContext,
-  nodes: unknown,
-  parent: unknown,
+  nodeIds: unknown,
+  parentId: unknown,
   index: unknown,
   modifiers: unknown,
 ): NodeHandle | null {
-  const refs = requireNodeIds(context, nodes, 'transformGroup')
-  if (typeof parent !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
+  const refs = requireNodeIds(context, nodeIds, 'transformGroup')
+  if (typeof parentId !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
   const lies = [
-    parent,
-    ...[...ancestors(context, requireNode(context, parent, ['parentIndex']))].map(({ guid }) => guid),
+    parentId,
+    ...[...ancestors(context, requireNode(context, parentId, ['parentIndex']))].map(({ guid }) => guid),
   ]
   if (lies.some((id) => refs.includes(id))) refuse('Cannot move a node into itself or its descendants')
   if (!Array.isArray(modifiers))
     return refuse('in transformGroup: Fourth argument must be an array of TransformModifier')
   const list = modifiers.map((each, i) => parseTransformModifier(each, `modifiers[${i}]`))
   const first = list[0] ?? { count: REPEAT_COUNT_RANGE[0], repeatType: 'LINEAR', offset: { x: 0, y: 0 } }
-  runDrawCommand(context, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
+  runCommandOrThrow(context, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
   const around = parentIdOf(requireNode(context, refs[0], ['parentIndex']))
   const group = around ? requireNode(context, around) : null
   if (group?.type !== 'TRANSFORM') return refuse("Couldn't make a transform group of these nodes")
   try {
     writeModifiers(context, group, list)
-    if (parentIdOf(group) !== parent || numberOr(index, -1) >= 0)
-      insertChild(context, parent, group.guid, numberOr(index, -1))
+    if (parentIdOf(group) !== parentId || numberOr(index, -1) >= 0)
+      insertChild(context, parentId, group.guid, numberOr(index, -1))
   } catch (error) {
     // ungroup the nodes again, so that a failed call changes nothing
     runWithTemporarySelection(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
@@ -220,14 +220,15 @@ export function setComplexStroke(context: PluginContext, { guid }: NodeRecord, v
   if (!isObject(value)) return refuse(`in set_${STROKE}: expected a ComplexStrokeProperties object`)
   const refs = [guid]
   const { type, brushType } = value
-  if (type === 'BASIC') return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
+  if (type === 'BASIC')
+    return void runCommandOrThrow(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
   if (type === 'DYNAMIC') {
     const dynamic = {
       frequency: requireNumberInRange(value, 'frequency', DYNAMIC_STROKE_RANGES.frequency),
       wiggle: requireNumberInRange(value, 'wiggle', DYNAMIC_STROKE_RANGES.wiggle),
       smoothen: requireNumberInRange(value, 'smoothen', DYNAMIC_STROKE_RANGES.smoothen),
     }
-    return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
+    return void runCommandOrThrow(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
   }
   if (type !== 'BRUSH') return refuse(`${STROKE}.type: invalid enum value '${String(type)}'`)
   if (brushType !== 'STRETCH' && brushType !== 'SCATTER')
@@ -244,7 +245,7 @@ export function setComplexStroke(context: PluginContext, { guid }: NodeRecord, v
   const brush = installedBrush(context, builtin.name, brushType)
   if (!brush)
     return refuse(`The brush ${asked} isn't loaded: call vuzir.loadBrushesAsync('${brushType}') first`)
-  runDrawCommand(context, STROKE, 'SET_STROKE_BRUSH', { refs, brush: brush.guid, ...settings })
+  runCommandOrThrow(context, STROKE, 'SET_STROKE_BRUSH', { refs, brush: brush.guid, ...settings })
 }
 
 function parseStretchDirection({ direction = 'FORWARD' }: Fields) {
@@ -304,7 +305,7 @@ function widthPointsFromApi(value: unknown) {
  * Parses the width points that a plugin sets. Plugins see one width for each point, although its two sides can differ.
  * The sides are kept unless the plugin changes the width.
  */
-function widthPointsKeepingSides(node: NodeRecord, value: unknown): WidthPoint[] {
+function mergeWidthPointsFromApi(node: NodeRecord, value: unknown): WidthPoint[] {
   const given = widthPointsFromApi(value)
   const old = parseWidthPoints(node.variableWidthPoints)
   return old.length > 0
@@ -317,7 +318,7 @@ export function setWidthProfile(context: PluginContext, node: NodeRecord, value:
   const given = value === null ? { widthProfile: 'UNIFORM' } : isObject(value) ? value : {}
   const profile = String(given.widthProfile ?? '')
   const points =
-    profile === 'CUSTOM' ? { points: widthPointsKeepingSides(node, given.variableWidthPoints) } : {}
+    profile === 'CUSTOM' ? { points: mergeWidthPointsFromApi(node, given.variableWidthPoints) } : {}
   if (profile !== 'CUSTOM' && !WIDTH_PROFILES.some((each) => each.value === profile))
     refuse(`${PROFILE}.widthProfile: invalid enum value '${profile}'`)
   context.write()
@@ -329,22 +330,27 @@ export function setWidthProfile(context: PluginContext, node: NodeRecord, value:
 
 // ---------------------------------------------------------------- text on a path
 
-export function createTextPath(context: PluginContext, id: string, segment: unknown, position: unknown) {
-  const node = requireNode(context, id, [])
+export function createTextPath(
+  context: PluginContext,
+  shapeId: string,
+  segmentIndex: unknown,
+  position: unknown,
+) {
+  const node = requireNode(context, shapeId, [])
   if (!isShape(node.type))
     refuse('in createTextPath: the node must be a vector, rectangle, ellipse, polygon, star or line')
-  if (!Number.isInteger(segment) || (segment as number) < 0)
+  if (!Number.isInteger(segmentIndex) || (segmentIndex as number) < 0)
     refuse('in createTextPath: segment must be a non-negative integer')
   if (!isNumber(position) || position < 0 || position > 1)
     refuse('in createTextPath: position must be a number between 0 and 1')
   context.write()
   const { engine } = context.ed
-  engine.beginAside({ refs: [id] })
+  engine.beginAside({ refs: [shapeId] })
   let made: string | undefined
   try {
-    made = runDrawCommand(context, 'createTextPath', 'CREATE_TEXT_PATH', {
-      ref: id,
-      segment,
+    made = runCommandOrThrow(context, 'createTextPath', 'CREATE_TEXT_PATH', {
+      ref: shapeId,
+      segment: segmentIndex,
       position,
       replace: true,
     })[0]

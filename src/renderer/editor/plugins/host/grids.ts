@@ -81,14 +81,14 @@ export function placeInGrid(
   context: PluginContext,
   node: NodeRecord,
   trackIndices: Partial<Record<GridAxis, unknown>>,
-  operation: string,
+  methodName: string,
 ): void {
   const grid = parentOf(context, node)
   if (grid?.stackMode !== 'GRID')
-    return refuse(`in ${operation}: The node's parent isn't a grid (layoutMode GRID)`)
+    return refuse(`in ${methodName}: The node's parent isn't a grid (layoutMode GRID)`)
   if (grid.gridReflowEnabled)
     refuse(
-      `in ${operation}: cannot set grid child position directly inside of a grid with automatically positioned items, use parent.insertChild() instead to change the layer index.`,
+      `in ${methodName}: cannot set grid child position directly inside of a grid with automatically positioned items, use parent.insertChild() instead to change the layer index.`,
     )
   const tracks = { rows: tracksOf(grid, 'rows'), columns: tracksOf(grid, 'columns') }
   const fields: Record<string, string> = {}
@@ -98,11 +98,11 @@ export function placeInGrid(
     const track = Number.isInteger(index) ? tracks[axis][index as number] : undefined
     if (!track)
       return refuse(
-        `in ${operation}: ${axis === 'rows' ? 'Row' : 'Column'} index ${String(index)} is out of bounds for a grid with ${tracks.columns.length} columns and ${tracks.rows.length} rows`,
+        `in ${methodName}: ${axis === 'rows' ? 'Row' : 'Column'} index ${String(index)} is out of bounds for a grid with ${tracks.columns.length} columns and ${tracks.rows.length} rows`,
       )
     fields[ANCHOR[axis]] = track.id
   }
-  writeFields(context, node.guid, fields, operation)
+  writeFields(context, node.guid, fields, methodName)
 }
 
 export function appendChildAt(

@@ -41,10 +41,10 @@ export async function getImageSize(context: PluginContext, hash: string) {
  */
 export async function getOriginalImageBytes(
   context: Pick<PluginContext, 'ed'>,
-  hash: string,
+  imageHash: string,
 ): Promise<Uint8Array> {
   if (!isExportAllowed(context.ed)) refuse('in getBytesAsync: export is not allowed in this file')
-  return imageBytes(context, hash)
+  return imageBytes(context, imageHash)
 }
 
 const imageBytes = async (context: Pick<PluginContext, 'ed'>, hash: string): Promise<Uint8Array> =>

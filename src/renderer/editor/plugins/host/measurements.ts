@@ -30,14 +30,14 @@ function parseEndpoint(value: unknown, name: 'start' | 'end'): { node: string; s
   return { node: id, side: side as Side }
 }
 
-function parseMeasurementOptions(value: unknown, operation: string): Record<string, unknown> {
+function parseMeasurementOptions(value: unknown, methodName: string): Record<string, unknown> {
   const { offset, freeText } = isObject(value) ? value : {}
   const text = freeText === undefined ? {} : { freeText: String(freeText ?? '') }
   if (offset == null) return text
   const { type, relative, fixed } = isObject(offset) ? offset : {}
   if (type === 'INNER' && isNumber(relative)) return { inner: relative, ...text }
   if (type === 'OUTER' && isNumber(fixed)) return { outer: fixed, ...text }
-  return refuse(`in ${operation}: Expected offset to be {type: "INNER", relative} or {type: "OUTER", fixed}`)
+  return refuse(`in ${methodName}: Expected offset to be {type: "INNER", relative} or {type: "OUTER", fixed}`)
 }
 
 const findMeasurement = (context: PluginContext, page: string, id: unknown) =>

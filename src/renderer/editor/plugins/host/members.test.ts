@@ -1,13 +1,13 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../../engine/fixture.ts'
-import { startLookInNode } from '../../../../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../../../../engine/look/fixture.ts'
 import { emptyDocument, runPluginAndGetLog } from './fixture.ts'
 import { READ, VALUES } from './samples.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 /** Functions for the plugins in these tests. They log every value that differs from the expected one. */

@@ -130,9 +130,9 @@ export function writeFields(
 }
 
 /** Returns the ids in a list of nodes, and fails if one of them doesn't exist. */
-export function requireNodeIds(context: PluginContext, nodes: unknown, operation: string): string[] {
+export function requireNodeIds(context: PluginContext, nodes: unknown, methodName: string): string[] {
   if (!Array.isArray(nodes) || nodes.length === 0 || !nodes.every((id) => typeof id === 'string'))
-    refuse(`in ${operation}: First argument must be an array of at least one node`)
+    refuse(`in ${methodName}: First argument must be an array of at least one node`)
   for (const id of nodes as string[]) requireNode(context, id, [])
   return nodes as string[]
 }
@@ -143,17 +143,17 @@ export function requireNodeIds(context: PluginContext, nodes: unknown, operation
  */
 export function runWithTemporarySelection(
   context: PluginContext,
-  refs: readonly string[],
+  nodeIds: readonly string[],
   run: () => void,
   pageId?: string,
 ): string[] {
   const { engine } = context.ed
   context.write()
-  throwIfRefused(engine.beginAside({ refs, page: pageId }), 'selection')
+  throwIfRefused(engine.beginAside({ refs: nodeIds, page: pageId }), 'selection')
   try {
     run()
   } finally {
-    refs = engine.endAside()
+    nodeIds = engine.endAside()
   }
-  return [...refs]
+  return [...nodeIds]
 }

@@ -52,7 +52,6 @@ import {
   setRelaunchData,
 } from './tree.ts'
 import {
-  bindVariable,
   createCollection,
   createVariable,
   editCollectionModes,
@@ -62,6 +61,7 @@ import {
   localCollections,
   removeCollection,
   removeVariable,
+  setBoundVariable,
   setCollectionProperty,
   setNodeVariableMode,
   setVariableProperty,
@@ -166,7 +166,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'style.remove': removeStyle,
   'style.local': localStyles,
 
-  'variable.bind': bindVariable,
+  'variable.bind': setBoundVariable,
   'variable.setMode': setNodeVariableMode,
   'variable.create': createVariable,
   'variable.get': getVariableProperty,

@@ -25,10 +25,11 @@ import {
   componentPropertiesToApi,
   cornerRadius,
   cornerRadiusAccessor,
-  detachedInfo,
+  createPropertyAccessor,
   devStatus,
   type Field,
   fills,
+  getDetachedComponentInfo,
   gridAnchorAccessor,
   gridCountAccessor,
   gridTrackSizesAccessor,
@@ -36,7 +37,6 @@ import {
   paddingPairAccessor,
   readOnlyAccessor,
   selection,
-  sharedPropertyAccessor,
   strokeCap,
   strokeWeight,
   styleIdAccessor,
@@ -166,7 +166,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(context, node.guid, { gridAutoTracks: value }, 'gridAutoTracks')
     },
   },
-  detachedInfo: readOnlyAccessor(detachedInfo, 'detachedSymbolId', 'isStateGroup'),
+  detachedInfo: readOnlyAccessor(getDetachedComponentInfo, 'detachedSymbolId', 'isStateGroup'),
 
   characters: {
     fields: ['textData'],
@@ -227,28 +227,28 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
 const DEV_PROPERTIES: readonly string[] = ['devStatus', 'annotations']
 
 const accessorCache = new Map<string, Accessor | null>()
-function accessorOf(name: string): Accessor | null {
+function findAccessor(name: string): Accessor | null {
   let accessor = accessorCache.get(name)
   if (accessor === undefined)
     accessorCache.set(
       name,
-      (accessor = Object.hasOwn(ACCESSORS, name) ? ACCESSORS[name] : sharedPropertyAccessor(name)),
+      (accessor = Object.hasOwn(ACCESSORS, name) ? ACCESSORS[name] : createPropertyAccessor(name)),
     )
   return accessor
 }
 
 export function getProp(context: PluginContext, id: string, name: string): unknown {
   if (name === 'removed') return id !== DOCUMENT_ID && readNode(context, id, []) === null
-  const accessor = accessorOf(name)
+  const accessor = findAccessor(name)
   const node = requireNode(context, id, accessor?.fields)
   return accessor?.get(context, node)
 }
 
 let lastAsked: { names: string; accessors: [string, Accessor][]; fields?: Field[] } | null = null
-function accessorsFor(commaSeparatedNames: string) {
+function getAccessorsAndFields(commaSeparatedNames: string) {
   if (lastAsked?.names === commaSeparatedNames) return lastAsked
   const accessors = commaSeparatedNames.split(',').flatMap((name): [string, Accessor][] => {
-    const accessor = accessorOf(name)
+    const accessor = findAccessor(name)
     return accessor ? [[name, accessor]] : []
   })
   const fields = accessors.every(([, accessor]) => accessor.fields)
@@ -267,7 +267,7 @@ export function getProps(
   id: string,
   commaSeparatedNames: string,
 ): Record<string, unknown> {
-  const { accessors, fields } = accessorsFor(commaSeparatedNames)
+  const { accessors, fields } = getAccessorsAndFields(commaSeparatedNames)
   const node = readNode(context, id, fields)
   const values: Record<string, unknown> = {}
   if (!node) return values
@@ -285,7 +285,7 @@ export function setProp(context: PluginContext, id: string, name: string, value:
   if (context.editorType === 'dev' && !DEV_PROPERTIES.includes(name))
     refuse(`Cannot write to node ${id} in Dev Mode`)
   const node = requireNode(context, id)
-  const accessor = accessorOf(name)
+  const accessor = findAccessor(name)
   if (!accessor) return refuse(`object is not extensible: cannot set '${name}'`)
   if (!accessor.set)
     return refuse(`Cannot assign to read only property '${name}' of object '${apiType(node)}'`)

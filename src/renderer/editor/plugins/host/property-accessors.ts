@@ -1,5 +1,5 @@
 import { type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
-import { annotationsOf, encodeNotes, type Note } from '../../../../shared/dev/notes.ts'
+import { encodeNotes, formatAnnotations, type Note } from '../../../../shared/dev/notes.ts'
 import { planStatusWrites } from '../../../../shared/dev/review/mark.ts'
 import { readDevStatus } from '../../../../shared/dev/statuses.ts'
 import {
@@ -57,7 +57,7 @@ const needNumber = (name: string, value: unknown, ...range: [min?: number, max?:
 
 // ---------------------------------------------------------------- properties with their own definition
 
-export function sharedPropertyAccessor(name: string): Accessor | null {
+export function createPropertyAccessor(name: string): Accessor | null {
   if (!Object.hasOwn(PROPERTIES, name)) return null
   const property = PROPERTIES[name]
   const { around } = property
@@ -191,7 +191,7 @@ export function componentPropertiesToApi(
 const MAX_LEVELS = 64
 
 /** Returns the main component that a detached instance was created from. Returns null for all other nodes. */
-export function detachedInfo(context: PluginContext, node: NodeRecord): unknown {
+export function getDetachedComponentInfo(context: PluginContext, node: NodeRecord): unknown {
   const from = node.detachedSymbolId
   if (node.type === 'INSTANCE' || node.type === 'SYMBOL' || node.isStateGroup || !from) return null
   if (from.assetRef?.key) return { type: 'library', componentKey: from.assetRef.key }
@@ -346,7 +346,7 @@ export const devStatus: Accessor = {
 export const annotations: Accessor = {
   get: (_it, node) =>
     (node.annotations ?? []).map(({ labelV2, properties = [], categoryId }, i) => ({
-      label: annotationsOf(node)[i].text,
+      label: formatAnnotations(node)[i].text,
       ...(labelV2 && { labelMarkdown: labelV2 }),
       properties: properties.map(({ type }) => ({ type })),
       ...(categoryId && { categoryId }),

@@ -5,7 +5,7 @@ import { requireNumber, requireOneOf } from '../../../../shared/properties/index
 import { MODEL } from '../../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../../shared/text/edit-text.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { type PluginContext, refuse, undefinedIfRefused, validatePropertyValue } from './context.ts'
+import { type PluginContext, refuse, undefinedOnApiError, validatePropertyValue } from './context.ts'
 import { requireNode, writeFields } from './nodes.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 import {
@@ -87,7 +87,7 @@ export function rangeValueFromApi(
   storedValue: unknown,
 ): unknown {
   const given = write!(value, storedValue as never)
-  const untouched = undefinedIfRefused(() => write!(read(storedValue as never), storedValue as never))
+  const untouched = undefinedOnApiError(() => write!(read(storedValue as never), storedValue as never))
   return storedValue === undefined
     ? given
     : applyPartialWrite(

@@ -9,7 +9,7 @@ const NAMES = new Map<string, string>(
 )
 export const apiFieldName = (field: string): string => NAMES.get(field) ?? field
 
-export function bindVariable(
+export function setBoundVariable(
   context: PluginContext,
   nodeId: string,
   propertyName: string,
@@ -35,13 +35,13 @@ export function bindVariable(
 export function setNodeVariableMode(
   context: PluginContext,
   nodeId: string,
-  collection: unknown,
-  mode: unknown,
+  collectionId: unknown,
+  modeId: unknown,
 ): void {
   const isPage = requireNode(context, nodeId, []).type === 'CANVAS'
   context.write()
   const where = isPage ? { page: nodeId } : { refs: [nodeId] }
-  const args = { ...where, collection: String(collection), mode: String(mode ?? '') }
+  const args = { ...where, collection: String(collectionId), mode: String(modeId ?? '') }
   throwIfRefused(context.ed.engine.command('SET_VARIABLE_MODE', args), 'explicitVariableModes')
 }
 

@@ -8,7 +8,7 @@ const IMPORT_EXPRESSION = /(^|[^.\w$])import\s*\(/
 const COMMENT_LINES = /^[ \t]*(\/\/|\/?\*).*/gm
 
 /** Returns the reason why a plugin's code can't be started, or null if it can. */
-export function codeRefusalReason(apiVersion: string, code: string): string | null {
+export function findCodeError(apiVersion: string, code: string): string | null {
   if (!API_VERSIONS.includes(apiVersion)) return `Unknown plugin api version "${apiVersion}"`
   if (!code) return 'Code string cannot be empty'
   const bare = code.replace(COMMENT_LINES, '')

@@ -10,7 +10,7 @@ afterEach(() => {
 
 function notices(answer = '') {
   const enter = vi.fn(async (_name: string, ..._args: unknown[]) => answer)
-  const { ops } = createNoticeOps({ enter })
+  const { ops } = createNoticeOps({ queueVmCall: enter })
   return { enter, show: ops['notice.show'] as unknown as (message: string, asked: object) => number }
 }
 

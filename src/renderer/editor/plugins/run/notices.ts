@@ -32,7 +32,7 @@ interface Notice {
  * Returns the operations with which a plugin shows notices to the user. After `end`, notices stay visible for their
  * remaining time.
  */
-export function createNoticeOps(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): void } {
+export function createNoticeOps(run: Pick<PluginRun, 'queueVmCall'>): { ops: Ops; end(): void } {
   const notices = new Map<number, Notice>()
   let lastId = 0
 
@@ -43,7 +43,7 @@ export function createNoticeOps(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(
     notices.delete(id)
     // equal notices share one toast, which stays until the last of them has ended
     if (![...notices.values()].some(({ toast }) => toast === notice.toast)) dismissToast(notice.toast)
-    void run.enter('__noticeGone', id, reason)
+    void run.queueVmCall('__noticeGone', id, reason)
   }
 
   /** Starts the timeout of the notice that is visible now. Notices that wait behind it haven't been seen yet. */
@@ -65,7 +65,7 @@ export function createNoticeOps(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(
       }
       const duration = noticeDuration(asked)
       const press = async () => {
-        if ((await run.enter('__noticeAction', id)) !== 'keep') dequeue(id, 'action_button_click')
+        if ((await run.queueVmCall('__noticeAction', id)) !== 'keep') dequeue(id, 'action_button_click')
       }
       const toast = showToast({
         message: String(message).slice(0, MOST_CHARACTERS),

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { layer, testEngine } from '../../../../../engine/fixture.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
-import { codeRefusalReason } from './code-check.ts'
+import { findCodeError } from './code-check.ts'
 import { PluginRun, type RunEnvironment, type RunSpec } from './run.ts'
 
 const runs: PluginRun[] = []
@@ -109,7 +109,7 @@ test.each([
   async (_, code) => {
     const { run, told, logged } = plugin(code)
     await run.start()
-    void run.enter('__uiMessage', '{"message":1}')
+    void run.queueVmCall('__uiMessage', '{"message":1}')
     await run.ended
     expect(logged).toEqual([expect.stringMatching(/^TypeError: .+\n\s+at .*code\.js:\d/)])
     expect(told).toEqual([expect.stringMatching(/^failed: TypeError/)])
@@ -176,4 +176,4 @@ test.each([
   ['1.0.0', 'a\n// b\nimport("x")', 'SyntaxError: possible import expression rejected around line 3'],
   ['1.0.0', 'a.import("x"); reimport("y")', null],
   ['1.0.0', '/** @type {import("./vuzir").Node} */\nlet a', null],
-])('%s %j', (api, code, refusal) => expect(codeRefusalReason(api, code)).toBe(refusal))
+])('%s %j', (api, code, refusal) => expect(findCodeError(api, code)).toBe(refusal))

@@ -12,7 +12,7 @@ import {
 } from '../../../machine/page-vm.ts'
 import { interfaceScript } from '../interface/script.ts'
 import type { CodeBlock, Events } from '../interface/vuzir.d.ts'
-import { codeRefusalReason } from './code-check.ts'
+import { findCodeError } from './code-check.ts'
 import { type RunEngine, WriteTransaction } from './write-slice.ts'
 
 export interface RunSpec {
@@ -171,17 +171,17 @@ export class PluginRun {
     const vm = this.vm as Vm | null
     if (!vm || !this.running) return
     try {
-      const refusal = codeRefusalReason(spec.manifest.api, spec.code)
+      const refusal = findCodeError(spec.manifest.api, spec.code)
       if (refusal) throw new VmError(refusal)
       await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
       // the plugin's own promise may have caught the error that stopped its code
       if (vm.ranOut) throw new VmError(TIMEOUT_MESSAGE)
     } catch (error) {
-      this.slice.end()
+      this.slice.commit()
       if (this.logError(error)) env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
       return void this.close()
     }
-    this.slice.end()
+    this.slice.commit()
     if (this.state === 'starting') this.state = 'running'
     if (!spec.awaitParameters) await this.run(spec.parameters)
   }
@@ -199,7 +199,7 @@ export class PluginRun {
   /** Must be called before each change of the document. */
   write(): void {
     if (this.state === 'closed') throw new Error('The plugin has been closed')
-    this.slice.begin()
+    this.slice.beginWithAutoCommit()
   }
 
   listensFor(name: keyof Events): boolean {
@@ -208,11 +208,12 @@ export class PluginRun {
 
   /** Sends an event to the plugin if the plugin listens for it. */
   async dispatch<Name extends keyof Events>(name: Name, event?: Events[Name]): Promise<void> {
-    if (name === 'drop' || this.listening.has(name)) await this.enter('__dispatch', name, encodeValue(event))
+    if (name === 'drop' || this.listening.has(name))
+      await this.queueVmCall('__dispatch', name, encodeValue(event))
   }
 
   /** Calls a function inside the plugin's virtual machine. This never throws: if nothing ran, the result is empty. */
-  enter(name: string, ...args: (string | number)[]): Promise<string> {
+  queueVmCall(name: string, ...args: (string | number)[]): Promise<string> {
     const answer = this.lastCall.then(() => this.callNow(name, args))
     this.lastCall = answer.then(() => this.pauseIfBusy())
     return answer
@@ -242,7 +243,7 @@ export class PluginRun {
       return ''
     } finally {
       this.busyMs += performance.now() - begun
-      this.slice.end()
+      this.slice.commit()
     }
   }
 
@@ -256,7 +257,7 @@ export class PluginRun {
       this.pendingHostCalls++
       const settle = (answer: object) => {
         this.pendingHostCalls--
-        void this.enter('__settle', id, encodeValue(answer))
+        void this.queueVmCall('__settle', id, encodeValue(answer))
       }
       value.then(
         (result) => settle({ ok: result ?? null }),
@@ -322,7 +323,7 @@ export class PluginRun {
           // calls
           if (waits) return
           waits = true
-          void this.enter('__timer', id).finally(() => {
+          void this.queueVmCall('__timer', id).finally(() => {
             waits = false
           })
         }
@@ -341,7 +342,7 @@ export class PluginRun {
     return this.ask(this.generating, (request) => {
       const late = () => this.generating.get(request)?.({ result: null, error: 'Code generation timed out' })
       setTimeout(late, GENERATE_TIMEOUT_MS)
-      void this.enter('__codegen', request, encodeValue({ node, language }))
+      void this.queueVmCall('__codegen', request, encodeValue({ node, language }))
     })
   }
 
@@ -359,7 +360,7 @@ export class PluginRun {
       this.suggesting.set(request, (answer) =>
         answer.loading === undefined ? settle(answer) : onLoading(answer.loading),
       )
-      void this.enter('__parameterInput', encodeValue({ request, key, query, parameters }))
+      void this.queueVmCall('__parameterInput', encodeValue({ request, key, query, parameters }))
     })
   }
 
@@ -397,7 +398,7 @@ export class PluginRun {
   end(): void {
     if (this.state === 'closed') return
     this.state = 'closed'
-    this.slice.end()
+    this.slice.commit()
     this.unfollow()
     for (const timer of this.timers.values()) clearTimeout(timer)
     this.timers.clear()

@@ -20,7 +20,7 @@ export class WriteTransaction {
   }
 
   /** Must be called before each change of the document. Throws if the document can't be changed now. */
-  begin(): void {
+  beginWithAutoCommit(): void {
     if (this.open) return
     const status = this.engine.txnBeginRun(this.label, this.joins)
     if (status === E_BUSY)
@@ -29,10 +29,10 @@ export class WriteTransaction {
     if (status !== OK) throw new Error(`The document can't be written now (status ${status})`)
     this.open = true
     this.joins = true
-    queueMicrotask(() => this.end())
+    queueMicrotask(() => this.commit())
   }
 
-  end(): void {
+  commit(): void {
     if (!this.open) return
     this.open = false
     if (!this.engine.destroyed) this.engine.txnCommit()

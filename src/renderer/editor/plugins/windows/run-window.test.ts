@@ -5,7 +5,7 @@ import { PluginUiStore } from './ui-store.ts'
 
 function opened(more: Partial<WindowSurroundings> = {}, ui = new PluginUiStore()) {
   const run = {
-    enter: vi.fn(async () => ''),
+    queueVmCall: vi.fn(async () => ''),
     dispatch: vi.fn(async () => {}),
     close: vi.fn(async () => {}),
     stop: vi.fn(),
@@ -78,7 +78,7 @@ test('messages wait until the page has loaded, and the plugin receives messages 
   call('ui.postMessage', 2)
   expect(post.mock.calls).toEqual([[{ pluginMessage: 1 }], [{ pluginMessage: 2 }]])
   handlers?.message('hi', 'null')
-  const [name, json] = run.enter.mock.calls[0] as unknown as [string, string]
+  const [name, json] = run.queueVmCall.mock.calls[0] as unknown as [string, string]
   expect([name, decodeValue(json)]).toEqual(['__uiMessage', { message: 'hi', props: { origin: 'null' } }])
   handlers?.drop({ items: [1] }, { x: 10, y: 20 })
   expect(run.dispatch).toHaveBeenCalledWith(

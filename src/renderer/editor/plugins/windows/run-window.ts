@@ -49,7 +49,7 @@ const clampToWindow = (value: number, most: number) => Math.max(MARGIN, Math.min
 
 /** Returns the operations for the window that a plugin can open. `end` closes the window when the run is over. */
 export function createWindowOps(
-  run: Pick<PluginRun, 'enter' | 'dispatch' | 'close' | 'stop'>,
+  run: Pick<PluginRun, 'queueVmCall' | 'dispatch' | 'close' | 'stop'>,
   owner: WindowOwner,
   surroundings: WindowSurroundings,
 ): { ops: Ops; end(): void } {
@@ -103,7 +103,7 @@ export function createWindowOps(
     ui.putWindow({ ...owner, ...size, position, title, src: null, visible: options.visible !== false })
     ui.handlers.set(runId, {
       message: async (message, origin) => {
-        await run.enter('__uiMessage', encodeValue({ message, props: { origin } }))
+        await run.queueVmCall('__uiMessage', encodeValue({ message, props: { origin } }))
       },
       drop(data, at) {
         const { x, y } = surroundings.toCanvas(at)

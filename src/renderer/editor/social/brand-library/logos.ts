@@ -46,7 +46,7 @@ async function importLogo(
   return (await ed.images.importFiles([file])).images[0] ?? null
 }
 
-function logoSize(image: ImportedImage | null | undefined): { x: number; y: number } {
+function fittedLogoSize(image: ImportedImage | null | undefined): { x: number; y: number } {
   if (!image) return { x: LOGO_SIDE, y: LOGO_SIDE }
   const scale = LOGO_SIDE / Math.max(image.width, image.height)
   return { x: Math.max(1, Math.round(image.width * scale)), y: Math.max(1, Math.round(image.height * scale)) }
@@ -71,16 +71,16 @@ function readLogoVariants({ engine }: EditorController, logoSetId: string): Vari
   }))
 }
 
-function findLogoSet({ engine }: EditorController, page: string): string | null {
-  const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+function findLogoSet({ engine }: EditorController, pageId: string): string | null {
+  const ids = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   const rows = engine.readNodes(ids, { fields: ['name', 'isStateGroup'] })
   return rows.find(({ name, isStateGroup }) => name === LOGO_SET && isStateGroup)?.guid ?? null
 }
 
-function createLogoSet(ed: EditorController, page: string, brands: readonly Brand[]): string {
+function createLogoSet(ed: EditorController, pageId: string, brands: readonly Brand[]): string {
   const { engine } = ed
   const frames = brands.map((brand, at) =>
-    createNode(ed, page, {
+    createNode(ed, pageId, {
       ...NEW_LAYER_DEFAULTS.FRAME,
       name: `${BRAND_PROPERTY}=${brandModeName(brand)}`,
       fillPaints: [],
@@ -181,7 +181,7 @@ function updateLogoVariants(
     const logo = brand && logos.get(brand.id)
     // a logo of another device's brand, or one that can't be read now, stays as it is
     const isKept = !brand || (logo === undefined && existingVariantIds.has(variant.id))
-    const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
+    const size = isKept ? (variant.size ?? fittedLogoSize(null)) : fittedLogoSize(logo)
     engine.setProps([variant.id], {
       ...(!isKept && { size, fillPaints: logo ? [createImagePaint(logo.hash, logo, logo.name)] : [] }),
       transform: { ...IDENTITY_MATRIX, ...variant.transform, m02: x, m12: SET_PAD },

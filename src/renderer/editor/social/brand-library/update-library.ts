@@ -1,4 +1,9 @@
-import { brandColorsByName, brandFonts, COLOR_SLOTS, ON_PRIMARY } from '../../../../shared/brands/colors.ts'
+import {
+  brandColorsWithFallbacks,
+  brandFonts,
+  COLOR_SLOTS,
+  ON_PRIMARY,
+} from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -32,11 +37,11 @@ const TEXT_STYLES = [
 /** Replaces characters that names of variables can't contain. */
 const cleanVariableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
 
-function ensureVariable(ed: EditorController, collection: string, name: string, type: VarType): string {
+function ensureVariable(ed: EditorController, collectionId: string, name: string, type: VarType): string {
   const known = reloadLocalAssets(ed).variables.find(
-    (variable) => variable.collection === collection && variable.name === name && variable.type === type,
+    (variable) => variable.collection === collectionId && variable.name === name && variable.type === type,
   )
-  return known?.id ?? runCommandOrThrow(ed, 'CREATE_VARIABLE', { collection, type, name })[0]!
+  return known?.id ?? runCommandOrThrow(ed, 'CREATE_VARIABLE', { collection: collectionId, type, name })[0]!
 }
 
 function ensureTextStyle(ed: EditorController, name: string): string {
@@ -68,7 +73,7 @@ function writeBrandLibrary(
     runCommandOrThrow(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
   }
 
-  const colors = new Map(brands.map((brand) => [brand.id, brandColorsByName(brand)]))
+  const colors = new Map(brands.map((brand) => [brand.id, brandColorsWithFallbacks(brand)]))
   const names = new Set([
     ...COLOR_SLOTS,
     ON_PRIMARY,
@@ -121,12 +126,12 @@ function writeBrandLibrary(
 /** Sets colours that a brand doesn't define to its primary colour. */
 function fillMissingColors(
   ed: EditorController,
-  collection: string,
+  collectionId: string,
   isUnset: (variable: string, mode: string) => boolean,
 ): void {
   const colors = reloadLocalAssets(ed).variables.filter(
     (variable) =>
-      variable.collection === collection &&
+      variable.collection === collectionId &&
       variable.type === 'COLOR' &&
       variable.name.startsWith(COLOR_GROUP),
   )
@@ -138,9 +143,9 @@ function fillMissingColors(
 }
 
 /** Returns the value of a text variable in the first mode of its collection. */
-function textInFirstMode(ed: EditorController, variable: string): string {
+function textInFirstMode(ed: EditorController, variableId: string): string {
   const { collections, variables } = reloadLocalAssets(ed)
-  const found = variables.find(({ id }) => id === variable)
+  const found = variables.find(({ id }) => id === variableId)
   const mode = collections.find(({ id }) => id === found?.collection)?.modes[0]
   const value = mode && found!.values.get(mode.id)
   return value?.kind === 'literal' ? String(value.value) : ''

@@ -46,9 +46,9 @@ export function attachAutoCheck(ed: EditorController): () => void {
       due = []
       return
     }
-    const hit = new Set([...due, ...unread.keys(), ...(postsAffectedBy(ed, touched) ?? allPosts(ed))])
+    const hit = new Set([...due, ...unread.keys(), ...(postIdsAffectedBy(ed, touched) ?? allPosts(ed))])
     touched.clear()
-    const shown = sortByDistanceToView(
+    const shown = postIdsByDistanceToView(
       ed,
       socialOf(ed)
         .get()
@@ -114,7 +114,7 @@ const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
  * Returns the ids of the posts that contain the changed layers, on any page. Null means all posts: a component, style
  * or variable was changed, which any post may use.
  */
-function postsAffectedBy({ engine }: EditorController, changedLayerIds: Iterable<string>): string[] | null {
+function postIdsAffectedBy({ engine }: EditorController, changedLayerIds: Iterable<string>): string[] | null {
   const parents = new Map<string, string | undefined>()
   const posts: string[] = []
   for (const id of changedLayerIds) {
@@ -145,7 +145,7 @@ const allPosts = (ed: EditorController): string[] =>
 const mayAffectAllPosts = (node: NodeRecord) =>
   isComponent(node) || !!node.styleType || /^VARIABLE/.test(node.type ?? '')
 
-function sortByDistanceToView({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
+function postIdsByDistanceToView({ engine }: EditorController, posts: readonly BoardPost[]): string[] {
   const { x, y } = engine.viewCenter()
   const far = (post: BoardPost) =>
     Math.max(

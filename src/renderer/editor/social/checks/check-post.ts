@@ -27,23 +27,23 @@ type HasEngine = Pick<EditorController, 'engine'>
 /**
  * Returns the problems of a post, without those that the user chose to ignore. Returns none if the layer isn't a post.
  */
-export function checkPost(ed: HasEngine, id: string): PostProblem[] {
-  const post = readPost(ed, id)
+export function checkPost(ed: HasEngine, postId: string): PostProblem[] {
+  const post = readPost(ed, postId)
   if (!post) return []
   const format = findFormat(post.formatId)
-  const size = ed.engine.readNode(id, { fields: ['size'] })?.size
+  const size = ed.engine.readNode(postId, { fields: ['size'] })?.size
   const width = size?.x || format?.width || 1
   const height = size?.y || format?.height || 1
   const isSeen = ({ box }: PostLayer) =>
     box.x < width && box.x + box.width > 0 && box.y < height && box.y + box.height > 0
-  const layers = visibleLayersOf(ed, id).filter(isSeen)
+  const layers = visibleLayersOf(ed, postId).filter(isSeen)
   const logos = outermostLogos(layers)
   const found = [
     ...captionProblems(post, format),
     ...safeAreaProblems(post.formatId, { width, height }, layers, logos),
     ...logoProblems(post, logos),
-    ...videoProblems(ed, id, format),
-    ...contrastProblems(ed, id, width, layers),
+    ...videoProblems(ed, postId, format),
+    ...contrastProblems(ed, postId, width, layers),
   ]
   return found.filter((each) => !post.ignored.includes(problemKey(each)))
 }
@@ -106,9 +106,9 @@ function logoProblems({ brandId }: PostData, logos: readonly PostLayer[]): PostP
   return [createProblem('logo', 'several', message, logos[1]!.box)]
 }
 
-function videoProblems(ed: HasEngine, id: string, format: SocialFormat | null): PostProblem[] {
+function videoProblems(ed: HasEngine, postId: string, format: SocialFormat | null): PostProblem[] {
   const limits = format?.video
-  const timeline = limits && isAnimated(ed, id) ? ed.engine.motionTimeline(id) : null
+  const timeline = limits && isAnimated(ed, postId) ? ed.engine.motionTimeline(postId) : null
   if (!limits || !timeline) return []
   const { durationUs, snappingFps } = timeline
   const sec = Math.round(durationUs / 10_000) / 100
@@ -131,12 +131,12 @@ function videoProblems(ed: HasEngine, id: string, format: SocialFormat | null): 
 
 function contrastProblems(
   ed: HasEngine,
-  id: string,
+  postId: string,
   postWidth: number,
   layers: readonly PostLayer[],
 ): PostProblem[] {
   const texts = layers.filter(({ node, box }) => node.type === 'TEXT' && box.width > 0 && box.height > 0)
-  const picture = texts.length ? renderPostForSampling(ed, id) : null
+  const picture = texts.length ? renderPostForSampling(ed, postId) : null
   if (!picture) return []
   const scale = picture.width / Math.max(1, postWidth)
   return texts.flatMap(({ node, box }) => {
@@ -161,14 +161,17 @@ const sameProblems = (a: readonly PostProblem[], b: readonly PostProblem[]) =>
 export function storeProblemsWithUndo(
   ed: EditorController,
   runStep: UndoStepRunner,
-  id: string,
-  found: readonly PostProblem[],
+  postId: string,
+  detectedProblems: readonly PostProblem[],
 ): boolean {
-  const post = readPost(ed, id)
+  const post = readPost(ed, postId)
   if (!post) return false
-  const problems = [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...parseProblems(found)]
+  const problems = [
+    ...post.problems.filter((each) => !isFromAutomaticCheck(each)),
+    ...parseProblems(detectedProblems),
+  ]
   if (sameProblems(problems, post.problems)) return false
-  runStep('Check posts', () => writePost(ed, id, { ...post, problems }))
+  runStep('Check posts', () => writePost(ed, postId, { ...post, problems }))
   return true
 }
 
@@ -178,16 +181,17 @@ export function storeProblemsWithUndo(
  */
 export function storeProblemsWithoutUndo(
   { engine, source }: Pick<EditorController, 'engine' | 'source'>,
-  id: string,
-  found: readonly PostProblem[],
+  postId: string,
+  detectedProblems: readonly PostProblem[],
 ): boolean {
-  const entries = pluginDataOf({ engine }, id)
+  const entries = pluginDataOf({ engine }, postId)
   const post = readPostWithProblems(entries)
-  if (!post || sameProblems(post.problems.filter(isFromAutomaticCheck), parseProblems(found))) return true
+  if (!post || sameProblems(post.problems.filter(isFromAutomaticCheck), parseProblems(detectedProblems)))
+    return true
   const message = {
     type: 'NODE_CHANGES',
     sessionID: source.sessionID ?? 1,
-    nodeChanges: [{ guid: id, pluginData: withCheckResults(entries, found) }],
+    nodeChanges: [{ guid: postId, pluginData: withCheckResults(entries, detectedProblems) }],
   } as Parameters<EngineCalls['applyChanges']>[0]
   return engine.applyChanges(message, 'system') !== E_BUSY
 }

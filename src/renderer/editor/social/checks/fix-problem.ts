@@ -35,31 +35,31 @@ import {
 export type Fix = () => string
 
 /** Plans a change that fixes a problem automatically. Returns null if a person has to decide what to do. */
-export function planFix(ed: EditorController, id: string, problemId: string): Fix | null {
-  const post = readPost(ed, id)
-  const size = ed.engine.readNode(id, { fields: ['size'] })?.size
+export function planFix(ed: EditorController, postId: string, problemId: string): Fix | null {
+  const post = readPost(ed, postId)
+  const size = ed.engine.readNode(postId, { fields: ['size'] })?.size
   const found = post?.problems.some((problem) => problem.id === problemId) && parseProblemId(problemId)
   if (!post || !size || !found) return null
   const { kind, about } = found
   const box = { width: size.x, height: size.y }
-  if (kind === 'safe-area') return planSafeAreaFix(ed, id, post.formatId, box, about)
+  if (kind === 'safe-area') return planSafeAreaFix(ed, postId, post.formatId, box, about)
   if (kind === 'contrast') {
     const colors = findLoadedBrand(post.brandId)?.colors ?? []
     return planContrastFix(
       ed,
-      id,
+      postId,
       box.width,
       about,
       colors.map(({ hex }) => hex),
     )
   }
-  if (kind === 'logo') return planLogoFix(ed, id, about)
+  if (kind === 'logo') return planLogoFix(ed, postId, about)
   const most = findFormat(post.formatId)?.caption.hashtags
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
   const hashtags = post.hashtags.slice(0, most)
   return () => {
-    updatePostData(ed, openStepRunner, [id], { hashtags })
-    return id
+    updatePostData(ed, openStepRunner, [postId], { hashtags })
+    return postId
   }
 }
 
@@ -68,18 +68,18 @@ const translated = ({ transform = IDENTITY_MATRIX }: NodeRecord, dx: number, dy:
 
 function planSafeAreaFix(
   ed: EditorController,
-  id: string,
+  postId: string,
   formatId: string,
   size: { width: number; height: number },
   layerId: string,
 ): Fix | null {
   const { insets } = safeAreaOf(formatId, size.width, size.height)
-  const layers = new Map(visibleLayersOf(ed, id).map((layer) => [layer.node.guid, layer]))
+  const layers = new Map(visibleLayersOf(ed, postId).map((layer) => [layer.node.guid, layer]))
   const layer = layers.get(layerId)
   if (!layer) return null
   const write = (ref: string, fields: WrittenFields) => () => {
     ed.engine.setProps([ref], fields)
-    return id
+    return postId
   }
   let carrier: PostLayer | undefined = layer
   while (carrier && !canMoveLayer(ed, carrier)) carrier = layers.get(carrier.parent)
@@ -97,20 +97,20 @@ function planSafeAreaFix(
       size: { x: width, y: node.size?.y ?? box.height },
       transform: translated(node, insets.left - box.x, down),
     })
-    return id
+    return postId
   }
 }
 
 function planContrastFix(
   ed: EditorController,
-  id: string,
+  postId: string,
   postWidth: number,
   layerId: string,
   brandHexes: readonly string[],
 ): Fix | null {
-  const layer = visibleLayersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
+  const layer = visibleLayersOf(ed, postId).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
   const own = layer && textColour(layer.node)
-  const picture = own && renderPostForSampling(ed, id, FINE_SAMPLE_SIZE)
+  const picture = own && renderPostForSampling(ed, postId, FINE_SAMPLE_SIZE)
   const backdrop =
     picture && estimateColorBehindText(picture, picture.width / Math.max(1, postWidth), layer.box, own)
   if (!backdrop) return null
@@ -126,7 +126,7 @@ function planContrastFix(
     ed.engine.setProps([layerId], { fillPaints })
     const target = `fillPaints[${Math.max(0, at)}].color`
     if (variable) runCommandOrThrow(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
-    return id
+    return postId
   }
 }
 
@@ -134,13 +134,13 @@ function planContrastFix(
  * Returns the brand variable that has this colour on a layer. If the fix uses the variable, the colour changes with the
  * post's brand.
  */
-function findBrandVariableByColor(ed: EditorController, layer: string, color: Rgba): string | null {
+function findBrandVariableByColor(ed: EditorController, layerId: string, color: Rgba): string | null {
   const { variables, library, lookup } = localAssets(ed)
   const own = [...variables, ...library.variables].find(
     ({ id, type, collection }) =>
       type === 'COLOR' &&
       lookup.collection(collection)?.name === BRAND_COLLECTION &&
-      isSameColor(ed.engine.resolveVariable(id, layer), color),
+      isSameColor(ed.engine.resolveVariable(id, layerId), color),
   )
   return own?.id ?? null
 }
@@ -148,13 +148,13 @@ function findBrandVariableByColor(ed: EditorController, layer: string, color: Rg
 const isSameColor = (value: unknown, color: Rgba): boolean =>
   !!value && typeof value === 'object' && rgbToHex(value as Rgba) === rgbToHex(color)
 
-function planLogoFix(ed: EditorController, id: string, issue: string): Fix | null {
+function planLogoFix(ed: EditorController, postId: string, issue: string): Fix | null {
   const show = (refs: readonly string[], visible: boolean) => () => {
     ed.engine.setProps(refs, { visible })
-    return id
+    return postId
   }
   if (issue === 'several') {
-    const others = outermostLogos(visibleLayersOf(ed, id)).slice(1)
+    const others = outermostLogos(visibleLayersOf(ed, postId)).slice(1)
     return others.length
       ? show(
           others.map(({ node }) => node.guid),
@@ -164,19 +164,19 @@ function planLogoFix(ed: EditorController, id: string, issue: string): Fix | nul
   }
   const fields = ['name', 'visible', 'pluginData']
   const hidden = ed.engine
-    .readNodes([id], { fields, subtree: true })
-    .find((node) => node.guid !== id && node.visible === false && isLogo(node))
+    .readNodes([postId], { fields, subtree: true })
+    .find((node) => node.guid !== postId && node.visible === false && isLogo(node))
   return hidden ? show([hidden.guid], true) : null
 }
 
 /** Fixes a problem in its present state, as one undo step. Returns false if a person has to decide what to do. */
 export function fixProblem(
   ed: EditorController,
-  id: string,
+  postId: string,
   problemId: string,
   runStep: UndoStepRunner = newStepRunner(ed),
 ): boolean {
-  const fix = planFix(ed, id, problemId)
+  const fix = planFix(ed, postId, problemId)
   if (!fix) return false
   const post = runStep('Fix post', fix)
   // check the post at once, so that the problem's pin disappears without a delay

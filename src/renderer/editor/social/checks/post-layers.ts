@@ -36,13 +36,13 @@ const boxIn = (matrix: Matrix, width: number, height: number): Box =>
   transformedBounds(matrix, 0, 0, width, height)
 
 /** Returns the visible layers of a post, from back to front. */
-export function visibleLayersOf({ engine }: HasEngine, post: string): PostLayer[] {
-  const spaces = new Map<string, Matrix>([[post, IDENTITY_MATRIX]])
+export function visibleLayersOf({ engine }: HasEngine, postId: string): PostLayer[] {
+  const spaces = new Map<string, Matrix>([[postId, IDENTITY_MATRIX]])
   const layers: PostLayer[] = []
-  for (const read of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
+  for (const read of engine.readNodes([postId], { fields: FIELDS, subtree: true })) {
     const node = withVisibleStyle(read)
     const parent = node.parentIndex?.guid
-    const base = parent && node.guid !== post ? spaces.get(parent) : undefined
+    const base = parent && node.guid !== postId ? spaces.get(parent) : undefined
     if (!parent || !base || node.visible === false) continue
     const own = multiply(base, node.transform ?? IDENTITY_MATRIX)
     spaces.set(node.guid, own)

@@ -96,12 +96,12 @@ export async function updateDetectedCodecs(plans: readonly PostExportPlan[]): Pr
 }
 
 /** Returns the slides of a post's carousel in order, or only the post itself. */
-export function carouselSlideIds(ed: EditorController, id: string, post: PostData): string[] {
-  if (!post.group || !hasSlides(post.formatId)) return [id]
-  const board = boardOfPost(ed, id)
+export function carouselSlideIds(ed: EditorController, postId: string, post: PostData): string[] {
+  if (!post.group || !hasSlides(post.formatId)) return [postId]
+  const board = boardOfPost(ed, postId)
   // in a design file no board numbers the slides, so a copied carousel may still have the id of the original
   const numbers = slideCorrections(board)
-  const own = numbers.get(id) ?? post.group
+  const own = numbers.get(postId) ?? post.group
   const slides = board.posts
     .flatMap((slide) => {
       const group = numbers.get(slide.id) ?? slide.data.group
@@ -111,7 +111,7 @@ export function carouselSlideIds(ed: EditorController, id: string, post: PostDat
     })
     .sort((a, b) => a.index - b.index)
     .map((slide) => slide.id)
-  return slides.includes(id) ? slides : [id]
+  return slides.includes(postId) ? slides : [postId]
 }
 
 const exceededSlideLimits = (count: number, format: SocialFormat | null) =>
@@ -120,26 +120,26 @@ const exceededSlideLimits = (count: number, format: SocialFormat | null) =>
 /** Plans the file for one post. Returns null if the layer isn't a post. */
 function planPostExport(
   ed: EditorController,
-  id: string,
+  postId: string,
   presetId: string = AUTO_PRESET,
   overrides: ExportOverrides = {},
 ): PostExportPlan | null {
-  const post = readPost(ed, id)
+  const post = readPost(ed, postId)
   if (!post) return null
-  const node = ed.engine.readNode(id, { fields: ['name', 'size', 'transform'] })
+  const node = ed.engine.readNode(postId, { fields: ['name', 'size', 'transform'] })
   const name = node?.name ?? ''
   const format = findFormat(post.formatId)
   const chosen = findExportPreset(presetId)
-  const preset = chosen ?? defaultExportPreset(post.formatId, isAnimated(ed, id))
+  const preset = chosen ?? defaultExportPreset(post.formatId, isAnimated(ed, postId))
   const limit = maxFileSizeMB(preset, format)
   // an image shows a rotated post as it is on the page, a video shows it without rotation
   const { width, height } =
     node && preset.still ? layerBounds(node) : { width: node?.size?.x ?? 0, height: node?.size?.y ?? 0 }
-  const campaign = readCampaigns(ed, pageOfPost(ed, id)).find((each) => each.id === post.campaignId)
+  const campaign = readCampaigns(ed, pageOfPost(ed, postId)).find((each) => each.id === post.campaignId)
   const label = formatLabel(post.formatId)
   const plan = {
-    post: id,
-    slides: [id],
+    post: postId,
+    slides: [postId],
     name,
     formatId: post.formatId,
     format,
@@ -153,7 +153,7 @@ function planPostExport(
   const fileFor = (extension: string) =>
     postFileName(campaign?.name ?? null, name === format?.name ? label : name, label, extension)
   return preset.still
-    ? planImageExport(plan, preset, overrides, fileFor, () => carouselSlideIds(ed, id, post))
+    ? planImageExport(plan, preset, overrides, fileFor, () => carouselSlideIds(ed, postId, post))
     : planVideoExport(ed, plan, preset, overrides, fileFor)
 }
 
@@ -283,14 +283,14 @@ type OverridesOfPost = (post: string) => ExportOverrides | undefined
  */
 function planCarouselExport(
   ed: EditorController,
-  id: string,
+  postId: string,
   presetOf: PresetOfPost,
   overridesOf: OverridesOfPost,
 ): PostExportPlan[] | null {
-  const post = readPost(ed, id)
+  const post = readPost(ed, postId)
   const format = post && findFormat(post.formatId)
   if (!post?.group || format?.kind !== 'carousel') return null
-  const plans = carouselSlideIds(ed, id, post).flatMap(
+  const plans = carouselSlideIds(ed, postId, post).flatMap(
     (slide) => planPostExport(ed, slide, presetOf(slide), overridesOf(slide)) ?? [],
   )
   const [first] = plans

@@ -30,12 +30,17 @@ import { ensureTemplateInFile, templateVariants } from './template-list.ts'
 /** Creates posts from templates. Functions whose names end with `Now` must be called in an open undo step. */
 
 /** Inserts an instance of a component, and returns its id. This changes the selection. */
-export const insertInstanceAt = (ed: EditorController, main: string, page: string, at: Point): string =>
+export const insertInstanceAt = (
+  ed: EditorController,
+  componentId: string,
+  pageId: string,
+  position: Point,
+): string =>
   runCommandOrThrow(ed, 'INSERT_INSTANCE', {
-    main,
-    parent: page,
-    x: Math.round(at.x),
-    y: Math.round(at.y),
+    main: componentId,
+    parent: pageId,
+    x: Math.round(position.x),
+    y: Math.round(position.y),
   })[0]!
 
 interface NewTemplatePost {
@@ -64,11 +69,11 @@ function findVariantFormatId(
 }
 
 /** Creates a post from a template, and returns its id. This changes the selection. */
-export function createTemplatePost(ed: EditorController, page: string, options: NewTemplatePost): string {
+export function createTemplatePost(ed: EditorController, pageId: string, options: NewTemplatePost): string {
   const { key, node, data, formatId, at, record, name } = options
   const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
-  const id = insertInstanceAt(ed, variant.id, page, at)
+  const id = insertInstanceAt(ed, variant.id, pageId, at)
   const given =
     formatId ||
     findFormatOfVariant(data, variant.value) ||

@@ -27,15 +27,15 @@ const FIELDS = ['name', 'pluginData', 'fillPaints', 'fontSize', 'transform', 'si
  * Calls a function for all layers of a post, from back to front. Instances inside the post are included, but not their
  * layers.
  */
-function visitLayers({ engine }: EditorController, root: string, visit: (node: NodeRecord) => void): void {
+function visitLayers({ engine }: EditorController, rootId: string, visit: (node: NodeRecord) => void): void {
   const enter = (node: NodeRecord | null) => {
     if (!node) return
     visit(node)
-    if (node.type === 'INSTANCE' && node.guid !== root) return
+    if (node.type === 'INSTANCE' && node.guid !== rootId) return
     for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS, childIds: true }))
       enter(child)
   }
-  enter(engine.readNode(root, { fields: FIELDS, childIds: true }))
+  enter(engine.readNode(rootId, { fields: FIELDS, childIds: true }))
 }
 
 export interface SlotLayer {
@@ -45,9 +45,9 @@ export interface SlotLayer {
 }
 
 /** Returns the layers of a post that have a role, with their texts. */
-export function slotsOf(ed: EditorController, root: string): SlotLayer[] {
+export function slotsOf(ed: EditorController, rootId: string): SlotLayer[] {
   const found: SlotLayer[] = []
-  visitLayers(ed, root, ({ guid, pluginData, textData }) => {
+  visitLayers(ed, rootId, ({ guid, pluginData, textData }) => {
     const data = parseSlot(readSocialRecord(pluginData, 'slot'))
     if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
   })
@@ -85,12 +85,12 @@ export function isBrandLogo({ engine }: EditorController, { type, guid }: NodeRe
  * Returns the logos of a post: the layers with that role, or if there are none, all instances of the brand library's
  * logo.
  */
-export function findLogos(ed: EditorController, root: string): string[] {
-  const tagged = slotsOf(ed, root).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
+export function findLogos(ed: EditorController, rootId: string): string[] {
+  const tagged = slotsOf(ed, rootId).flatMap(({ nodeId, data }) => (data.role === 'logo' ? [nodeId] : []))
   if (tagged.length) return tagged
   const found: string[] = []
-  visitLayers(ed, root, (node) => {
-    if (node.guid !== root && isBrandLogo(ed, node)) found.push(node.guid)
+  visitLayers(ed, rootId, (node) => {
+    if (node.guid !== rootId && isBrandLogo(ed, node)) found.push(node.guid)
   })
   return found
 }
@@ -104,14 +104,14 @@ export interface ProposedSlot {
 }
 
 /** Guesses the roles of a design's layers, if the user hasn't assigned any. */
-export function guessSlots(ed: EditorController, root: string): ProposedSlot[] {
+export function guessSlots(ed: EditorController, rootId: string): ProposedSlot[] {
   const found: ProposedSlot[] = []
   const texts: { nodeId: string; size: number; top: number; name: string }[] = []
   const has = (role: SlotRole) => found.some((slot) => slot.role === role)
   let whole: NodeRecord['size']
-  visitLayers(ed, root, (node) => {
+  visitLayers(ed, rootId, (node) => {
     const { guid: nodeId, type, name = '', size } = node
-    const isRoot = nodeId === root
+    const isRoot = nodeId === rootId
     if (isRoot) whole = size
     if (type === 'INSTANCE' && !isRoot) {
       if (!has('logo') && isBrandLogo(ed, node)) found.push({ nodeId, role: 'logo' })
@@ -138,21 +138,21 @@ export function guessSlots(ed: EditorController, root: string): ProposedSlot[] {
 /** Returns the text layers that aren't slots. They say the same in all posts of the template. */
 export function findUnassignedTexts(
   ed: EditorController,
-  root: string,
+  rootId: string,
   slots: readonly ProposedSlot[],
 ): string[] {
   const taken = new Set(slots.map(({ nodeId }) => nodeId))
   const others: string[] = []
-  visitLayers(ed, root, ({ guid, type }) => {
+  visitLayers(ed, rootId, ({ guid, type }) => {
     if (type === 'TEXT' && !taken.has(guid)) others.push(guid)
   })
   return others
 }
 
-export function countImageLayers(ed: EditorController, root: string): number {
+export function countImageLayers(ed: EditorController, rootId: string): number {
   let count = 0
-  visitLayers(ed, root, (node) => {
-    if (node.guid !== root && node.type !== 'INSTANCE' && hasImageFill(node)) count++
+  visitLayers(ed, rootId, (node) => {
+    if (node.guid !== rootId && node.type !== 'INSTANCE' && hasImageFill(node)) count++
   })
   return count
 }

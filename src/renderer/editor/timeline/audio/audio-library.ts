@@ -30,7 +30,7 @@ export class AudioLibrary {
   }
 
   /** Returns the audio output, or null if no sound can be played. */
-  context(): AudioContext | null {
+  getAudioContext(): AudioContext | null {
     if (this.#disposed) return null
     try {
       // the browser decodes sounds to this sample rate; with the device's own rate, sounds in exported videos would
@@ -68,7 +68,7 @@ export class AudioLibrary {
       const length = channels[0]?.length ?? 0
       const buffer = this.#buffers.has(id)
         ? null
-        : this.context()?.createBuffer(channels.length, length, sampleRate)
+        : this.getAudioContext()?.createBuffer(channels.length, length, sampleRate)
       if (buffer) {
         for (const [i, samples] of channels.entries()) buffer.copyToChannel(samples, i)
         this.#buffers.set(id, buffer)
@@ -82,7 +82,7 @@ export class AudioLibrary {
   /** Decodes a sound file. Returns null if it can't be decoded here. */
   async decode(id: string, bytes: Uint8Array): Promise<AudioBuffer | null> {
     const known = this.buffer(id)
-    const output = known ? null : this.context()
+    const output = known ? null : this.getAudioContext()
     if (!output) return known
     try {
       // the decoder takes over the memory that it is given, so pass a copy

@@ -14,7 +14,7 @@ const MAX_DRIFT_US = 100_000
  * `audioClockMs`.
  */
 export class AudioPlayer {
-  readonly #library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>
+  readonly #library: Pick<AudioLibrary, 'getAudioContext' | 'buffer' | 'loadAll'>
   #sources: AudioBufferSourceNode[] = []
   #model: TimelineSounds | null = null
   /** Whether the animation is playing. */
@@ -28,7 +28,7 @@ export class AudioPlayer {
   // The time at which the sound started, on the output's clock and in seconds.
   #startOutput = 0
 
-  constructor(library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>) {
+  constructor(library: Pick<AudioLibrary, 'getAudioContext' | 'buffer' | 'loadAll'>) {
     this.#library = library
   }
 
@@ -45,7 +45,7 @@ export class AudioPlayer {
     this.#playing = true
     this.#startUs = timeUs
     const model = this.#model
-    const output = isAudible(model) ? this.#library.context() : null
+    const output = isAudible(model) ? this.#library.getAudioContext() : null
     if (!output || !model) return
     // browsers refuse to play sound before the first click in a page, but playing is started by a click
     void output.resume().catch(() => {})
@@ -64,7 +64,7 @@ export class AudioPlayer {
   }
 
   /** Keeps the sound in step with the animation. Must be called with every time that the animation shows. */
-  follow(timeUs: number): void {
+  syncToTime(timeUs: number): void {
     if (!this.#playing) return
     if (!this.#running) {
       // if there is sound later, it has to start at the animation's position
@@ -76,12 +76,12 @@ export class AudioPlayer {
   }
 
   playedUs(): number {
-    const now = this.#running ? this.#library.context()?.currentTime : undefined
+    const now = this.#running ? this.#library.getAudioContext()?.currentTime : undefined
     return this.#startUs + Math.max(0, (now ?? this.#startOutput) - this.#startOutput) * 1_000_000
   }
 
   audioClockMs = (): number | null => {
-    const output = this.#running ? this.#library.context() : null
+    const output = this.#running ? this.#library.getAudioContext() : null
     return output?.state === 'running' ? output.currentTime * 1000 : null
   }
 

@@ -30,7 +30,13 @@ function filterDestinations(sections: readonly DestinationSection[], text: strin
 const isSelectable = (row: DestinationRow | undefined): row is DestinationRow =>
   row !== undefined && !row.disabled && row.kind !== 'header'
 
-export function DestinationDialog({ title, sections, confirm, onMove, onClose }: DestinationDialogProps) {
+export function DestinationDialog({
+  title,
+  sections,
+  confirm: confirmLabel,
+  onMove,
+  onClose,
+}: DestinationDialogProps) {
   const t = useT()
   const [text, setText] = useState('')
   const [picked, setPicked] = useState<{ section: string; id: string } | null>(null)
@@ -64,7 +70,7 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
             {t('Cancel')}
           </Button>
           <Button size="large" variant="primary" disabled={!isSelectable(chosen)} onClick={move}>
-            {confirm ?? t('Move')}
+            {confirmLabel ?? t('Move')}
           </Button>
         </>
       }

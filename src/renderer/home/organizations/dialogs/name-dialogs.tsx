@@ -70,14 +70,21 @@ interface NameDialogProps {
   onClose: () => void
 }
 
-export function NameDialog({ title, label, confirm, initial = '', onDone, onClose }: NameDialogProps) {
-  const [text, setText] = useState(initial)
+export function NameDialog({
+  title,
+  label,
+  confirm: confirmLabel,
+  initial: initialName = '',
+  onDone,
+  onClose,
+}: NameDialogProps) {
+  const [text, setText] = useState(initialName)
   const name = text.trim()
   return (
     <FormDialog
       title={title}
-      confirm={confirm}
-      ok={name !== '' && name !== initial}
+      confirm={confirmLabel}
+      ok={name !== '' && name !== initialName}
       onConfirm={() => onDone(name)}
       onClose={onClose}
     >

@@ -1,5 +1,5 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
-import { findModelOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
+import { modelForOption, modelOptions, resolveModelOption } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { runOrShowError } from '../../../load-and-run.ts'
 import { Field } from '../rows.tsx'
@@ -16,11 +16,11 @@ export function ProviderModelSelect({ service, provider }: ProviderModelProps) {
   const t = useT()
   useSetup(service)
   const options = modelOptions(provider)
-  const { option } = findModelOption(provider, service.modelOf(provider))
+  const { option } = resolveModelOption(provider, service.modelOf(provider))
   // hide the menu if the current model is the only one
   if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>
-    void runOrShowError(() => service.setDefaultModel(provider.id, modelToStore(provider, key).model))
+    void runOrShowError(() => service.setDefaultModel(provider.id, modelForOption(provider, key).model))
   return (
     <Field label={t('Model')}>
       <Select

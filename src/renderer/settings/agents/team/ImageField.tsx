@@ -17,7 +17,7 @@ interface ImageFieldProps {
 }
 
 /** Lets the user choose the model that generates images. */
-export function ImageModelField({ image, none, note, onChange }: ImageFieldProps) {
+export function ImageModelField({ image, none: noModelLabel, note, onChange }: ImageFieldProps) {
   const t = useT()
   const { data = [] } = useLoadedData(async () => (await getAiCalls()?.imageRoutes()) ?? [])
   const { options, disabled } = imageModelOptions(data)
@@ -32,7 +32,7 @@ export function ImageModelField({ image, none, note, onChange }: ImageFieldProps
           width={220}
           value={value}
           options={[
-            { value: NONE, label: none },
+            { value: NONE, label: noModelLabel },
             ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),
             ...(isListed ? [] : [{ value, label: image!.model ?? image!.providerId }]),
           ]}

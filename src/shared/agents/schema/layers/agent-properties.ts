@@ -39,7 +39,7 @@ export const padding: LayerProperty = {
     const each = SIDES.map((side) => valueOrDefault(node, side))
     return each.every((side) => side === each[0]) ? each[0] : each
   },
-  write(value) {
+  toFields(value) {
     const given = typeof value === 'number' && Number.isFinite(value) ? [value, value] : value
     if (!isNumberList(given, 2, 4))
       return rejectValue('a number, [vertical, horizontal] or [top, right, bottom, left]')
@@ -66,7 +66,7 @@ function cornerRadiiOf(node: Layer): number | number[] {
 const cornerRadius: LayerProperty = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
   read: cornerRadiiOf,
-  write(value, { node }) {
+  toFields(value, { node }) {
     // don't write unchanged radii: a component would then store one for each corner, which would override the common
     // radius of its instances
     if (deepEqual(value, cornerRadiiOf(node))) return {}
@@ -92,7 +92,7 @@ const trim: LayerProperty = {
     const value = pathTrim?.value
     return value && { start: value.x ?? 0, end: value.y ?? 1 }
   },
-  write(value) {
+  toFields(value) {
     const { start = 0, end = 1, ...others } = isObject(value) ? value : value === null ? {} : { value }
     if (Object.keys(others).length > 0) rejectValue('{start, end} (0–1)')
     const [x, y] = [requireNumber(start, 0, 1), requireNumber(end, 0, 1)]
@@ -105,7 +105,7 @@ const trim: LayerProperty = {
 const createListProperty = (field: ListField, name: string, schema: object): LayerProperty => ({
   fields: [field],
   read: (node) => describeList(field, node[field]),
-  write(value, { node }) {
+  toFields(value, { node }) {
     const errors: string[] = []
     const parsed = parseAndMergeList(field, value, name, errors, node)
     if (errors.length > 0 || !parsed) return rejectValue(errors.join('; '))
@@ -118,18 +118,18 @@ const strokeWeight: LayerProperty = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
   read: (node) => valueOrDefault(node, 'strokeWeight'),
   // a common weight replaces those of the single sides
-  write: (value) => ({ strokeWeight: requireNumber(value, 0), borderStrokeWeightsIndependent: false }),
+  toFields: (value) => ({ strokeWeight: requireNumber(value, 0), borderStrokeWeightsIndependent: false }),
 }
 
 /**
- * The component properties of an instance. `read` and `write` do nothing, because these properties are defined in the
+ * The component properties of an instance. `read` and `toFields` do nothing, because these properties are defined in the
  * main component. The caller reads and sets them with a command.
  */
 const componentProperties: LayerProperty = {
   fields: ['componentPropAssignments', 'type'],
   on: ({ type }) => (type === 'INSTANCE' ? null : 'only for instances'),
   read: () => undefined,
-  write: () => ({}),
+  toFields: () => ({}),
   schema: { type: 'object', description: "An instance's properties by name" },
 }
 
@@ -149,7 +149,7 @@ const listSchema = (type: string) => ({ type: 'array', items: createRecordSchema
 /** Name of a layer. A text with a name given by an agent no longer takes its name from its characters. */
 const name: LayerProperty = {
   ...APPEARANCE_PROPERTIES.name,
-  write: (value, { node }) => ({
+  toFields: (value, { node }) => ({
     name: requireTextWithinLimit(value, true),
     ...(isText(node.type) && { autoRename: false }),
   }),

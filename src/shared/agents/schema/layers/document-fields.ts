@@ -54,7 +54,7 @@ function createFieldProperty(fieldName: string): LayerProperty | null {
     read: (node) =>
       convertForAgents(type, isArray, node[fieldName as keyof Layer]) ??
       convertForAgents(type, isArray, defaultFieldValue('NodeChange', fieldName)),
-    write(value, { node }) {
+    toFields(value, { node }) {
       const errors: string[] = []
       const read = value === null ? null : convertFromAgents(type, isArray, value, fieldName, errors)
       if (errors.length > 0) rejectValue(errors.join('; '))

@@ -48,7 +48,7 @@ const trackCountProperty = (axis: GridAxis): LayerProperty => ({
   fields: NAMES[axis].fields,
   on: requireGrid,
   read: (node) => (hasAutomaticRows(node, axis) ? undefined : tracksOf(node, axis).length),
-  write(value, { node }) {
+  toFields(value, { node }) {
     const wanted = requireNumber(value, 1, MAX_GRID_TRACKS)
     return fieldsForTrackCount(node, axis, Number.isInteger(wanted) ? wanted : rejectValue('a whole number'))
   },
@@ -66,7 +66,7 @@ const createTrackSizesProperty = (axis: GridAxis): LayerProperty => ({
     const isUsual = hasAutomaticRows(node, axis) && tracks.every(({ sizing }) => sizing.type === 'HUG')
     return isUsual ? undefined : tracks.map(sizeText)
   },
-  write(value, { node, spec }) {
+  toFields(value, { node, spec }) {
     const wanted = 'a list of px, "1fr" or "hug", one for each'
     if (!Array.isArray(value) || value.length < 1 || value.length > MAX_GRID_TRACKS)
       return rejectValue(wanted)

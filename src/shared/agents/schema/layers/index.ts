@@ -16,7 +16,7 @@ import {
   readProperties as read,
 } from '../../../properties/index.ts'
 import { FIELDS_WITHOUT_EFFECT_ON_GROUPS } from '../../../schema/index.ts'
-import { withUniformStyle } from '../../../text/edit-text.ts'
+import { withCommonCharacterStyle } from '../../../text/edit-text.ts'
 import { isEquivalentForAgents } from '../values.ts'
 import { AGENT_STROKE_PROPERTIES, PAINT_PROPERTIES, padding, SHAPE_PROPERTIES } from './agent-properties.ts'
 import { DOCUMENT_FIELD_PROPERTIES } from './document-fields.ts'
@@ -64,8 +64,8 @@ export function convertLayerProperties(
   node: Layer,
   parent: Layer | null,
   {
-    creating,
-    knowsText,
+    creating: isNewLayer,
+    knowsText: knowsFullText,
     skip = [],
   }: { creating?: boolean; knowsText?: boolean; skip?: Iterable<string> } = {},
 ): ConvertedProperties {
@@ -74,11 +74,11 @@ export function convertLayerProperties(
     (name) => spec[name] !== undefined && !left.has(name),
   )
   const wrong = node.type === 'CANVAS' ? placed : []
-  const shown = withUniformStyle(node)
-  const kept = creating || shown === node ? [] : findUnchangedCharacterStyles(spec, node, parent)
-  const converted = convert(creating ? spec : restoreExactNumbers(spec, shown, parent), shown, parent, {
-    creating,
-    knowsText,
+  const shown = withCommonCharacterStyle(node)
+  const kept = isNewLayer || shown === node ? [] : findUnchangedCharacterStyles(spec, node, parent)
+  const converted = convert(isNewLayer ? spec : restoreExactNumbers(spec, shown, parent), shown, parent, {
+    creating: isNewLayer,
+    knowsText: knowsFullText,
     skip: new Set([...left, ...wrong, ...kept]),
     properties: LAYER_PROPERTIES,
   } satisfies ConvertOptions)
@@ -129,7 +129,7 @@ const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Laye
   )
 
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): ShownValues =>
-  roundNumbersDeep(read(withUniformStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
+  roundNumbersDeep(read(withCommonCharacterStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
 
 /** Returns the property that writes a document field, if its name differs from the field's. */
 export const propertyNameForField = (field: string): string | undefined => {
@@ -205,7 +205,11 @@ export function describeLayer(node: Layer, parent: Layer | null): Record<string,
   // the layer's sizing already says that it fills its parent
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
-  if (isText(node.type) && node.textData?.styleOverrideTable?.length && withUniformStyle(node) === node)
+  if (
+    isText(node.type) &&
+    node.textData?.styleOverrideTable?.length &&
+    withCommonCharacterStyle(node) === node
+  )
     described.mixedStyles = true
   return described
 }

@@ -48,7 +48,7 @@ export const styledRanges: LayerProperty = {
     }
     return found
   },
-  write(value, { node }) {
+  toFields(value, { node }) {
     if (!Array.isArray(value)) return rejectValue(WANTED)
     let { textData = {} } = node
     const most = textData.characters?.length ?? 0
@@ -63,7 +63,7 @@ export const styledRanges: LayerProperty = {
           ? RANGE_PROPERTIES[name]!
           : rejectValue(`${name}: ${WANTED}`)
         const now = { ...applyStyleEntry(node, styleEntryAt(textData, from)), ...fields } as Layer
-        fields = { ...fields, ...property.write(look, { node: now, parent: null, spec }) }
+        fields = { ...fields, ...property.toFields(look, { node: now, parent: null, spec }) }
       }
       textData = styleTextRange(textData, node as unknown as Record<string, unknown>, from, to, fields)
     }

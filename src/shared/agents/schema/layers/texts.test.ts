@@ -17,7 +17,7 @@ test.each([
   ['with only its first half', `${told.slice(0, 2500)}. `, null],
 ])('keeps the end of a long text if an agent writes the visible part %s', (_, written, begins) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
-  const { textData } = TEXT_PROPERTIES.characters.write(written, { node })
+  const { textData } = TEXT_PROPERTIES.characters.toFields(written, { node })
   expect(textData?.characters).toBe((begins ?? written) + rest)
 })
 
@@ -29,7 +29,7 @@ test.each([
   ['the whole text, shortened', story.slice(0, MAX_SHOWN_TEXT + 200)],
 ])('%s replaces a long text', (_, written) => {
   const node = { type: 'TEXT', textData: { characters: story } } as const
-  expect(TEXT_PROPERTIES.characters.write(written, { node }).textData?.characters).toBe(written)
+  expect(TEXT_PROPERTIES.characters.toFields(written, { node }).textData?.characters).toBe(written)
 })
 
 test('ranges have their own style, and are read as they were written', () => {

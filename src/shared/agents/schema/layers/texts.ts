@@ -141,7 +141,7 @@ const textEnumProperty = (
   fields: [field],
   on: requireText,
   read: (node) => node[field] ?? otherwise,
-  write: (value) => ({ [field]: requireOneOf(value, enumNames(definition)) }),
+  toFields: (value) => ({ [field]: requireOneOf(value, enumNames(definition)) }),
   schema: { enum: enumNames(definition) },
 })
 
@@ -150,7 +150,7 @@ export const TEXT_PROPERTIES = {
     fields: ['textData'],
     on: requireText,
     read: ({ textData }: Layer) => textData?.characters ?? '',
-    write(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
+    toFields(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
       const characters = requireTextWithinLimit(value).replace(/\r\n?/g, '\n')
       const { textData = {} } = node
       const all = knowsText ? characters : characters + unseenEndToKeep(textData.characters ?? '', characters)
@@ -162,7 +162,7 @@ export const TEXT_PROPERTIES = {
     fields: ['fontName'],
     on: requireText,
     read: ({ fontName }: Layer) => fontName?.family ?? USUAL_FONT.family,
-    write: (value: unknown, { node }: { node: Layer }) => ({
+    toFields: (value: unknown, { node }: { node: Layer }) => ({
       fontName: {
         ...USUAL_FONT,
         ...node.fontName,
@@ -176,7 +176,7 @@ export const TEXT_PROPERTIES = {
     fields: ['fontName'],
     on: requireText,
     read: ({ fontName }: Layer) => fontName?.style ?? USUAL_FONT.style,
-    write: (value: unknown, { node }: { node: Layer }) => ({
+    toFields: (value: unknown, { node }: { node: Layer }) => ({
       fontName: {
         ...USUAL_FONT,
         ...node.fontName,
@@ -190,13 +190,13 @@ export const TEXT_PROPERTIES = {
     fields: ['fontSize'],
     on: requireText,
     read: ({ fontSize }: Layer) => fontSize ?? USUAL_SIZE,
-    write: (value: unknown) => ({ fontSize: requireNumber(value, 1) }),
+    toFields: (value: unknown) => ({ fontSize: requireNumber(value, 1) }),
   },
   lineHeight: {
     fields: ['lineHeight'],
     on: requireText,
     read: ({ lineHeight }: Layer) => formatLineHeight(lineHeight as Measure),
-    write(value: unknown, { node: { lineHeight } }: { node: Layer }) {
+    toFields(value: unknown, { node: { lineHeight } }: { node: Layer }) {
       // a percentage from another program is relative to the font's own line height, so parsing it again would change
       // it
       if (lineHeight && formatLineHeight(lineHeight as Measure) === value) return { lineHeight }
@@ -212,7 +212,7 @@ export const TEXT_PROPERTIES = {
     fields: ['letterSpacing'],
     on: requireText,
     read: ({ letterSpacing }: Layer) => formatLetterSpacing(letterSpacing as Measure),
-    write: (value: unknown) => ({ letterSpacing: parseLetterSpacing(value) }),
+    toFields: (value: unknown) => ({ letterSpacing: parseLetterSpacing(value) }),
     schema: { type: ['number', 'string'], description: 'px or "2%"' },
   },
   textCase: textEnumProperty('textCase', 'TextCase', 'ORIGINAL'),

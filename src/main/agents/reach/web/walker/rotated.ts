@@ -23,7 +23,7 @@ export function rotationOf({
 export function captureRotated(
   element: Element,
   style: CSSStyleDeclaration,
-  { by, whole }: { by: number; whole: DOMMatrix },
+  { by: angleDegrees, whole }: { by: number; whole: DOMMatrix },
   captureUnrotated: () => CaptureBox[],
 ): CaptureBox[] {
   capture.turned++
@@ -35,7 +35,7 @@ export function captureRotated(
   set('transform', 'none')
   const { x, y } = toPageRect(element.getBoundingClientRect())
   const [across = 0, down = 0] = style.transformOrigin.split(' ').map(parsePixels)
-  const upright = `${new DOMMatrix().rotate(-by).multiply(whole)}`
+  const upright = `${new DOMMatrix().rotate(-angleDegrees).multiply(whole)}`
   set('transform', upright)
   const found = captureUnrotated()
   own.cssText = before
@@ -43,7 +43,7 @@ export function captureRotated(
   // images of the element are also captured without the rotation
   set('--mirelo-upright', upright)
   element.setAttribute('data-mirelo-turned', '')
-  const turn = { by, x: roundToHundredths(x + across), y: roundToHundredths(y + down) }
+  const turn = { by: angleDegrees, x: roundToHundredths(x + across), y: roundToHundredths(y + down) }
   if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
   // a box can have only one rotation: if one of these already has its own, put a box around all of them
   return [{ ...createBoxAround(element.localName, found), turn }]

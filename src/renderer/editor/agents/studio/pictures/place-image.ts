@@ -98,14 +98,14 @@ export async function findOrCreateImageLayer(env: Frames, frameId: string): Prom
 }
 
 /** Returns the transform of a layer relative to a frame that contains it at any depth, or null if it isn't inside. */
-export function transformWithin(
+export function nodeToFrameTransform(
   env: Pick<ManagerEnv, 'read'>,
   frameId: string,
   nodeId: string,
 ): Matrix | null {
   if (nodeId === frameId) return IDENTITY_MATRIX
   for (const child of env.read(frameId)?.childIds ?? []) {
-    const within = transformWithin(env, child, nodeId)
+    const within = nodeToFrameTransform(env, child, nodeId)
     const layer = within && env.read(child)
     if (within && layer) return multiply(layer.transform, within)
   }

@@ -11,8 +11,8 @@ import type { ManagerEnv } from '../manager-env.ts'
 import {
   findOrCreateImageLayer,
   generateImage,
+  nodeToFrameTransform,
   placeImage,
-  transformWithin,
 } from '../pictures/place-image.ts'
 import { type BuiltPrompt, buildImagePrompt, buildLabelFixPrompt } from '../pictures/prompts.ts'
 import { formatIdToStore } from '../posts/formats.ts'
@@ -196,7 +196,7 @@ export async function startFixes(
     const boxed = soft.flatMap(({ box }) => box ?? [])
     if (boxed.length > 0) {
       const layer = await findOrCreateImageLayer(env, nodeId)
-      const inLayer = invert(transformWithin(env, nodeId, layer) ?? IDENTITY_MATRIX)
+      const inLayer = invert(nodeToFrameTransform(env, nodeId, layer) ?? IDENTITY_MATRIX)
       await env.blur(
         layer,
         boxed.map(({ x, y, width, height }) => transformedBounds(inLayer, x, y, width, height)),

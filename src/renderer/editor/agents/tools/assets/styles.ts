@@ -28,9 +28,9 @@ export const UNFIT_REASONS: Readonly<Record<StyleSlot, string>> = {
 }
 
 /** Returns the layers that can't show a style of this kind, such as groups, which have no fill of their own. */
-export const layersNotSupportingStyle = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
+export const layersNotSupportingStyle = ({ ed }: ToolEnv, layerIds: readonly string[], slot: StyleSlot) =>
   ed.engine
-    .readNodes(nodes, { fields: ['resizeToFit'] })
+    .readNodes(layerIds, { fields: ['resizeToFit'] })
     .flatMap((node) => (canHaveStyle(node, slot) ? [] : [node.guid]))
 
 const findStyle = ({ ed }: ToolEnv, id: string) =>

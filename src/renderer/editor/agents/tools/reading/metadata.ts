@@ -2,7 +2,7 @@ import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import { agentPageOf, namedOrSelectedLayerIds, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
-import { pageOfLayer } from '../../presence/page-of-layer.ts'
+import { pageIdOfLayer } from '../../presence/page-of-layer.ts'
 import { describeFlows, describeInteractions } from '../prototype.ts'
 import { shortNameOf } from '../summaries.ts'
 import { flattenTrees, type LayerTree, readLayerTrees } from './trees.ts'
@@ -70,7 +70,7 @@ export function getLayerOutline(env: ToolEnv, args: Record<string, unknown>): To
   parts.push(...roots.map((root) => formatLayerXml(root)))
   if (truncated) parts.push('<!-- deeper layers left out: call get_metadata on a child id -->')
   const interactions = describeInteractions(flattenTrees(roots).map(({ node }) => node))
-  const around = targets[0] && pageOfLayer(engine, targets[0])
+  const around = targets[0] && pageIdOfLayer(engine, targets[0])
   const flows = around ? describeFlowsOfPage(env, around) : []
   if (flows.length > 0 || interactions.length > 0)
     parts.push(`<prototype>${toJsonForXml({ flows, interactions })}</prototype>`)
@@ -81,9 +81,12 @@ export function getLayerOutline(env: ToolEnv, args: Record<string, unknown>): To
 const toJsonForXml = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
 
 /** Returns the prototype flows of a page. They start at frames directly on the page or in its sections. */
-function describeFlowsOfPage({ ed: { engine } }: ToolEnv, page: string) {
+function describeFlowsOfPage({ ed: { engine } }: ToolEnv, pageId: string) {
   const options = { fields: ['name', 'prototypeStartingPoint'], childIds: true }
-  const top = engine.readNodes(engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], options)
+  const top = engine.readNodes(
+    engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? [],
+    options,
+  )
   const designs = [...top]
   for (const node of designs)
     if (node.type === 'SECTION')

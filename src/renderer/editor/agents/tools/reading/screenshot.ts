@@ -40,8 +40,8 @@ async function renderLayer(engine: Engine, ref: string, maxSize: number): Promis
 }
 
 /** Draws all visible layers of a page on the page's colour, scaled to fit into `maxSize` px. */
-async function renderPage(engine: Engine, page: string, maxSize: number): Promise<RenderedPixels | string> {
-  const inside = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+async function renderPage(engine: Engine, pageId: string, maxSize: number): Promise<RenderedPixels | string> {
+  const inside = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   const refs = shown.map(({ guid }) => guid)
   // Without any layers, the engine would export the page that is open on the canvas.

@@ -10,8 +10,8 @@ interface VariableUse {
   variable: string
 }
 
-export const readVariableUses = (engine: Engine, layers: readonly string[]): VariableUse[] =>
-  layers.flatMap((layer) =>
+export const readVariableUses = (engine: Engine, layerIds: readonly string[]): VariableUse[] =>
+  layerIds.flatMap((layer) =>
     readVariableBindings(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
   )
 

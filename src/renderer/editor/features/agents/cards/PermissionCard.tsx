@@ -16,15 +16,15 @@ const MAX_TARGET_LENGTH = 160
 
 /**
  * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
- * starts again whenever the list `cardIds` changes.
+ * starts again whenever the list `joinedCardIds` changes.
  */
-export function useIsTooEarlyToClick(cardIds: string): boolean {
+export function useIsTooEarlyToClick(joinedCardIds: string): boolean {
   const [heard, setHeard] = useState('')
   useEffect(() => {
-    const timer = setTimeout(() => setHeard(cardIds), IGNORE_CLICKS_MS)
+    const timer = setTimeout(() => setHeard(joinedCardIds), IGNORE_CLICKS_MS)
     return () => clearTimeout(timer)
-  }, [cardIds])
-  return heard !== cardIds
+  }, [joinedCardIds])
+  return heard !== joinedCardIds
 }
 
 export type AnswerQuestion = (allow: boolean, remember?: boolean, windowId?: string) => void

@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react'
 import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
-import { modelToStore } from '../../../../../shared/ai/model-menu.ts'
+import { modelForOption } from '../../../../../shared/ai/model-menu.ts'
 import { Select, type SelectOption, type SelectProps, useT } from '../../../../design/index.ts'
 import { type AgentsService, agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
@@ -82,7 +82,7 @@ export function ModelPicker({
     const picked = providers.find(({ id }) => id === providerId)
     if (!picked) return
     if (managing) void settings.updateManagerSettings({ enabled: false })
-    const { model, effort: kept } = modelToStore(picked, key, effort?.id, resolved)
+    const { model, effort: kept } = modelForOption(picked, key, effort?.id, resolved)
     agents.chooseAgent(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
   }
   return (

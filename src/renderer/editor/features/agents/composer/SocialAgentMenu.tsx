@@ -1,5 +1,5 @@
 import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
-import { modelToStore } from '../../../../../shared/ai/model-menu.ts'
+import { modelForOption } from '../../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
@@ -22,7 +22,7 @@ export function SocialAgentMenu({ provider }: { provider: ProviderInfo | undefin
     const { providers, resolved } = agents.get()
     const picked = providers.find(({ id }) => id === providerId)
     if (!picked) return
-    const { model, effort: kept } = modelToStore(picked, key, effort?.id, resolved)
+    const { model, effort: kept } = modelForOption(picked, key, effort?.id, resolved)
     agents.chooseInSocial({
       providerId,
       ...(model && { model }),

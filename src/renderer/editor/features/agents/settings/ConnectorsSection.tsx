@@ -17,7 +17,7 @@ export function ConnectorsSection() {
   return (
     <>
       {api && <McpServers />}
-      <OtherApps />
+      <ExternalAppConnections />
     </>
   )
 }
@@ -57,7 +57,7 @@ function McpServers() {
   )
 }
 
-function OtherApps() {
+function ExternalAppConnections() {
   const t = useT()
   const agents = useAgents()
   const { url, connections } = useAgentsState((state) => state.mcp)

@@ -129,22 +129,25 @@ export interface ShapeOptions {
 
 export const createRectangle = (
   name: string,
-  fills: string,
+  fillHex: string,
   height: number,
   { radius, width }: ShapeOptions = {},
 ): LayerSpec => ({
   type: 'RECTANGLE',
   name,
-  fills,
+  fills: fillHex,
   height,
   ...(width ? { width } : { layoutSizingHorizontal: 'FILL' }),
   ...(radius !== undefined && { cornerRadius: radius }),
 })
 
 /** Mixes two hexadecimal colours. `ratio` is the part of the second colour, from 0 to 1. */
-function mixHexColors(from: string, to: string, ratio: number): string {
+function mixHexColors(fromHex: string, toHex: string, ratio: number): string {
   const channels = [1, 3, 5].map((at) => {
-    const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
+    const [a, b] = [fromHex, toHex].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [
+      number,
+      number,
+    ]
     return Math.round(a + (b - a) * ratio)
       .toString(16)
       .padStart(2, '0')

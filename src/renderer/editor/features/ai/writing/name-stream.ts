@@ -33,9 +33,9 @@ export class NameStream {
     private readonly unfinished: NameOriginalsStore,
   ) {}
 
-  update(names: ReadonlyMap<string, string>): void {
+  update(namesByGroupId: ReadonlyMap<string, string>): void {
     if (this.#isOver) return
-    for (const [leader, name] of names)
+    for (const [leader, name] of namesByGroupId)
       if (this.#writtenNames.get(leader) !== name) this.#pendingNames.set(leader, name)
     // after a change of the user, nothing is written until the answer is complete, and then everything at once
     if (this.isCrossed) return

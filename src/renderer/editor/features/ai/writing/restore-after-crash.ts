@@ -3,7 +3,7 @@ import { isIdInsideInstance } from '../../../../../shared/document/layer-kinds.t
 import { isObject } from '../../../../../shared/json.ts'
 import type { TextData } from '../../../../../shared/schema/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
-import { isSameEngineValue } from '../../../controller/canvas-facades.ts'
+import { isEquivalentEngineValue } from '../../../controller/canvas-facades.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 
 type Binding = NonNullable<NonNullable<NodeRecord['parameterConsumptionMap']>['entries']>[number]
@@ -61,8 +61,8 @@ export function restoreText(ed: WithEngine, id: string, { was, follows, binding 
       ...(follows && { name: null }),
       ...(binding && { parameterConsumptionMap: null }),
     })
-    const isBound = !entries || isSameEngineValue(bindingsOf(ed, id), entries)
-    if (isBound && isSameEngineValue(textDataOf(ed, id) ?? {}, was)) return
+    const isBound = !entries || isEquivalentEngineValue(bindingsOf(ed, id), entries)
+    if (isBound && isEquivalentEngineValue(textDataOf(ed, id) ?? {}, was)) return
   }
   engine.setProps([id], {
     textData: was,
@@ -86,7 +86,7 @@ class OriginalsStore<Replaced extends Entry> {
 
   addOriginal(id: string, replaced: Replaced): void {
     // some texts contain binary data, which JSON can't store
-    if (isSameEngineValue(JSON.parse(JSON.stringify(replaced.was)), replaced.was))
+    if (isEquivalentEngineValue(JSON.parse(JSON.stringify(replaced.was)), replaced.was))
       this.#replaced[id] = replaced
   }
 
@@ -107,7 +107,7 @@ export const createNameOriginalsStore = (source: WithUiState): NameOriginalsStor
   new OriginalsStore(source, 'unfinishedNames')
 
 /** Restores texts and names that were left incomplete when the application crashed during an AI action. */
-export function restoreUnfinishedEdits(ed: EditorController): void {
+export function revertUnfinishedEdits(ed: EditorController): void {
   const { uiState } = ed.source
   if (ed.ui.get().viewOnly) return
   const kept = <Replaced extends Entry>(key: string, now: (id: string) => string | undefined) =>

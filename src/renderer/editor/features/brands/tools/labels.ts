@@ -66,13 +66,13 @@ const normalizeText = (text: string) => normalizeForSearch(text).replace(/\s+/g,
  * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may
  * have written or corrected them.
  */
-export function mergeReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
-  const seen = new Set(known.map(({ text }) => normalizeText(text)))
-  const added = read.filter(({ text }) => {
+export function mergeReadLabels(existingLabels: readonly ProductLabel[], readLabels: readonly ReadLabel[]) {
+  const seen = new Set(existingLabels.map(({ text }) => normalizeText(text)))
+  const added = readLabels.filter(({ text }) => {
     const key = normalizeText(text)
     return !seen.has(key) && seen.add(key)
   })
-  return { labels: [...known, ...added], isNew: added.length > 0 }
+  return { labels: [...existingLabels, ...added], isNew: added.length > 0 }
 }
 
 async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product): Promise<ReadLabel[]> {

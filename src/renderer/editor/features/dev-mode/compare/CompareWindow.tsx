@@ -52,7 +52,7 @@ interface ComparedVersions {
   changes: LayerChange[]
 }
 
-async function compareWithMarkedVersion(
+async function compareWithStatusVersion(
   ed: EditorController,
   designId: string,
 ): Promise<ComparedVersions | null> {
@@ -100,7 +100,7 @@ function useComparedVersions(designId: string): ComparedVersions | null | undefi
   useEffect(() => {
     let open = true
     let end = () => {}
-    compareWithMarkedVersion(ed, designId).then(
+    compareWithStatusVersion(ed, designId).then(
       (found) => {
         if (!open) return found?.before.end()
         end = () => found?.before.end()

@@ -1,12 +1,12 @@
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
-import { annotationsOf } from '../../../../../shared/dev/notes.ts'
+import { formatAnnotations } from '../../../../../shared/dev/notes.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 
 /** Shows the annotations that designers have added to a layer. */
 export function AnnotationsSection({ input }: { input: InspectInput }) {
   const t = useT()
-  const notes = annotationsOf(input.node)
+  const notes = formatAnnotations(input.node)
   if (!notes.length) return null
   return (
     <PanelSection title={t('Annotations')}>

@@ -123,7 +123,7 @@ const SVG_SETTING: Setting = {
 /** Whether a layer or one of its ancestors is rotated or mirrored. */
 function isRotatedOrMirroredOnPage(doc: ViewerDoc, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
-    const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
+    const { rotate, mirror } = rotationAndMirror({ transform: doc.geometryOf(at)?.transform })
     if (rotate || mirror) return true
   }
   return false

@@ -60,7 +60,7 @@ export function LinksSection(props: LinksProps) {
 }
 
 /** Loads a layer's links. If that fails, `failed` is the error and `again` tries again. */
-function useDevResourceLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
+function useDevResourceLinks(access: DevModeAccess, layerId: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
   const [failed, setFailed] = useState<{ code?: string } | null>(null)
@@ -69,12 +69,12 @@ function useDevResourceLinks(access: DevModeAccess, id: string, info: ComponentI
   useEffect(() => access.onChange((what) => what === 'resources' && again()), [access])
   const key = source.fileKey ?? null
   const isInstance = info?.kind === 'INSTANCE' || info?.kind === 'NESTED_INSTANCE'
-  const main = isInstance ? codeConnectTargetOf(engine, id, info, key) : null
+  const main = isInstance ? codeConnectTargetOf(engine, layerId, info, key) : null
   const mainId = main?.nodeIds[0]
   useEffect(() => {
     let current = true
     const read = async () => ({
-      own: key ? await access.links(key, [id]) : [],
+      own: key ? await access.links(key, [layerId]) : [],
       inherited: main && mainId ? await access.links(main.fileKey, [mainId]).catch(() => []) : [],
     })
     read().then(
@@ -88,7 +88,7 @@ function useDevResourceLinks(access: DevModeAccess, id: string, info: ComponentI
     return () => {
       current = false
     }
-  }, [access, key, id, main?.fileKey, mainId, round])
+  }, [access, key, layerId, main?.fileKey, mainId, round])
   return {
     links: links ?? NO_LINKS,
     failed,

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { filterPagesByName } from '../../../../../shared/dev/panel/layers.ts'
-import { readyForDevSection } from '../../../../../shared/dev/review/ready.ts'
+import { readyForDevSectionContents } from '../../../../../shared/dev/review/ready.ts'
 import {
   Button,
   IconButton,
@@ -102,7 +102,7 @@ function ReadyForDevSection() {
     () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.devStatuses(guid).length, 0),
     [ed, doc],
   )
-  const section = readyForDevSection({
+  const section = readyForDevSectionContents({
     marked: doc.devStatuses(page),
     total,
     selected: refs.length === 1 ? refs.map((id) => ({ id, markable: canHaveStatus(ed, id) })) : [],

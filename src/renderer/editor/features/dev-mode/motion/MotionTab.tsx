@@ -40,7 +40,9 @@ export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: Un
   const doc = useViewerDoc()
   const [format, setFormat] = useState<MotionFormat>('css')
   const code = useMemo(() => {
-    const texts = motion.layers.filter(({ node }) => doc.node(node)?.type === 'TEXT').map(({ node }) => node)
+    const texts = motion.layers
+      .filter(({ node }) => doc.geometryOf(node)?.type === 'TEXT')
+      .map(({ node }) => node)
     return generateMotionCode(format, { resolved: motion, texts: new Set(texts) }, units)
   }, [doc, motion, format, units])
   const { label, language } = FORMATS.find(({ value }) => value === format)!

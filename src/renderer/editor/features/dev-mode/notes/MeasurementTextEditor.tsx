@@ -42,8 +42,8 @@ export function MeasurementTextEditor() {
 }
 
 /** Returns the number that a measurement shows if it has no text, or null if the measurement doesn't exist. */
-function formatMeasuredValue({ engine }: EditorController, id: string): string | null {
+function formatMeasuredValue({ engine }: EditorController, measurementId: string): string | null {
   const all = engine.devInfo().measurements as { id: string; value: number }[]
-  const value = all.find((one) => one.id === id)?.value
+  const value = all.find((one) => one.id === measurementId)?.value
   return value === undefined ? null : formatShortNumber(Math.round(value * 100) / 100)
 }

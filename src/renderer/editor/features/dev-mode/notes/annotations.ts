@@ -35,8 +35,8 @@ export function storeAnnotationCategories(
 /** Returns a layer's annotations in their stored form. */
 export const storedAnnotationsOf = (
   { engine }: EditorController,
-  layer: string,
-): readonly EngineAnnotation[] => engine.readNode(layer, { fields: ['annotations'] })?.annotations ?? []
+  layerId: string,
+): readonly EngineAnnotation[] => engine.readNode(layerId, { fields: ['annotations'] })?.annotations ?? []
 
 export const decodeAnnotation = ({
   label = '',
@@ -52,13 +52,13 @@ export const decodeAnnotation = ({
 /** Replaces the annotation at `index`, or deletes it if `note` is null. The index -1 adds a new one. */
 export function writeOrDeleteAnnotation(
   ed: EditorController,
-  layer: string,
+  layerId: string,
   index: number,
   note: Note | null,
 ): void {
-  const notes = storedAnnotationsOf(ed, layer).map(decodeAnnotation)
+  const notes = storedAnnotationsOf(ed, layerId).map(decodeAnnotation)
   const label = !note ? 'Delete annotation' : notes[index] ? 'Edit annotation' : 'Add annotation'
   if (notes[index]) notes.splice(index, 1, ...(note ? [note] : []))
   else if (note) notes.push(note)
-  ed.setProps([layer], { annotations: encodeNotes(notes) }, label)
+  ed.setProps([layerId], { annotations: encodeNotes(notes) }, label)
 }

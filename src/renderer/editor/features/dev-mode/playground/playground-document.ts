@@ -17,10 +17,10 @@ export interface PlaygroundDocument {
  * Returns the layer to copy into the temporary document. For a variant, this is the component set, so that all variants
  * are available.
  */
-function findComponentToCopy(ed: EditorController, layer: string): string | null {
-  const info = ed.engine.componentInfo(layer)
+function findComponentToCopy(ed: EditorController, layerId: string): string | null {
+  const info = ed.engine.componentInfo(layerId)
   if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
-  return info.kind === 'VARIANT' ? (info.main?.set ?? layer) : layer
+  return info.kind === 'VARIANT' ? (info.main?.set ?? layerId) : layerId
 }
 
 /**
@@ -29,11 +29,11 @@ function findComponentToCopy(ed: EditorController, layer: string): string | null
  */
 export async function createPlaygroundDocument(
   sourceEditor: EditorController,
-  layer: string,
+  layerId: string,
   canvas: HTMLCanvasElement,
   theme: 'LIGHT' | 'DARK',
 ): Promise<PlaygroundDocument | null> {
-  const root = findComponentToCopy(sourceEditor, layer)
+  const root = findComponentToCopy(sourceEditor, layerId)
   const bytes = root && sourceEditor.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null
   const { images } = sourceEditor.source
@@ -54,7 +54,7 @@ export async function createPlaygroundDocument(
     const instance = pasteAsInstance(
       ed,
       bytes,
-      sourceEditor.engine.readNode(layer, { fields: ['name'] })?.name,
+      sourceEditor.engine.readNode(layerId, { fields: ['name'] })?.name,
     )
     if (!instance) throw new Error('nothing came of the copy')
     engine.setSelection([])

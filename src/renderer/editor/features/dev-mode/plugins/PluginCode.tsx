@@ -58,7 +58,7 @@ export function PluginCode({ input, language, writer }: PluginCodeProps) {
   const [written, setWritten] = useState<GeneratedCode | null>(null)
   useEffect(() => {
     let current = true
-    void writer.write(language, input.node.guid!).then((answer) => {
+    void writer.generateLayerCode(language, input.node.guid!).then((answer) => {
       if (current) setWritten(answer)
     })
     return () => {

@@ -21,7 +21,10 @@ export class PluginCodeRunner {
     this.#ed = ed
   }
 
-  async write({ pluginId, pluginName, value }: PluginLanguage, layerId: string): Promise<GeneratedCode> {
+  async generateLayerCode(
+    { pluginId, pluginName, value }: PluginLanguage,
+    layerId: string,
+  ): Promise<GeneratedCode> {
     const run = await this.#runningPlugin(pluginId)
     const node = this.#ed.engine.readNode(layerId, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }

@@ -35,10 +35,11 @@ export const hasCapability = (manifest: PluginManifest | null, capability: 'insp
 /** Returns the plugins that are made for Dev Mode: first the pinned ones, then the others by name. */
 export function listDevModePlugins(
   entries: readonly PluginEntry[],
-  pinned: readonly string[],
+  pinnedIds: readonly string[],
   manifestOf: ManifestOf,
 ): PluginEntry[] {
-  const rank = ({ ref }: PluginEntry) => (pinned.includes(ref.id) ? pinned.indexOf(ref.id) : pinned.length)
+  const rank = ({ ref }: PluginEntry) =>
+    pinnedIds.includes(ref.id) ? pinnedIds.indexOf(ref.id) : pinnedIds.length
   return entries
     .filter(({ ref }) => {
       const manifest = manifestOf(ref.id)

@@ -26,7 +26,7 @@ export function ReadyForDev() {
   return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyForDevView /> : null
 }
 
-const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
+const readDesignsWithStatus = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
   listDesignsWithStatus({
     pages: () => engine.pages(),
     statuses: (page) => doc.devStatuses(page),
@@ -49,7 +49,7 @@ function ReadyForDevView() {
   const doc = useViewerDoc()
   const filter = useUi((ui) => ui.readyFilter ?? 'all')
   const sort = useUi((ui) => ui.readySort ?? 'recent')
-  const items = useMemo(() => readyItemsOf(ed, doc), [ed, doc])
+  const items = useMemo(() => readDesignsWithStatus(ed, doc), [ed, doc])
   const shown = useMemo(() => filterAndSortDesigns(items, filter, sort), [items, filter, sort])
   const view = useRef<HTMLElement>(null)
   useEffect(() => view.current?.focus({ preventScroll: true }), [])

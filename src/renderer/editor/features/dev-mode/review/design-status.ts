@@ -14,7 +14,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 
 type StatusToSet = Parameters<typeof planStatusWrites>[1]
 
-function readStatusTargets({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
+function readStatusFields({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
   return engine
     .readNodes(ids, { fields: ['name', 'pluginData', 'sectionStatusInfo', 'editInfo'] })
     .map(({ guid: id, name = '', pluginData, sectionStatusInfo, editInfo }) => ({
@@ -28,7 +28,7 @@ function readStatusTargets({ engine }: EditorController, ids: readonly string[])
 
 /** Returns the status that all of these designs have, or "mixed" if they differ. */
 export const commonStatusOf = (ed: EditorController, ids: readonly string[]) =>
-  commonDevStatus(readStatusTargets(ed, ids))
+  commonDevStatus(readStatusFields(ed, ids))
 
 /** Makes a change that belongs to the previous one, so that both are undone together. */
 type WriteJoiner = (write: () => void) => void | Promise<void>
@@ -44,7 +44,7 @@ export function setStatusAndSaveVersion(
   options: MarkOptions = {},
   joinUndoStep: WriteJoiner = (write) => addToLatestUndoStep(ed, write),
 ): Promise<void> {
-  const targets = ed.engine.destroyed ? [] : readStatusTargets(ed, designIds)
+  const targets = ed.engine.destroyed ? [] : readStatusFields(ed, designIds)
   if (!targets.length) return Promise.resolve()
   const { label, workflow, writes } = planStatusWrites(targets, status, options, Date.now())
   const taken = new Set<string>()
@@ -62,14 +62,13 @@ export function setStatusAndSaveVersion(
 
 async function saveVersionOfStatus(
   ed: EditorController,
-  designTargets: readonly MarkTarget[],
+  designs: readonly MarkTarget[],
   title: string,
   joinUndoStep: WriteJoiner,
 ): Promise<void> {
   try {
     const version = await ed.source.saveVersion?.({ title })
-    if (version && !ed.engine.destroyed)
-      await joinUndoStep(() => storeVersionId(ed, designTargets, version.id))
+    if (version && !ed.engine.destroyed) await joinUndoStep(() => storeVersionId(ed, designs, version.id))
   } catch (error) {
     console.warn('editor: no version kept', error)
   }
@@ -101,9 +100,9 @@ function addToLatestUndoStep({ engine }: EditorController, write: () => void): v
 /** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
 export function setWorkflowStatus(
   ed: EditorController,
-  ids: readonly string[],
-  workflow: string | null,
+  designIds: readonly string[],
+  workflowStatus: string | null,
 ): void {
-  const status = devStatusForOwnerStatus(workflow)
-  void setStatusAndSaveVersion(ed, ids, status === 'NONE' ? null : status, { workflow })
+  const status = devStatusForOwnerStatus(workflowStatus)
+  void setStatusAndSaveVersion(ed, designIds, status === 'NONE' ? null : status, { workflow: workflowStatus })
 }

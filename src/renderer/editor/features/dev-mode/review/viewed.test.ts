@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { reportDevModeViewHourly } from './viewed.ts'
+import { reportDevModeViewOncePerHour } from './viewed.ts'
 
 test('reports each file at most once per hour', () => {
   const storage = new Map<string, string>()
@@ -8,7 +8,8 @@ test('reports each file at most once per hour', () => {
     setItem: (key: string, value: string) => void storage.set(key, value),
   })
   const viewed = vi.fn(async () => {})
-  const look = (file: string, minutes: number) => reportDevModeViewHourly(file, { viewed }, minutes * 60_000)
+  const look = (file: string, minutes: number) =>
+    reportDevModeViewOncePerHour(file, { viewed }, minutes * 60_000)
   expect([look('a', 0), look('a', 59), look('b', 59), look('a', 60)]).toEqual([true, false, true, true])
   expect(viewed).toHaveBeenCalledTimes(3)
   vi.unstubAllGlobals()

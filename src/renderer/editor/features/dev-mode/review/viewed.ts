@@ -7,7 +7,7 @@ const HOUR = 3_600_000
 /**
  * Reports that the user is viewing a shared file in Dev Mode, at most once per hour. Returns whether a report was sent.
  */
-export function reportDevModeViewHourly(
+export function reportDevModeViewOncePerHour(
   fileKey: string,
   { viewed }: Pick<DevModeAccess, 'viewed'>,
   now = Date.now(),

@@ -38,7 +38,7 @@ import { BoundVariablePill } from '../../../panel/variables/pills.tsx'
 import { VariableList } from '../../../panel/variables/VariableList.tsx'
 import { editAnimation } from '../../../timeline/animation-styles.ts'
 import { motionHostOf } from '../../../timeline/motion-host.ts'
-import { createInFirstCollection } from '../../../variables/variables.ts'
+import { createVariableInFirstCollection } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
 import { useMotionUiState, useTimelineModel } from './motion-hooks.ts'
 import './motion.css'
@@ -112,7 +112,7 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
   const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
   const clip = layer?.clips.find(({ id }) => id === clipEasing)
 
-  const write = useEasingEdit((easing) => {
+  const write = useEasingChangeHandler((easing) => {
     if (segments.length) host.run('MOTION_SET_EASING', { ids: segments.map(({ id }) => id), easing })
     else if (clip) editClipEasing(clip, easing)
   })
@@ -150,7 +150,7 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
  * Returns a function that changes the easing. All values during a drag become one undo step, even if the page closes
  * before the drag ends.
  */
-function useEasingEdit(write: (easing: Easing | EasingVariableRef) => void): ChangeEasing {
+function useEasingChangeHandler(write: (easing: Easing | EasingVariableRef) => void): ChangeEasing {
   const ed = useEditor()
   const latest = useRef(write)
   latest.current = write
@@ -238,7 +238,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
             let id: string | null = null
             // not final: `onChange` below applies the new variable and completes the undo step
             ed.edit('Change easing', { final: false }, () => {
-              id = createInFirstCollection(ed, 'EASING', { kind: 'literal', value: easing })
+              id = createVariableInFirstCollection(ed, 'EASING', { kind: 'literal', value: easing })
             })
             if (id) onChange({ variable: id }, true)
             else ed.cancelEdit()

@@ -122,7 +122,7 @@ function splittableTrackInfo({ field }: TimelineTrack) {
  * Returns a layer's position, which is shown as the value of its position track. The track itself stores the distance
  * that the layer has moved, but the Design tab shows positions too. Null for other tracks.
  */
-function absolutePositionValueOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
+function layerPositionForTrack(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
   if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null
   const transform = ed.store.readNode(node)?.transform
   return transform ? ({ type: 'VECTOR', value: { x: transform.m02, y: transform.m12 } } as const) : null
@@ -169,7 +169,7 @@ export function TrackRowHeader({
         <span className="timeline-value">
           {formatTrackValue(
             track,
-            absolutePositionValueOf(ed, layer, track) ?? trackValueAt(track.keyframes, timeUs, track.loop),
+            layerPositionForTrack(ed, layer, track) ?? trackValueAt(track.keyframes, timeUs, track.loop),
           )}
         </span>
       )}

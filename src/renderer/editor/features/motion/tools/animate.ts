@@ -89,7 +89,7 @@ function createScriptDocument(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecor
 }
 
 /** Writes a layer's keyframes from the script. They replace existing tracks of the same properties. */
-function writeLayerKeyframes(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
+function writeCompiledLayer(env: ToolEnv, node: NodeRecord, { channels, origin, split }: CompiledLayer) {
   const { guid } = node
   if (origin) runMotionCommand(env, 'MOTION_SET_ANCHOR', { nodes: [guid], ...origin })
   if (split) runMotionCommand(env, 'MOTION_SET_TEXT_STAGGER', { node: guid, ...split })
@@ -142,7 +142,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Animate',
     () => {
-      for (const [id, layer] of script.layers) writeLayerKeyframes(env, nodes.get(id)!, layer)
+      for (const [id, layer] of script.layers) writeCompiledLayer(env, nodes.get(id)!, layer)
       if (duration !== undefined)
         updateTimelineSettings(motionWriterOf(env), root, { duration: Math.max(duration, script.end) })
       else extendTimelineTo(env, root, script.end)

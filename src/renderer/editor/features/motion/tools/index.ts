@@ -11,7 +11,7 @@ import { getMotionFramesTool } from './frames.ts'
 import { getMotionTool, removeKeyframesTool, setKeyframesTool, setTimelineTool } from './keyframes.ts'
 import { addAudioTool, editAudioTool, exportAnimationTool } from './media.ts'
 import { saveAnimationStyleTool } from './own-styles.ts'
-import { generateSoundTool, getSoundMixTool, suggestSoundsTool } from './sound.ts'
+import { analyzeTimelineForSoundTool, generateSoundTool, getSoundMixTool } from './sound.ts'
 
 export const tools: AgentToolFunctions = {
   animate: animateTool,
@@ -28,7 +28,7 @@ export const tools: AgentToolFunctions = {
   detach_animation_style: detachAnimationStyleTool,
   add_audio: addAudioTool,
   edit_audio: editAudioTool,
-  score_motion: suggestSoundsTool,
+  score_motion: analyzeTimelineForSoundTool,
   generate_sound: generateSoundTool,
   get_sound_mix: getSoundMixTool,
   export_animation: exportAnimationTool,

@@ -43,13 +43,13 @@ function parseAudioBytes({ data, path }: Args): Uint8Array {
 }
 
 /** Returns the duration of an audio file in seconds. Refuses files that are too long or can't be decoded. */
-async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
+async function readAndCheckAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
   // check the duration first, because decoding hours of audio would use up the page's memory
   if (((await readAudioDurationSeconds(file)) ?? 0) > MAX_DURATION_S)
     rejectCall('add_audio: audio files can be up to 10 minutes long')
   const decoded = await audioLibraryOf(ed)
-    .context()
+    .getAudioContext()
     ?.decodeAudioData(new Uint8Array(bytes).buffer)
     .catch(() => null)
   return decoded?.duration ?? rejectCall(CANT_DECODE)
@@ -61,7 +61,7 @@ export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult
   const bytes = parseAudioBytes(args)
   const offset = offsetArg(args.offset, 'offset')
   const name = (typeof args.name === 'string' && args.name.trim().slice(0, 120)) || 'Audio'
-  const duration = await readAudioDuration(env, bytes)
+  const duration = await readAndCheckAudioDuration(env, bytes)
   const mime = typeof args.mime === 'string' ? args.mime : 'audio/mpeg'
   const mediaHash = await ed.source.images?.put(bytes, mime)
   if (!mediaHash) return rejectCall("add_audio: audio can't be added to this file.")

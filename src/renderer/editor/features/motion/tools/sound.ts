@@ -31,7 +31,7 @@ const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) =>
   volumeDb: gainToRoundedDb(volume),
 })
 
-export function suggestSoundsTool(env: ToolEnv, args: Args): ToolResult {
+export function analyzeTimelineForSoundTool(env: ToolEnv, args: Args): ToolResult {
   const { root, rootName, audio } = requestedOrSelectedTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
   const score = analyzeTimelineForSound(env.ed, root, fps)

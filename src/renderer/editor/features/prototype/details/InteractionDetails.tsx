@@ -58,16 +58,16 @@ interface Props {
  */
 function createInteractionWriter(
   ed: EditorController,
-  open: OpenInteraction,
+  openInteraction: OpenInteraction,
 ): WriteValue<EnginePrototypeInteraction> {
   return (next, label = 'Edit interaction', info) => {
-    const stored = ed.store.readNode(open.node)?.prototypeInteractions
+    const stored = ed.store.readNode(openInteraction.node)?.prototypeInteractions
     const live = liveInteractions(stored)
-    const at = indexOfInteraction(live, open)
+    const at = indexOfInteraction(live, openInteraction)
     if (!live[at]) return
     const fields = { prototypeInteractions: replaceLiveInteractions(stored, live.with(at, next)) }
-    if (info) ed.edit(label, info, () => ed.engine.setProps([open.node], fields))
-    else ed.setProps([open.node], fields, label)
+    if (info) ed.edit(label, info, () => ed.engine.setProps([openInteraction.node], fields))
+    else ed.setProps([openInteraction.node], fields, label)
   }
 }
 

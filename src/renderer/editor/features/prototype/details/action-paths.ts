@@ -1,4 +1,4 @@
-import { findNewEntryIndices } from '../../../../../shared/document/index.ts'
+import { mapOldToNewEntryIndices } from '../../../../../shared/document/index.ts'
 import {
   type ActionKind,
   actionKind,
@@ -36,12 +36,12 @@ export function remapActionPath(
   oldActions: Actions,
   newActions: Actions,
 ): ActionPath | null {
-  const at = findNewEntryIndices(oldActions, newActions)[top] ?? null
+  const at = mapOldToNewEntryIndices(oldActions, newActions)[top] ?? null
   if (at === null || branch === undefined) return at === null ? null : { top: at }
   const [old, now] = [oldActions[top]?.conditionalActions ?? [], newActions[at]?.conditionalActions ?? []]
-  const inside = findNewEntryIndices(old, now)[branch] ?? null
+  const inside = mapOldToNewEntryIndices(old, now)[branch] ?? null
   if (inside === null || index === undefined) return inside === null ? null : { top: at, branch: inside }
-  const place = findNewEntryIndices(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
+  const place = mapOldToNewEntryIndices(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
   return place === null ? null : { top: at, branch: inside, index: place }
 }
 

@@ -5,7 +5,12 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { LayerThumb } from '../../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../../layers/layer-thumbnails.ts'
 import { isBoardShown, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import { focusPost, setSocialView, useCameraForPost, useFocusedPostId } from '../../../social/board-camera.ts'
+import {
+  focusPost,
+  setSocialView,
+  useFocusCameraOnPost,
+  useFocusedPostId,
+} from '../../../social/board-camera.ts'
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
@@ -13,7 +18,7 @@ import './alone.css'
 export function OpenPostNavigator() {
   const ed = useEditor()
   const focus = useFocusedPostId()
-  useCameraForPost(focus)
+  useFocusCameraOnPost(focus)
   const alone = useUi((ui) => ui.socialView === 'asset')
   return alone && isBoardShown(ed) ? <PostList focus={focus} /> : null
 }

@@ -279,7 +279,7 @@ interface ProblemCardProps {
  * Fixes a problem of a post. If that can't be done automatically, an agent gets the task, or without agents a message
  * asks the user to fix it.
  */
-export function fixOrAsk(ed: EditorController, post: BoardPost, problem: PostProblem): void {
+export function fixProblemOrRequestHelp(ed: EditorController, post: BoardPost, problem: PostProblem): void {
   const fix = async () => {
     if (hasAgentsPanel()) return fixProblemOrAskAgent(ed, post, problem)
     if (!fixProblem(ed, post.id, problem.id)) showToast({ message: t('This one needs your own hand') })
@@ -321,7 +321,7 @@ function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
             <Button
               variant={isEasy ? 'primary' : 'secondary'}
               disabled={viewOnly}
-              onClick={end(() => fixOrAsk(ed, row, problem))}
+              onClick={end(() => fixProblemOrRequestHelp(ed, row, problem))}
             >
               {isEasy ? t('Fix') : t('Fix with agent')}
             </Button>

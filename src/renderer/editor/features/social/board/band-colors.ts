@@ -87,12 +87,12 @@ interface Measured {
  */
 export function useContrastingBandTones(
   ed: EditorController,
-  rows: readonly BoardPost[],
+  boardPosts: readonly BoardPost[],
 ): ReadonlyMap<string, Tone> {
   const [tones, setTones] = useState<ReadonlyMap<string, Tone>>(new Map())
   const measured = useRef(new Map<string, Measured>())
   useEffect(() => {
-    if (!rows.length) return
+    if (!boardPosts.length) return
     const known = measured.current
     const pictures = layerThumbnailsOf(ed)
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -107,7 +107,7 @@ export function useContrastingBandTones(
       if (ed.isUserDragging) return later()
       const { zoom } = ed.engine.getCamera()
       const view = { ...ed.engine.viewCenter(), zoom }
-      const row = rows.find(
+      const row = boardPosts.find(
         (post) => known.get(post.id)?.version !== pictures.version(post.id) && isPostCenterInView(view, post),
       )
       if (!row) return setTones((now) => (areTonesEqual(now, known) ? now : tonesIn(known)))
@@ -129,7 +129,7 @@ export function useContrastingBandTones(
       cancelIdle()
       for (const off of offs) off()
     }
-  }, [ed, rows])
+  }, [ed, boardPosts])
   return tones
 }
 

@@ -41,7 +41,7 @@ const placedBoxes = new WeakMap<HTMLElement, Placed>()
  * Returns the box of an element that has to be positioned again. Null if neither its box nor the camera has changed,
  * which is the case for most elements.
  */
-function takeOutdatedPlacement(element: HTMLElement, camera: Camera): ElementPlacement | null {
+function takePlacementIfOutdated(element: HTMLElement, camera: Camera): ElementPlacement | null {
   const text = element.dataset.box
   if (!text) return null
   const known = placedBoxes.get(element)
@@ -60,7 +60,7 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
   const view = store.camera
   const { x: left, y: top, zoom } = view
   for (const element of layer.querySelectorAll<HTMLElement>('[data-box]')) {
-    const place = takeOutdatedPlacement(element, view)
+    const place = takePlacementIfOutdated(element, view)
     if (!place) continue
     const { x, y, dx = 0, dy = 0, above, center, w, grow = 0, h } = place
     const { style } = element

@@ -45,7 +45,7 @@ import {
   LabelledField,
   ProblemList,
 } from './fields.tsx'
-import { updatePostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './post-writes.ts'
+import { updatePostsWhenPossible, useUncommittedTextRef, writeWhenPossible } from './post-writes.ts'
 
 /**
  * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a
@@ -233,7 +233,7 @@ function CampaignNameField({ page, campaign, disabled }: CampaignNameProps) {
     if (name !== campaign.name)
       writeWhenPossible(ed, () => saveOrRemoveCampaign(ed, newStepRunner(ed), page, { ...campaign, name }))
   }
-  const typed = useCommitOnUnmount(rename)
+  const typed = useUncommittedTextRef(rename)
   return (
     <LabelledField label={t('Campaign name')}>
       <TextInput

@@ -43,7 +43,7 @@ function useSocialSelector<Value>(selector: (ed: EditorController) => Value): Va
 const useSelectedPostCount = (): number => useSocialSelector((ed) => selectedPosts(ed).length)
 
 /** Opens the Post tab when a single post is selected, and the Design tab when a layer inside a post is selected. */
-function useTabFollowingSelection() {
+function useSyncTabWithSelection() {
   const ed = useEditor()
   useEffect(() => {
     const follow = () => {
@@ -65,7 +65,7 @@ function useTabFollowingSelection() {
 export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
-  useTabFollowingSelection()
+  useSyncTabWithSelection()
   const focus = useSocialSelector((editor) => postContainingSelection(editor)?.id ?? null)
   const count = useSelectedPostCount()
   const isAny = useSocialSelector((editor) => editor.selection.length > 0)

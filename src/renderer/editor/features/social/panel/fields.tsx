@@ -8,8 +8,8 @@ import { canFixProblem, problemText } from '../../../social/checks/problem-texts
 import { newStepRunner } from '../../../social/post-data.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
-import { fixOrAsk } from '../board/ReviewPins.tsx'
-import { useCommitOnUnmount } from './post-writes.ts'
+import { fixProblemOrRequestHelp } from '../board/ReviewPins.tsx'
+import { useUncommittedTextRef } from './post-writes.ts'
 
 const formatNumber = (value: number) => value.toLocaleString(intlLocale())
 const stopKeyEvent = (event: KeyboardEvent) => event.stopPropagation()
@@ -36,9 +36,9 @@ function FieldLabel({
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** Converts a timestamp to the format of a `datetime-local` field, in the device's time zone. */
-function toDateTimeInputValue(ms: number | null): string {
-  if (ms === null) return ''
-  const at = new Date(ms)
+function toDateTimeInputValue(timestampMs: number | null): string {
+  if (timestampMs === null) return ''
+  const at = new Date(timestampMs)
   const day = `${String(at.getFullYear()).padStart(4, '0')}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())}`
   return `${day}T${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 }
@@ -63,7 +63,7 @@ export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInpu
     if (!text) onCommit(null)
     else if (Number.isFinite(ms)) onCommit(ms)
   }
-  const typed = useCommitOnUnmount(commit)
+  const typed = useUncommittedTextRef(commit)
   const leave = (input: HTMLInputElement) => {
     const text = typed.current
     typed.current = null
@@ -122,7 +122,7 @@ export function DeferredCommitTextArea(props: CommitAreaProps) {
   const { label, value, rows, disabled, placeholder, inPauses, onCommit, onDraft = () => {} } = props
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => text !== value && onCommit(text)
-  const typed = useCommitOnUnmount(commit)
+  const typed = useUncommittedTextRef(commit)
   /** Set if text was committed during a pause: the text before the user started to type, and the committed one. */
   const paused = useRef<{ before: string; after: string } | null>(null)
   useEffect(() => {
@@ -242,7 +242,7 @@ export function HashtagsField({ hashtags, format, disabled, onChange }: Hashtags
     const tag = given.replace(/^[#\s]+/, '').trim()
     if (tag) onChange([...hashtags, tag])
   }
-  const typed = useCommitOnUnmount(add)
+  const typed = useUncommittedTextRef(add)
   const edit = (next: string) => {
     typed.current = next || null
     setText(next)
@@ -323,7 +323,10 @@ export function ProblemList({ post, disabled }: { post: BoardPost; disabled: boo
           <li key={problem.id}>
             <p>{problemText(problem)}</p>
             {(hasAgentsPanel() || canFixProblem(ed, post.id, problem.id)) && (
-              <Button disabled={disabled} onClick={ignoreDoubleClick(() => fixOrAsk(ed, post, problem))}>
+              <Button
+                disabled={disabled}
+                onClick={ignoreDoubleClick(() => fixProblemOrRequestHelp(ed, post, problem))}
+              >
                 {t('Fix')}
               </Button>
             )}

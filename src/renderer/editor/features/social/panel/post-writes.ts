@@ -27,7 +27,7 @@ export const updatePostsWhenPossible = (
  * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field
  * disappears before it loses the focus. The text in the ref is then committed to the post for which it was typed.
  */
-export function useCommitOnUnmount(commit: (text: string) => void) {
+export function useUncommittedTextRef(commit: (text: string) => void) {
   const typed = useRef<string | null>(null)
   const latest = useRef(commit)
   latest.current = commit

@@ -7,7 +7,7 @@ import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/boa
 import { pickAndSaveBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
 import { boxAttribute, useCanvasElementPositioning } from '../board/canvas-boxes.ts'
 import { useCanvasForwardingHandlers } from '../board/canvas-events.ts'
-import { AvatarPicture, EditableField } from './parts.tsx'
+import { BrandAvatar, EditableField } from './parts.tsx'
 import './preview.css'
 
 /**
@@ -58,7 +58,7 @@ function ProfileCard() {
           onClick={() => void pickAndSaveBrandAvatar(ed, who)}
           {...through}
         >
-          <AvatarPicture who={who} />
+          <BrandAvatar who={who} />
         </button>
         <div>
           <EditableField

@@ -15,7 +15,7 @@ import {
 } from '../../../social/profile.ts'
 import { updatePostsWhenPossible } from '../panel/post-writes.ts'
 import { createAndSelectPost } from '../toolbar/new-post.ts'
-import { AvatarPicture, DateBadge, EditableField, PostImage } from './parts.tsx'
+import { BrandAvatar, DateBadge, EditableField, PostImage } from './parts.tsx'
 import './preview.css'
 
 declare module '../../../controller/ui-state.ts' {
@@ -113,7 +113,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
             disabled={!writes}
             onClick={() => void pickAndSaveBrandAvatar(ed, who)}
           >
-            <AvatarPicture who={who} />
+            <BrandAvatar who={who} />
           </button>
           <span>
             <b>{count}</b>
@@ -207,7 +207,7 @@ function PostScreen({ post, who, onBack }: { post: BoardPost; who: BrandProfile;
       </header>
       <div className="phone-scroll">
         <div className="phone-by">
-          <AvatarPicture who={who} />
+          <BrandAvatar who={who} />
           <b>{who.handle}</b>
           <DateBadge post={post} />
         </div>
@@ -291,7 +291,7 @@ function StoryScreen({ ring, index, who, onIndex }: StoryProps) {
         ))}
       </div>
       <header className="phone-by">
-        <AvatarPicture who={who} />
+        <BrandAvatar who={who} />
         <b>{who.handle}</b>
         <DateBadge post={story} onMedia />
         <IconButton icon="24.close" label={t('Close')} onClick={() => onIndex(-1)} />

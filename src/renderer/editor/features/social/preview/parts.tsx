@@ -23,7 +23,7 @@ export function PostImage({ id, size }: { id: string; size: number }) {
  * The brand's profile picture in a circle. A square image fills the circle, while a long logo is made small enough to
  * fit inside.
  */
-export function AvatarPicture({ who: { brand, avatar, initial, name } }: { who: BrandProfile }) {
+export function BrandAvatar({ who: { brand, avatar, initial, name } }: { who: BrandProfile }) {
   const { width = 1, height = 1 } = brand?.logos.find(({ id }) => id === avatar?.imageId) ?? {}
   const isLong = Math.max(width, height) > 1.1 * Math.min(width, height)
   return (

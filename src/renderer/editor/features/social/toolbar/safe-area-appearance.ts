@@ -82,7 +82,7 @@ const isAppearance = (value: unknown): value is SafeAreaLook => {
  * Restores the appearance of the marks when a file is opened, and saves later changes. Returns a function that stops
  * this.
  */
-export function restoreAndPersistSafeAreas({ ui, source }: EditorController): () => void {
+export function restoreAndPersistSafeAreaSettings({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}
   ui.set({
     ...(typeof socialSafeAreas === 'boolean' && { socialSafeAreas }),

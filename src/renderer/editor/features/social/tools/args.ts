@@ -58,8 +58,8 @@ export const campaignArg = (env: ToolEnv, page: string, id: string, why: string)
   readCampaigns(env.ed, page).find((each) => each.id === id) ?? rejectCall(why)
 
 /** Describes a post's slots for agents. A slot is a layer that is meant to be filled with a text or an image. */
-export const describeSlots = ({ ed }: Pick<ToolEnv, 'ed'>, post: string) =>
-  slotsOf(ed, post).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
+export const describeSlots = ({ ed }: Pick<ToolEnv, 'ed'>, postId: string) =>
+  slotsOf(ed, postId).map(({ nodeId, data: { role, property, locked, maxChars }, characters: text }) => ({
     nodeId,
     role,
     property,

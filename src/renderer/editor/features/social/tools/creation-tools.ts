@@ -46,7 +46,11 @@ interface PreparedTemplate {
   problem: string | null
 }
 
-async function prepareTemplate({ ed }: ToolEnv, args: Args, toolName: string): Promise<PreparedTemplate> {
+async function importTemplateAndPhoto(
+  { ed }: ToolEnv,
+  args: Args,
+  toolName: string,
+): Promise<PreparedTemplate> {
   const key = nameArg(args.templateKey)
   // the template may belong to a library that was added only a moment ago
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
@@ -91,7 +95,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       `new_post: no campaign ${wanted} on this page (get_board lists them; campaign: "‹name›" makes one).`,
     )
   knownCampaign(agentPageOf(env))
-  const prepared = nameArg(args.templateKey) ? await prepareTemplate(env, args, 'new_post') : null
+  const prepared = nameArg(args.templateKey) ? await importTemplateAndPhoto(env, args, 'new_post') : null
   const campaign: Campaign | null =
     named && !wanted ? { id: newSocialId(), name: named, brandId, created: Date.now() } : null
   const campaignId = campaign?.id ?? (wanted || null)
@@ -135,7 +139,7 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
 export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const ids = postsArg(env, args, 'apply_template').map(({ id }) => id)
   if (!nameArg(args.templateKey)) rejectCall('apply_template: templateKey (list_templates lists them).')
-  const { template, brand, picture, problem } = await prepareTemplate(env, args, 'apply_template')
+  const { template, brand, picture, problem } = await importTemplateAndPhoto(env, args, 'apply_template')
   if (problem) rejectCall(`apply_template: ${problem}`)
   const { key, node, data } = template
   const [variant, productId] = [nameArg(args.variant) || null, nameArg(args.productId) || null]

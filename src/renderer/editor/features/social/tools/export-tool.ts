@@ -10,13 +10,13 @@ import { type Args, nameArg, postsArg } from './args.ts'
 
 const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
-function postIdsOfCampaign(env: ToolEnv, id: string): string[] {
+function postIdsOfCampaign(env: ToolEnv, campaignId: string): string[] {
   const { groups } = readBoard(env.ed, agentPageOf(env))
   const group =
-    groups.find(({ campaign }) => campaign?.id === id) ??
-    rejectCall(`export_posts: no campaign ${id} on this page (get_board lists them).`)
+    groups.find(({ campaign }) => campaign?.id === campaignId) ??
+    rejectCall(`export_posts: no campaign ${campaignId} on this page (get_board lists them).`)
   if (group.posts.length === 0)
-    rejectCall(`export_posts: the campaign ${group.campaign?.name || id} has no posts.`)
+    rejectCall(`export_posts: the campaign ${group.campaign?.name || campaignId} has no posts.`)
   return group.posts.map((post) => post.id)
 }
 

@@ -3,7 +3,7 @@ import { applyPartialWrite } from '../../../../../shared/document/partial-writes
 import { migrateLegacyGlassEffect, reasonAgainstShadowSpread } from '../../../../../shared/look/effects.ts'
 import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedIfRefused } from '../context.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedOnApiError } from '../context.ts'
 import {
   boundVariablesFromApi,
   boundVariablesToApi,
@@ -235,7 +235,7 @@ const newSeed = () => Math.floor(Math.random() * 10_000)
 export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
   const old = node?.effects ?? []
   const reread = (effect: Effect) =>
-    undefinedIfRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
+    undefinedOnApiError(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
   const given = (Array.isArray(value) ? value : []).map((each: unknown, i) =>
     effectFromApi(each, `effects[${i}]`, node, warn),
   )
@@ -299,7 +299,7 @@ function layoutGridFromApi(value: unknown, path: string): Grid {
  */
 export function layoutGridsFromApi(value: unknown, currentGrids: readonly Grid[] = []): Grid[] {
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
-  const reread = (grid: Grid) => undefinedIfRefused(() => layoutGridFromApi(layoutGridToApi(grid), ''))
+  const reread = (grid: Grid) => undefinedOnApiError(() => layoutGridFromApi(layoutGridToApi(grid), ''))
   const given = value.map((each: unknown, i) => layoutGridFromApi(each, `layoutGrids[${i}]`))
   return applyPartialWrite('LayoutGrid', [...currentGrids], currentGrids.map(reread), given)
 }

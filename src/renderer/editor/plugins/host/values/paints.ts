@@ -5,7 +5,7 @@ import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
 import { createAliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
 import { hashToBytes, normalizeImageHash } from '../../../images/thumb-hash.ts'
-import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedIfRefused } from '../context.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedOnApiError } from '../context.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 type Stop = NonNullable<Paint['stops']>[number]
@@ -294,7 +294,7 @@ export function paintFromApi(value: unknown, path: string): Paint {
 
 export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
 
-const convertThereAndBack = (paint: Paint) => undefinedIfRefused(() => paintFromApi(paintToApi(paint), ''))
+const convertThereAndBack = (paint: Paint) => undefinedOnApiError(() => paintFromApi(paintToApi(paint), ''))
 
 /**
  * Converts paints from the plugin interface to the document's format. Details of the `currentPaints` paints that plugins can't
