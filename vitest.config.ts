@@ -9,7 +9,10 @@ const PATIENCE = 20_000
 /** The same for real programs. Must match `WAIT_TIMEOUT_MS` in `e2e/application.ts`. */
 const LONG_PATIENCE = 60_000
 
-/** Starts the longest real run first. A fresh clone knows no durations and starts large files first: this small one last. */
+/**
+ * Starts the longest real run first. A fresh clone knows no durations and starts large files first: this small one
+ * last.
+ */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const isLongest = ({ moduleId }: TestSpecification) => Number(moduleId.endsWith('/many-files.e2e.ts'))
@@ -77,8 +80,8 @@ export default defineConfig({
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
           expect: { poll: { timeout: LONG_PATIENCE } },
-          // Each file starts its own browser, so these tests run after the others. A file needs about one core and up to
-          // 2 GB of memory.
+          // Each file starts its own browser, so these tests run after the others. A file needs about one core and up
+          // to 2 GB of memory.
           maxWorkers: Math.max(1, Math.round(Math.min(availableParallelism() * 0.75, totalmem() / 2 ** 31))),
           sequence: { groupOrder: 2 },
         },

@@ -118,8 +118,8 @@ export function generateDesign(random: () => number): Design {
     const wraps = row && (fixedX || fillsX) && random() < 0.3
     const size = { x: whole(160, 420), y: whole(120, 320) }
     const gap = whole(0, 16)
-    // In CSS, padding is added to the share of space that a growing child gets. In this engine it is included, so growing
-    // frames get no padding here
+    // In CSS, padding is added to the share of space that a growing child gets. In this engine it is included, so
+    // growing frames get no padding here
     const most = fields.stackChildPrimaryGrow ? 0 : 20
     const [left, top, right, bottom] = [whole(0, most), whole(0, most), whole(0, most), whole(0, most)]
     const align = pick('MIN', 'CENTER', 'MAX', ...(row && !wraps ? (['BASELINE'] as const) : []))

@@ -47,8 +47,8 @@ export class Screenshot {
   }
 
   /**
-   * Returns the smallest area that contains all horizontal runs of a colour with at least `minRunLength` pixels. Returns
-   * null if there are too few pixels.
+   * Returns the smallest area that contains all horizontal runs of a colour with at least `minRunLength` pixels.
+   * Returns null if there are too few pixels.
    */
   findColor(hexColor: string, { x, y, width, height }: Area = WHOLE, minRunLength = 1): Area | null {
     const wanted = Number.parseInt(hexColor.slice(1), 16)

@@ -151,8 +151,8 @@ export interface Hooks {
    */
   index(doc: Doc, until: number): boolean
   /**
-   * Runs after every change of records, regardless of its author. Updates the indexes, and marks layers that look different
-   * although their own record is unchanged. `changes` holds the old values of the changed fields.
+   * Runs after every change of records, regardless of its author. Updates the indexes, and marks layers that look
+   * different although their own record is unchanged. `changes` holds the old values of the changed fields.
    */
   changed(doc: Doc, changes: ChangeLog, view: VisibleArea | null): void
   /**

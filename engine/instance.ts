@@ -641,8 +641,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Sets the layer under the pointer. `alsoHighlighted`: other layers to highlight with it until the pointer moves over the
-   * canvas.
+   * Sets the layer under the pointer. `alsoHighlighted`: other layers to highlight with it until the pointer moves over
+   * the canvas.
    */
   setHover(layerId: string | null, alsoHighlighted = NO_REFS) {
     const same = this.hover === layerId

@@ -1,7 +1,7 @@
 /**
- * Lists texts of the interface that have no Turkish translation yet, by folder. It finds texts in calls of `t`, `tp` and
- * `tx`, in error messages of the cloud service, and the names of the editor's commands. It doesn't find texts that are
- * stored in tables and translated later. Usage: `npx tsx scripts/missing-texts.ts [path ...]`.
+ * Lists texts of the interface that have no Turkish translation yet, by folder. It finds texts in calls of `t`, `tp`
+ * and `tx`, in error messages of the cloud service, and the names of the editor's commands. It doesn't find texts that
+ * are stored in tables and translated later. Usage: `npx tsx scripts/missing-texts.ts [path ...]`.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'

@@ -4,8 +4,8 @@ import { deletePreviews } from '../files/previews.ts'
 
 /**
  * Closes the links and deletes the previews that an organisation's rules forbid, before the files are moved elsewhere.
- * They were blocked until now, and would start to work in the new location although nobody intended that. `fileConditionSql`
- * is an SQL condition that selects the files.
+ * They were blocked until now, and would start to work in the new location although nobody intended that.
+ * `fileConditionSql` is an SQL condition that selects the files.
  */
 export async function revokeForbiddenSharing(
   t: Db,

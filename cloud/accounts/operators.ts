@@ -11,8 +11,8 @@ const setupCodeValues = (service: Service, code: string) => [
 ]
 
 /**
- * Returns the set-up code, or null if the service has an operator already. The user who signs up with this code becomes the
- * operator. All processes use the same code, and it survives restarts.
+ * Returns the set-up code, or null if the service has an operator already. The user who signs up with this code becomes
+ * the operator. All processes use the same code, and it survives restarts.
  */
 export async function getOrCreateSetupCode(service: Service): Promise<string | null> {
   const { db, vault } = service

@@ -86,8 +86,8 @@ export async function turnOnTwoFactor(service: Service, userId: string, code: st
 }
 
 /**
- * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `twoFactorChange` says
- * whether two-factor login stays on, is turned off, or gets new recovery codes.
+ * Checks a code of the authenticator app or a recovery code, each of which can be used only once. `twoFactorChange`
+ * says whether two-factor login stays on, is turned off, or gets new recovery codes.
  */
 export async function redeemTwoFactorCode(
   service: Service,

@@ -15,8 +15,8 @@ export type NotificationVisibility = 'all' | 'name' | 'nothing' | 'lost' | 'gone
 const LOST_ACCESS_CODES: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
 /**
- * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is in
- * a network that the organisation has approved. `OUTSIDE_ALLOWED_NETWORKS` counts as outside all of them.
+ * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is
+ * in a network that the organisation has approved. `OUTSIDE_ALLOWED_NETWORKS` counts as outside all of them.
  */
 export async function notificationVisibilityOf(
   service: Service,

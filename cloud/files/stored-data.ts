@@ -55,9 +55,9 @@ interface StorageOwner {
 }
 
 /**
- * Receives data and passes it to `onReceived`, which stores it permanently. The data counts for the owner's storage from the
- * beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer counts.
- * `checkQuota` throws if `more` additional bytes aren't allowed.
+ * Receives data and passes it to `onReceived`, which stores it permanently. The data counts for the owner's storage
+ * from the beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer
+ * counts. `checkQuota` throws if `more` additional bytes aren't allowed.
  */
 export async function receiveUploadWithQuota<T>(
   service: Service,

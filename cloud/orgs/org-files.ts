@@ -178,8 +178,8 @@ export const filesInFolder = (service: Service, caller: Caller, team: Team, fold
   }))
 
 /**
- * Returns the trashed folders and files of these teams that the user may restore. `sqlCondition` is an SQL condition that
- * selects the files, with the parameter `sqlArg`.
+ * Returns the trashed folders and files of these teams that the user may restore. `sqlCondition` is an SQL condition
+ * that selects the files, with the parameter `sqlArg`.
  */
 export async function listTrashOfTeams(
   service: Service,

@@ -177,7 +177,8 @@ export async function parseStoredFont({ objects }: Service, { id, size }: Receiv
 
 /**
  * Adds a font to those of its organisation or team. A family may consist of several files with different styles. If one
- * of the styles already exists, throws, or with `replaceExisting` deletes the files that contain it. Returns the deleted fonts.
+ * of the styles already exists, throws, or with `replaceExisting` deletes the files that contain it. Returns the
+ * deleted fonts.
  */
 export async function storeFont(
   t: Db,

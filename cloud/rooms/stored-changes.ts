@@ -13,8 +13,8 @@ export interface Frame {
 }
 
 /**
- * Returns a file's changes after number `afterSeq` and up to number `lastSeq`. Returns at most `maxBytes` bytes, but at least
- * one change.
+ * Returns a file's changes after number `afterSeq` and up to number `lastSeq`. Returns at most `maxBytes` bytes, but at
+ * least one change.
  */
 export async function readStoredFrames(
   { db, keys }: { db: Db; keys: DataKeyStore },

@@ -22,8 +22,9 @@ export interface SamlIdentity {
 const REQUEST_ID_PREFIX = '_'
 
 /**
- * Creates the library's SAML client, which builds requests and verifies signatures. `validateAndReadSessionEnd` checks the
- * times of a response instead of the library, and `redeemLoginPurpose` ensures that each request is answered only once.
+ * Creates the library's SAML client, which builds requests and verifies signatures. `validateAndReadSessionEnd` checks
+ * the times of a response instead of the library, and `redeemLoginPurpose` ensures that each request is answered only
+ * once.
  */
 const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =>
   new SAML({
@@ -38,8 +39,8 @@ const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =
     // Accept any login method that the provider requires, such as a password or a security key.
     disableRequestedAuthnContext: true,
     identifierFormat: 'urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress',
-    // -1 turns off the library's check of times, because it uses the machine's clock. `validateAndReadSessionEnd` uses the
-    // service's.
+    // -1 turns off the library's check of times, because it uses the machine's clock. `validateAndReadSessionEnd` uses
+    // the service's.
     acceptedClockSkewMs: -1,
     validateInResponseTo: ValidateInResponseTo.always,
     generateUniqueId: () => requestId,

@@ -54,8 +54,8 @@ export const runRulesForProvider = <T>(
 
 /**
  * Like `runRulesForProvider`, but loads only the person with this email address. Identity providers send a separate
- * request for each of thousands of people, so loading the whole organisation each time would be slow. Set `mayBeRemoved` if
- * `run` may remove the person.
+ * request for each of thousands of people, so loading the whole organisation each time would be slow. Set
+ * `mayBeRemoved` if `run` may remove the person.
  */
 export async function runPersonRulesAndStore<T>(
   { service, t, org, from }: ScimContext,

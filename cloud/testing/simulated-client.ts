@@ -179,8 +179,8 @@ export class SimulatedClient {
   }
 
   /**
-   * Disconnects without telling the service, and connects again after `reconnectDelayMs` ms. Data that was sent before may still
-   * arrive.
+   * Disconnects without telling the service, and connects again after `reconnectDelayMs` ms. Data that was sent before
+   * may still arrive.
    */
   dropConnection(reconnectDelayMs = 20): void {
     const socket = this.#socket

@@ -200,7 +200,10 @@ export interface SharedSpeed {
   database: number
 }
 
-/** Measures the throughput of several processes that share a database. Needs the servers from `startDatabaseAndObjectStore`. */
+/**
+ * Measures the throughput of several processes that share a database. Needs the servers from
+ * `startDatabaseAndObjectStore`.
+ */
 export async function measureOneAndThreeProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()

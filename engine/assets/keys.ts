@@ -49,10 +49,10 @@ export const isPossibleAssetKey = (
   )
 
 /**
- * Returns a new id for a layer with the id `sourceId` in a library. All devices compute the same one. Otherwise an asset
- * would be added twice if two users insert or update it at the same time.
- * `copyOrVersion` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in
- * sessions reserved for library copies, where they can't collide with users' own layers.
+ * Returns a new id for a layer with the id `sourceId` in a library. All devices compute the same one. Otherwise an
+ * asset would be added twice if two users insert or update it at the same time. `copyOrVersion` is the existing copy,
+ * or the asset with its version, so that two versions never mix. The ids are in sessions reserved for library copies,
+ * where they can't collide with users' own layers.
  */
 export function deriveLibraryLayerId(
   doc: Doc,

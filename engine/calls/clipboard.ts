@@ -533,8 +533,8 @@ const canContainPasted = (parent: DocNode) =>
 
 /**
  * Returns how far to move pasted layers from their original position. They are centred if they would otherwise be
- * outside the view or the container. Layers from another file (not `allowPartlyVisible`) are also centred if only a part of them
- * would be visible.
+ * outside the view or the container. Layers from another file (not `allowPartlyVisible`) are also centred if only a
+ * part of them would be visible.
  */
 function offsetIntoView(
   engine: EngineInstance,

@@ -31,8 +31,8 @@ const UNREPORTED_FIELDS = new Set([
 ])
 
 /**
- * The type that has another form for pages: they receive GUIDs as text. `needsNoConversion` also finds large integers and byte
- * arrays, which are converted as well.
+ * The type that has another form for pages: they receive GUIDs as text. `needsNoConversion` also finds large integers
+ * and byte arrays, which are converted as well.
  */
 const CONVERTED_TYPES: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()

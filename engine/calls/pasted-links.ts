@@ -57,10 +57,9 @@ const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' })
 }
 
 /**
- * Returns a function that adapts references in pasted records. Ids of another file (`sourceFileKey`, if known) may belong
- * to unrelated layers here; `isPasted` says which ids were pasted too.
- * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
- * they refer to the layers again.
+ * Returns a function that adapts references in pasted records. Ids of another file (`sourceFileKey`, if known) may
+ * belong to unrelated layers here; `isPasted` says which ids were pasted too. Links to layers that weren't pasted
+ * become links to the original file, where possible. Pasted back into that file, they refer to the layers again.
  */
 export function createReferenceAdapter(
   doc: Doc,

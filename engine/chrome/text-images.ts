@@ -61,8 +61,8 @@ export class TextImages {
   }
 
   /**
-   * Draws a text, creating its image if needed. `visibleWidth`: draws only this much of it. Returns false if no image can be
-   * used, for example because too many are cached.
+   * Draws a text, creating its image if needed. `visibleWidth`: draws only this much of it. Returns false if no image
+   * can be used, for example because too many are cached.
    */
   draw(pen: CanvasPen, place: PositionedText, color: string, size: number, visibleWidth?: number): boolean {
     const { text } = place

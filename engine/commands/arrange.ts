@@ -179,8 +179,8 @@ function moveLanesTo(
 }
 
 /**
- * Creates a command that distributes layers: with equal gaps between them if `anchorFraction` is null, otherwise with equal
- * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
+ * Creates a command that distributes layers: with equal gaps between them if `anchorFraction` is null, otherwise with
+ * equal distances between the same point of each layer (0 start, 0.5 centre, 1 end).
  */
 function createDistributeCommand(axis: 'x' | 'y', anchorFraction: number | null): Command {
   return defineLayerCommand('Distribute', {}, (it, _args, refs) => {

@@ -1,4 +1,5 @@
-// Selects by position in the layer tree. Selecting by appearance: src/renderer/editor/features/basic-commands/select-same.ts
+// Selects by position in the layer tree. Selecting by appearance:
+// src/renderer/editor/features/basic-commands/select-same.ts
 
 import { isComponentSet, isLayer } from '../../src/shared/document/layer-kinds.ts'
 import { withAncestors } from '../doc/layer-tree.ts'

@@ -35,10 +35,10 @@ export function isApproximatelyEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
- * Reduces a write to the fields that really change. `visibleRecord` are the layer's visible fields, `storedRecord` its record. A
- * typed value detaches the style or variable that controlled the field; the other values of that style or variable are
- * then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the paints it has
- * read.
+ * Reduces a write to the fields that really change. `visibleRecord` are the layer's visible fields, `storedRecord` its
+ * record. A typed value detaches the style or variable that controlled the field; the other values of that style or
+ * variable are then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the
+ * paints it has read.
  */
 export function reduceToEffectiveChanges(
   visibleRecord: Rec,

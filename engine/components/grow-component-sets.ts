@@ -40,8 +40,8 @@ function growthByLayout({ rec, laid }: DocNode) {
 }
 
 /**
- * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest growth
- * counts.
+ * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest
+ * growth counts.
  */
 function makeRoomForGrownVariants(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
   const variants = variantsIn(set)

@@ -104,8 +104,8 @@ function positionSlotContentsIn(
 }
 
 /**
- * Returns the transform of a layer relative to the outermost instance. `outerTransform` is that of the nested instance that
- * contains it.
+ * Returns the transform of a layer relative to the outermost instance. `outerTransform` is that of the nested instance
+ * that contains it.
  */
 function transformInInstance(sharedLayer: SharedLayer, outerTransform: Matrix | null): Matrix {
   let matrix = sharedLayer.laid.transform

@@ -157,7 +157,9 @@ export class Doc {
   isUpdatingAnimation = false
   /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
   isSubset = false
-  /** Ids of missing nodes that other nodes refer to. The value is true until `takeNewMissingIds` has returned the id. */
+  /**
+   * Ids of missing nodes that other nodes refer to. The value is true until `takeNewMissingIds` has returned the id.
+   */
   readonly #missingNodes = new Map<string, boolean>()
   /** Called when the children of a node from the opened file have been created, before anything can change them. */
   onChildrenCreated: ((parent: DocNode) => void) | null = null

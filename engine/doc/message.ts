@@ -227,7 +227,10 @@ export function nodesInStoredOrder(doc: Doc): DocNode[] {
   return [...seen]
 }
 
-/** Adds a node and all its descendants to `collected`. Parents come before their children, and siblings keep their order. */
+/**
+ * Adds a node and all its descendants to `collected`. Parents come before their children, and siblings keep their
+ * order.
+ */
 export function collectSubtree(start: DocNode, collected: Set<DocNode>) {
   const open = [start]
   for (let node = open.pop(); node; node = open.pop()) {

@@ -58,9 +58,9 @@ export class DocNode implements Layer, LayoutResult {
    */
   seen = 0
 
-  // Below are values that other parts of the engine cache on the node. `setRecord` and `resetAppearanceCaches` reset those
-  // that depend on the record or the appearance. The others contain what is needed to check whether they are still
-  // valid.
+  // Below are values that other parts of the engine cache on the node. `setRecord` and `resetAppearanceCaches` reset
+  // those that depend on the record or the appearance. The others contain what is needed to check whether they are
+  // still valid.
 
   /**
    * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto
@@ -95,8 +95,8 @@ export class DocNode implements Layer, LayoutResult {
   /** The node's index in the newest log of recent changes (`Doc.recentChanges`). */
   indexInRecent = -1
   /**
-   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isSelfContained`). Null
-   * if that is unknown or not so.
+   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isSelfContained`).
+   * Null if that is unknown or not so.
    */
   independentRecord: Readonly<NodeChange> | null = null
   /**
@@ -146,8 +146,8 @@ export class DocNode implements Layer, LayoutResult {
   }
   /**
    * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
-   * here. `effects` says what changed, as bits of `FieldEffect`. `changedFields` has the changed fields as its keys; without
-   * it, only size and transform may differ.
+   * here. `effects` says what changed, as bits of `FieldEffect`. `changedFields` has the changed fields as its keys;
+   * without it, only size and transform may differ.
    */
   setRecord(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {
     const { boxed, rec: old } = this

@@ -20,8 +20,8 @@ const sourcesByDoc = new WeakMap<Doc, Map<string, PaintSource>>()
 const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
 /**
- * Returns the layer that a pattern repeats or a brush draws with. `markSourceUsersForRedraw` redraws `layer` when that layer is
- * changed, removed or created.
+ * Returns the layer that a pattern repeats or a brush draws with. `markSourceUsersForRedraw` redraws `layer` when that
+ * layer is changed, removed or created.
  */
 export function findAndTrackPaintSource(layer: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null

@@ -61,9 +61,9 @@ export function replaceIds(
 }
 
 /**
- * Replaces the ids in the record of a copied layer. `instanceIdsByComponent` has the components of which an instance was created
- * instead of a copy. Copied instances still show the original component, but interactions and measurements now refer to
- * the new instance.
+ * Replaces the ids in the record of a copied layer. `instanceIdsByComponent` has the components of which an instance
+ * was created instead of a copy. Copied instances still show the original component, but interactions and measurements
+ * now refer to the new instance.
  */
 export function replaceIdsInCopy(
   rec: NodeChange,

@@ -46,7 +46,8 @@ function splitEdgeAtPoints(pieces: number[], edge: number, points: number[], gri
 }
 
 /**
- * Returns the points at which each edge must be cut. The edges in `comparedEdges` have already been compared with each other.
+ * Returns the points at which each edge must be cut. The edges in `comparedEdges` have already been compared with each
+ * other.
  */
 function findCutPoints(
   grid: EdgeGrid,

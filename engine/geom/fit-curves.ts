@@ -138,7 +138,8 @@ const lengthThrough = (points: readonly Point[]): number =>
   points.reduce((way, point, i) => (i > 0 ? way + distanceBetween(point, points[i - 1]) : way), 0)
 
 /**
- * Fits a curve to points whose parameters `parameters` are known. The method of least squares finds the lengths of both handles.
+ * Fits a curve to points whose parameters `parameters` are known. The method of least squares finds the lengths of both
+ * handles.
  */
 function fitWithParameters(
   points: readonly Point[],

@@ -174,8 +174,8 @@ export const endVertices = (net: VectorNetwork): number[] =>
   segmentsByVertex(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
 
 /**
- * Adds a region for each closed line that has none and contains one of the segments in `segmentIndexes`. Closing a path thereby
- * fills it.
+ * Adds a region for each closed line that has none and contains one of the segments in `segmentIndexes`. Closing a path
+ * thereby fills it.
  */
 export function fillClosedLoops(net: VectorNetwork, segmentIndexes: ReadonlySet<number>): void {
   const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))

@@ -371,8 +371,8 @@ export function outlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle
 }
 
 /**
- * Returns the area that a line covers in a fraction of the time that `outlineOfStroke` takes. Its contours can overlap, so
- * it can be filled, but not combined with others.
+ * Returns the area that a line covers in a fraction of the time that `outlineOfStroke` takes. Its contours can overlap,
+ * so it can be filled, but not combined with others.
  */
 export function fillableOutlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
   const { area, bends } = strokeAreaAndHolePatches(kit, path, style, 4)

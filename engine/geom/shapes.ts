@@ -144,8 +144,8 @@ function addArc(
 const roundTinyToZero = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
 
 /**
- * Returns a regular polygon in a box of this size or, if `innerRadiusRatio` isn't 1, a star. `innerRadiusRatio` is the inner radius of the
- * star as a share of the outer one.
+ * Returns a regular polygon in a box of this size or, if `innerRadiusRatio` isn't 1, a star. `innerRadiusRatio` is the
+ * inner radius of the star as a share of the outer one.
  */
 export function polygonOrStarPath(w: number, h: number, pointCount: number, innerRadiusRatio = 1): PathData {
   const n = Math.max(3, Math.round(pointCount))

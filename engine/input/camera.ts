@@ -94,8 +94,8 @@ const SAME_RESIZE_MS = 3000
 const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
 
 /**
- * Runs `change`, which resizes the canvas (`isCanvasResize`) or moves panels, and keeps the page point in the middle of the
- * free area there. If only panels move, the view stays, unless this is part of a resize.
+ * Runs `change`, which resizes the canvas (`isCanvasResize`) or moves panels, and keeps the page point in the middle of
+ * the free area there. If only panels move, the view stays, unless this is part of a resize.
  */
 export function keepViewCentredDuring(engine: EngineInstance, isCanvasResize: boolean, change: () => void) {
   const { width } = engine.viewport

@@ -221,8 +221,8 @@ const coversFrame = (node: DocNode, frame: DocNode) =>
   node.laid.size.x >= frame.laid.size.x - 1 && node.laid.size.y >= frame.laid.size.y - 1
 
 /**
- * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `asRows` is false, their
- * horizontal ranges.
+ * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `asRows` is false,
+ * their horizontal ranges.
  */
 function divideIntoLines(nodes: readonly DocNode[], asRows: boolean): DocNode[][] {
   const [start, length] = asRows ? (['y', 'height'] as const) : (['x', 'width'] as const)

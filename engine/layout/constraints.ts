@@ -26,8 +26,8 @@ export const isSidewaysInContainer = (transform: Matrix | undefined, parent: Lay
   !!transform && isRotatedByQuarter(transformOutsideGroups(transform, parent))
 
 /**
- * Applies a constraint on one axis. Returns the new start and length of a child whose container was `oldParentLength` long and is
- * now `newParentLength` long.
+ * Applies a constraint on one axis. Returns the new start and length of a child whose container was `oldParentLength`
+ * long and is now `newParentLength` long.
  */
 export function applyConstraint(
   type: ConstraintType,

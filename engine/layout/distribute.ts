@@ -52,8 +52,9 @@ export function clampLength(wantedLength: number, { min, max }: { min: number; m
 }
 
 /**
- * Finds a length for which `computeLength` returns the same length, starting from `initialLength`. Needed where a length depends on
- * itself: a higher row makes the photo in it wider, which leaves less width for a text, and that makes the row higher.
+ * Finds a length for which `computeLength` returns the same length, starting from `initialLength`. Needed where a
+ * length depends on itself: a higher row makes the photo in it wider, which leaves less width for a text, and that
+ * makes the row higher.
  */
 export function findFixedPoint(initialLength: number, computeLength: (length: number) => number): number {
   let length = initialLength

@@ -32,7 +32,8 @@ export const HUG_SIZING = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
 
 /**
  * Finds the row or column in which layers are already arranged, and returns the auto layout fields that keep them
- * there. `keepsSize`: whether the container must keep its size. `chosenDirection`: the direction that the user chose, if any.
+ * there. `keepsSize`: whether the container must keep its size. `chosenDirection`: the direction that the user chose,
+ * if any.
  */
 export function detectAutoLayout(
   containerSize: { x: number; y: number },

@@ -78,8 +78,8 @@ function flowGaps(cell: LayoutCell, inner: Box): SpacingBox[] {
 }
 
 /**
- * Returns the gaps between the items of a row or column. `freeSpaceShareBefore` is the part of the row's growth that goes to its
- * start: 0.5 if the items are centred.
+ * Returns the gaps between the items of a row or column. `freeSpaceShareBefore` is the part of the row's growth that
+ * goes to its start: 0.5 if the items are centred.
  */
 function gapsBetween(
   kind: SpacingArea,

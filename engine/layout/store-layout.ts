@@ -227,8 +227,8 @@ const hasConstraintField = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /**
- * Stores the present positions of a resized container's children in their records, and its size in its own. `isChildAdded`:
- * whether a child is being added, which may be the first one that follows the container's edges.
+ * Stores the present positions of a resized container's children in their records, and its size in its own.
+ * `isChildAdded`: whether a child is being added, which may be the first one that follows the container's edges.
  */
 function storeChildPositions(doc: Doc, container: DocNode, isChildAdded = false) {
   const open = resizedContainers.get(doc.trace as object)

@@ -18,8 +18,8 @@ export interface TrackNeed {
 }
 
 /**
- * Returns the lengths of a grid's columns or rows. `availableLength` is the length between the paddings, or null if the grid's
- * size results from its tracks. The lengths aren't rounded, so that three equal columns end exactly at the edge.
+ * Returns the lengths of a grid's columns or rows. `availableLength` is the length between the paddings, or null if the
+ * grid's size results from its tracks. The lengths aren't rounded, so that three equal columns end exactly at the edge.
  */
 export function computeTrackLengths(
   tracks: readonly TrackSize[],

@@ -16,8 +16,8 @@ export function brushStrokeArea(layer: Layer, path: PathData, weight: number): P
 }
 
 /**
- * Places the artwork of a brush along a path. `strokeSetting` returns the brush settings of the stroke, which have priority over
- * those of the brush.
+ * Places the artwork of a brush along a path. `strokeSetting` returns the brush settings of the stroke, which have
+ * priority over those of the brush.
  */
 export function placeBrushAlong(
   brush: DocNode,
@@ -71,8 +71,8 @@ export function stretchArtworkAlong(
 }
 
 /**
- * Adds a contour to `pen` after moving its points with `bendPoint`. `lengthPerUnit` is the length on the path that corresponds to
- * one unit of the contour.
+ * Adds a contour to `pen` after moving its points with `bendPoint`. `lengthPerUnit` is the length on the path that
+ * corresponds to one unit of the contour.
  */
 export function bendContour(
   pen: PathBuilder,

@@ -72,8 +72,8 @@ const RIM = 4
 const effects = new Map<string, RuntimeEffect | null>()
 
 /**
- * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `edgeDistance` is the distance from the edge
- * up to which that must be precise.
+ * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `edgeDistance` is the distance from
+ * the edge up to which that must be precise.
  */
 function createEdgeShader(
   scratch: TemporaryObjects,

@@ -63,9 +63,9 @@ export function countImageCopies(): number {
 }
 
 /**
- * Returns the copy of an image to draw on a surface in memory (`inMemory`) or on the graphics card. `drawnSide` is the length
- * in device pixels at which the whole image's longer side is drawn. If `needsFullSize` is false, the copy can be smaller when
- * memory is short.
+ * Returns the copy of an image to draw on a surface in memory (`inMemory`) or on the graphics card. `drawnSide` is the
+ * length in device pixels at which the whole image's longer side is drawn. If `needsFullSize` is false, the copy can be
+ * smaller when memory is short.
  */
 export function nativeImageFor(
   picture: DecodedImage,
@@ -123,9 +123,9 @@ function freeCopy({ rasters }: NativeCopies, key: number | string): number {
 }
 
 /**
- * Returns a copy of an image in memory with adjusted colours. `adjustmentKey` is a text that identifies the adjustments. Returns
- * null if `nativeImage` isn't one of the image's own copies, or if there isn't enough memory. While a slider is dragged, each
- * new copy replaces the layer's last one.
+ * Returns a copy of an image in memory with adjusted colours. `adjustmentKey` is a text that identifies the
+ * adjustments. Returns null if `nativeImage` isn't one of the image's own copies, or if there isn't enough memory.
+ * While a slider is dragged, each new copy replaces the layer's last one.
  */
 export function colorAdjustedCopy(
   layer: object,
@@ -194,8 +194,8 @@ export function registerWorkerCopies(picture: DecodedImage, workerCopies: readon
 }
 
 /**
- * Transfers an image's registered copies to the drawing module, until the time `deadline`. Returns whether all have been
- * transferred.
+ * Transfers an image's registered copies to the drawing module, until the time `deadline`. Returns whether all have
+ * been transferred.
  */
 export function transferCopiesToWasm(picture: DecodedImage, deadline: number): boolean {
   const left = incomingCopies.get(picture) ?? []

@@ -85,8 +85,8 @@ function imageFromBitmap(source: ImageBitmap, flags: number): DecodedImage {
 }
 
 /**
- * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it. `scaledCopies`:
- * smaller copies for drawing that were created together with the bitmap.
+ * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it.
+ * `scaledCopies`: smaller copies for drawing that were created together with the bitmap.
  */
 export function addImageBitmap(
   hash: string,

@@ -22,7 +22,9 @@ function hairlinePaint(): NativePaint {
   return line
 }
 
-/** Draws the outline of a layer, over its normal appearance or instead of it. `withBox`: whether to draw its box too. */
+/**
+ * Draws the outline of a layer, over its normal appearance or instead of it. `withBox`: whether to draw its box too.
+ */
 export function drawOutline(canvas: Canvas, layer: Layer, withBox: boolean): void {
   const type = layer.get('type')
   const { x, y } = layer.laid.size

@@ -233,8 +233,8 @@ export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer
 }
 
 /**
- * Returns the box around everything that a layer and its children show, in the layer's coordinates. `isOutlineMode`: for
- * outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
+ * Returns the box around everything that a layer and its children show, in the layer's coordinates. `isOutlineMode`:
+ * for outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
  * effects.
  */
 export function paintedBoundsOf(layer: Layer, isOutlineMode = false, effects?: readonly Effect[]): Box {

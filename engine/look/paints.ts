@@ -63,8 +63,8 @@ const toColorArray = (c: Color | undefined, alpha = 1): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, (c?.a ?? 1) * alpha)
 
 /**
- * Sets `nativePaint` to one of a layer's paints. Returns false if there is nothing to paint. Native objects that are created
- * for this are deleted with `scratch`.
+ * Sets `nativePaint` to one of a layer's paints. Returns false if there is nothing to paint. Native objects that are
+ * created for this are deleted with `scratch`.
  */
 export function applyPaint(
   nativePaint: SharedPaint,

@@ -12,7 +12,8 @@ import { createCustomShader } from './shaders.ts'
 import { clipToOutline } from './shape.ts'
 
 /**
- * Paints a layer with `drawContent` and applies effects to the result: noise, grain and shaders in their order, then blurs.
+ * Paints a layer with `drawContent` and applies effects to the result: noise, grain and shaders in their order, then
+ * blurs.
  */
 export function paintWithPostEffects(
   canvas: Canvas,

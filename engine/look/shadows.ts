@@ -76,8 +76,8 @@ const blurs = new Map<number, MaskFilter>()
 const MOST_BLURS = 100
 
 /**
- * Returns the filter for a blur with the standard deviation `sigma`. Null for a sharp shadow, and for an infinite radius,
- * which the drawing library refuses.
+ * Returns the filter for a blur with the standard deviation `sigma`. Null for a sharp shadow, and for an infinite
+ * radius, which the drawing library refuses.
  */
 function blurFilterFor(sigma: number): MaskFilter | null {
   if (!(sigma > 0.01 && Number.isFinite(sigma))) return null

@@ -115,7 +115,8 @@ const drawnLines = new RecentResults<PathData, DrawnLine>()
 
 /**
  * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
- * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without it.
+ * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without
+ * it.
  */
 function getPreparedLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style

@@ -91,8 +91,8 @@ const ofOutlines = new RecentResults<Outline, readonly StrokePiece[]>()
 const NOTHING: readonly StrokePiece[] = []
 
 /**
- * Returns the parts of a layer's stroke, whether or not any paint makes it visible. With `extendsUnderFill`, an outer stroke also
- * extends inwards, so that it can be painted before an opaque fill.
+ * Returns the parts of a layer's stroke, whether or not any paint makes it visible. With `extendsUnderFill`, an outer
+ * stroke also extends inwards, so that it can be painted before an opaque fill.
  */
 export function strokePartsOf(layer: Layer, extendsUnderFill = false): readonly StrokePiece[] {
   if (extendsUnderFill) {

@@ -51,8 +51,8 @@ function relativeHandleLengths(curve: Curve): [first: number, second: number] {
 
 /**
  * Returns the part of a wave between two positions as the four values of a cubic curve. The wave rises from 0 to 1, in
- * a straight line or, if `smoothness` is 1, smoothly. Short handles are moved sideways by less; otherwise they would change
- * the direction at the line's end.
+ * a straight line or, if `smoothness` is 1, smoothly. Short handles are moved sideways by less; otherwise they would
+ * change the direction at the line's end.
  */
 function bezierValuesOfWave(
   from: number,

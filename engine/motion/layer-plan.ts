@@ -89,8 +89,8 @@ export function transformOriginOf({ rec }: DocNode): Vector {
 }
 
 /**
- * Collects a layer's animations, null if there are none. `instanceScale` is the factor by which the instance that shows the
- * layer was scaled as a whole.
+ * Collects a layer's animations, null if there are none. `instanceScale` is the factor by which the instance that shows
+ * the layer was scaled as a whole.
  */
 export function animationPlanOf(node: DocNode, instanceScale = 1): AnimationPlan | null {
   if (!node.motion.length) return null

@@ -139,8 +139,8 @@ export class Pose implements AnimationView {
   }
 
   /**
-   * Updates layers to the playhead's time, or removes the animation from them. `hasDocumentChanged`: whether the document has
-   * changed, so that values without animation may be different.
+   * Updates layers to the playhead's time, or removes the animation from them. `hasDocumentChanged`: whether the
+   * document has changed, so that values without animation may be different.
    */
   updateAnimatedLayers(hasDocumentChanged: boolean) {
     const design = this.#designToShow

@@ -82,8 +82,8 @@ class UserChange {
   ) {}
 
   /**
-   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `convertTransform` handles the
-   * position afterwards.
+   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `convertTransform`
+   * handles the position afterwards.
    */
   convertFields(changes: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
@@ -168,8 +168,8 @@ class UserChange {
   }
 
   /**
-   * Moves, scales and rotates the layer so that it appears with the matrix `targetTransform`, which is relative to its parent.
-   * Sets keyframes where needed, and returns the fields to write to the design.
+   * Moves, scales and rotates the layer so that it appears with the matrix `targetTransform`, which is relative to its
+   * parent. Sets keyframes where needed, and returns the fields to write to the design.
    */
   convertTransform(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {
     const { layer, posed } = this

@@ -62,8 +62,8 @@ export class PdfDocument {
   }
 
   /**
-   * Returns the name by which page content refers to a resource. The resource is created by `createValue`, unless one with the
-   * same `key` exists.
+   * Returns the name by which page content refers to a resource. The resource is created by `createValue`, unless one
+   * with the same `key` exists.
    */
   getOrAddResource(kind: string, prefix: string, key: string, createValue: () => string): string {
     let own = this.resources.get(kind)

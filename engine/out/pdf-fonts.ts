@@ -14,8 +14,8 @@ import { glyphOutlineOf } from '../text/texts.ts'
 import { formatNumber, type PdfDocument, toUtf16Hex } from './pdf-document.ts'
 
 /**
- * Converts a path to PDF drawing operators. `scaleX` and `scaleY` scale its points. For glyphs `scaleY` is negative, since their y
- * axis points up.
+ * Converts a path to PDF drawing operators. `scaleX` and `scaleY` scale its points. For glyphs `scaleY` is negative,
+ * since their y axis points up.
  */
 export function pathOperators(path: PathData, scaleX = 1, scaleY = 1): string {
   const p = path.points

@@ -26,8 +26,8 @@ function singleSolidPaint(layer: Layer, style: number): Paint | null {
 
 /**
  * Writes a layer's text to a PDF. Returns false if PDF text can't reproduce its appearance. The text is then invisible,
- * for searching and copying, and the caller must draw the characters as shapes. If `getGraphicsState` is null, the text is always
- * invisible.
+ * for searching and copying, and the caller must draw the characters as shapes. If `getGraphicsState` is null, the text
+ * is always invisible.
  */
 export function writePdfText(
   fonts: PdfFonts,

@@ -56,7 +56,8 @@ function exportScaleOf(settings: Partial<ExportSettings>, box: Box): number {
 }
 
 /**
- * Returns what to export: the layers with the ids in `layerIds`, or all visible layers of the shown page if there are none.
+ * Returns what to export: the layers with the ids in `layerIds`, or all visible layers of the shown page if there are
+ * none.
  */
 export function exportTargetOf(
   instance: EngineInstance,

@@ -253,8 +253,8 @@ export class CanvasPainter implements CanvasView {
   }
 
   /**
-   * Draws a frame. `onlyNewImages` is set when the frame only follows up on images that have just arrived: then only their
-   * layers are repainted.
+   * Draws a frame. `onlyNewImages` is set when the frame only follows up on images that have just arrived: then only
+   * their layers are repainted.
    */
   render(onlyNewImages = false) {
     if (this.#surface && this.#usesDisplayP3 !== this.#needsDisplayP3) {

@@ -175,8 +175,8 @@ function cornerInset(radii: Float64Array, corner: number, distanceOutside: numbe
 }
 
 /**
- * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `lineSpacing`. `halfLineWidth` is
- * half of a line's width, measured horizontally.
+ * Fills an unrotated box with diagonal lines on which x + y = `start` plus a multiple of `lineSpacing`. `halfLineWidth`
+ * is half of a line's width, measured horizontally.
  */
 export function hatchBox(
   target: WritablePixels,

@@ -61,7 +61,9 @@ export class AnimatedLayer implements Layer {
     return (this.whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
   }
 
-  /** Sets the state at the progress `progress`. `finalLayout` is the layer's final position after layout and scrolling. */
+  /**
+   * Sets the state at the progress `progress`. `finalLayout` is the layer's final position after layout and scrolling.
+   */
   setProgress(progress: number, finalLayout: LayoutResult) {
     const { from, real } = this
     const fields = resolvedFieldsOf(real)

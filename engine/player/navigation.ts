@@ -231,8 +231,8 @@ function historyWithoutOverlay(
 }
 
 /**
- * Closes the overlay that contains `layerInOverlay`, or the topmost one. Without `move`, the transition that opened it is
- * played backwards.
+ * Closes the overlay that contains `layerInOverlay`, or the topmost one. Without `move`, the transition that opened it
+ * is played backwards.
  */
 export function closeOverlay(
   run: PrototypeRun,

@@ -81,7 +81,9 @@ export class RunChanges {
 
 type FieldPredicate = (field: string, earlier: NodeEdit, later: NodeEdit) => boolean
 
-/** Whether `predicate` is true for any field that both changes have in common. Fields computed by layout are ignored. */
+/**
+ * Whether `predicate` is true for any field that both changes have in common. Fields computed by layout are ignored.
+ */
 function someCommonField(first: Edits, second: Edits, predicate: FieldPredicate): boolean {
   for (const [key, later] of second) {
     const earlier = first.get(key)

@@ -20,8 +20,8 @@ export class RunClock {
   hasNewTimer = false
 
   /**
-   * Advances the time to a new frame. `isAnimating` says that frames should follow each other directly, because something is
-   * animated.
+   * Advances the time to a new frame. `isAnimating` says that frames should follow each other directly, because
+   * something is animated.
    */
   advance(now: number, isAnimating: boolean) {
     const last = this.#last ?? now

@@ -40,8 +40,8 @@ export interface PrototypeScreen {
 }
 
 /**
- * Returns the screen's position and scrolling. If the web page around the canvas scrolls the screen, `pageScroll` is its
- * scroll position, and the visible window starts `windowTop` below the canvas's edge.
+ * Returns the screen's position and scrolling. If the web page around the canvas scrolls the screen, `pageScroll` is
+ * its scroll position, and the visible window starts `windowTop` below the canvas's edge.
  */
 export function positionScreen(
   screen: PrototypeScreen,

@@ -53,8 +53,8 @@ function tryKeysBetween(low: string, high: string | null, count: number): string
 }
 
 /**
- * Returns position keys for `count` new children at `index`, like `tryCreatePositionKeys`, but always succeeds. If no keys
- * fit, because other clients have created equal ones, some siblings get new keys first. These should be as few as
+ * Returns position keys for `count` new children at `index`, like `tryCreatePositionKeys`, but always succeeds. If no
+ * keys fit, because other clients have created equal ones, some siblings get new keys first. These should be as few as
  * possible, since other users may be inserting layers next to them by their old keys.
  */
 export function allocatePositionKeys(

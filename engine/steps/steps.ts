@@ -321,9 +321,9 @@ export class Steps {
 
   /**
    * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `revertPrototypeWrite` can revert, or null if another
-   * write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be
-   * stored. Other results of layout needn't be, as they are computed again.
+   * notifying anyone or adding an undo step. Returns the edits, which `revertPrototypeWrite` can revert, or null if
+   * another write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents
+   * must be stored. Other results of layout needn't be, as they are computed again.
    */
   runPrototypeWrite(fn: (write: Write) => void, resizesContainers = false): Edits | null {
     if (this.#open) return null
@@ -439,8 +439,9 @@ export class Steps {
   }
 
   /**
-   * Begins a write that can continue a series of steps with the same label, such as typing. `mergeIntoLast`: it is merged with
-   * the last step. `goesOn` without `mergeIntoLast`: it becomes a separate step that is undone together with the last one.
+   * Begins a write that can continue a series of steps with the same label, such as typing. `mergeIntoLast`: it is
+   * merged with the last step. `goesOn` without `mergeIntoLast`: it becomes a separate step that is undone together
+   * with the last one.
    */
   txnBeginRun(label: string, mergeIntoLast: boolean, undoWithLast = mergeIntoLast): Status {
     if (this.#open) return E_BUSY
@@ -649,8 +650,8 @@ export class Steps {
   }
 
   /**
-   * Returns whether undo and redo are possible, and the labels of their steps. With `allowedFields`, a step counts only if it
-   * wrote no other fields.
+   * Returns whether undo and redo are possible, and the labels of their steps. With `allowedFields`, a step counts only
+   * if it wrote no other fields.
    */
   undoState(allowedFields: ReadonlySet<string> | null = null): UndoState {
     const newest = (steps: Step[] | undefined) => {

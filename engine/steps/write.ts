@@ -195,7 +195,8 @@ export class Write {
   }
 
   /**
-   * Sorts all children of a parent into this order. If possible, only the nodes in `batchIfManyMoves` get new position keys.
+   * Sorts all children of a parent into this order. If possible, only the nodes in `batchIfManyMoves` get new position
+   * keys.
    */
   reorderChildren(parent: DocNode, order: readonly DocNode[], movedNodes: ReadonlySet<DocNode>) {
     if (!movedNodes.size) return

@@ -241,8 +241,8 @@ const LIST_INDENT = 1.5
 const BULLETS = ['•', '◦', '▪']
 
 /**
- * Returns a list item's bullet or number and updates `itemNumbers`, the last number of each level. Numbers continue until a
- * plain paragraph or an item that starts a new list.
+ * Returns a list item's bullet or number and updates `itemNumbers`, the last number of each level. Numbers continue
+ * until a plain paragraph or an item that starts a new list.
  */
 function nextListMarker(line: TextLineData, list: LineType, level: number, itemNumbers: number[]): string {
   itemNumbers.length = Math.min(itemNumbers.length, level + 1)

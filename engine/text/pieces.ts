@@ -262,8 +262,8 @@ const withGreekCapitals = (paragraph: string) =>
   })
 
 /**
- * Returns functions that change the case of characters after `index` by the rules of the paragraph's language. In Turkish,
- * "i" becomes "İ" and "I" becomes "ı"; a Greek sigma at the end of a word becomes "ς".
+ * Returns functions that change the case of characters after `index` by the rules of the paragraph's language. In
+ * Turkish, "i" becomes "İ" and "I" becomes "ı"; a Greek sigma at the end of a word becomes "ς".
  */
 function caseRulesAt(text: string, index: number, isTurkish = false) {
   const paragraph = paragraphTextAt(text, index)

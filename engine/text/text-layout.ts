@@ -24,8 +24,8 @@ export interface LinePiece {
 }
 
 /**
- * Computes the lines and glyph positions of a text in its box. With `ignoreTruncation`, lines that would be truncated are
- * included.
+ * Computes the lines and glyph positions of a text in its box. With `ignoreTruncation`, lines that would be truncated
+ * are included.
  */
 export function layOutText(
   block: TextBlock,

@@ -173,8 +173,8 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   // ---------------------------------------------------------------- updates
 
   /**
-   * Updates the registry after a node was changed, created or removed. `changedFields` are the changed fields, or null if it
-   * was created or removed.
+   * Updates the registry after a node was changed, created or removed. `changedFields` are the changed fields, or null
+   * if it was created or removed.
    */
   handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (isRemoved) {

@@ -66,8 +66,8 @@ export class ModeScope {
   }
 
   /**
-   * Returns a variable's value, following references to other variables. With `modeId`, returns the value as if that mode
-   * of the collection were chosen here.
+   * Returns a variable's value, following references to other variables. With `modeId`, returns the value as if that
+   * mode of the collection were chosen here.
    */
   value(variableId: string, modeId?: string, collectionId?: string): Literal | null {
     this.#refresh()

@@ -16,8 +16,8 @@ export class VariableOrder {
   readonly #lists = new Map<string, DocNode[]>()
 
   /**
-   * Returns a collection's variables in order. `getReferringNodes` returns the nodes that refer to the collection, and is only
-   * called if the list isn't cached.
+   * Returns a collection's variables in order. `getReferringNodes` returns the nodes that refer to the collection, and
+   * is only called if the list isn't cached.
    */
   variablesInOrder(collectionId: string, getReferringNodes: () => readonly DocNode[]): readonly DocNode[] {
     let list = this.#lists.get(collectionId)
@@ -31,8 +31,8 @@ export class VariableOrder {
   }
 
   /**
-   * Updates the cache after a variable was changed, created or removed. `changedFields` are the changed fields, or null if it
-   * was created or removed.
+   * Updates the cache after a variable was changed, created or removed. `changedFields` are the changed fields, or null
+   * if it was created or removed.
    */
   handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (

@@ -16,9 +16,9 @@ export function unitToBoxMatrix({ x, y, width, height }: Box, weight = 0): Matri
 }
 
 /**
- * Adapts gradients and images to a new box, so that they keep their position on the page. `oldSize` and `strokeWeight` are the
- * size and stroke width of the layer that they come from. `newBox` converts from the unit square of the new box to that
- * layer's coordinates. Returns the same array if nothing changes.
+ * Adapts gradients and images to a new box, so that they keep their position on the page. `oldSize` and `strokeWeight`
+ * are the size and stroke width of the layer that they come from. `newBox` converts from the unit square of the new box
+ * to that layer's coordinates. Returns the same array if nothing changes.
  */
 export function keepPaintsInPlace(
   paints: readonly Paint[],

@@ -67,8 +67,8 @@ const LOOK = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /**
- * Returns the variable modes that apply to `layer` but not to `newParent`. A new layer in `newParent` that takes over the
- * paints of `layer` needs these modes, or its variables could give other colours.
+ * Returns the variable modes that apply to `layer` but not to `newParent`. A new layer in `newParent` that takes over
+ * the paints of `layer` needs these modes, or its variables could give other colours.
  */
 export function variableModesToKeep(
   layer: Layer,

@@ -100,8 +100,8 @@ const between = (low: number, high: number) => low + Math.random() * (high - low
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /**
- * Kills and restarts the store repeatedly while clients write. `onRoundStart` runs in each round, for example to fill the
- * disk. With round 0, it must free the disk again.
+ * Kills and restarts the store repeatedly while clients write. `onRoundStart` runs in each round, for example to fill
+ * the disk. With round 0, it must free the disk again.
  */
 export async function killStoreRepeatedly(
   createHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,

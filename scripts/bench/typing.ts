@@ -1,5 +1,5 @@
-// Compares the processor time for each typed character and page when twelve people type in one article with that of two people.
-// Aim: a ratio of at most 1, so that pages don't fall behind when more people join.
+// Compares the processor time for each typed character and page when twelve people type in one article with that of two
+// people. Aim: a ratio of at most 1, so that pages don't fall behind when more people join.
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
 import { Room } from '../../src/store/cloud/fixture.ts'

@@ -17,8 +17,8 @@ export interface View {
 export type Mask = Uint8Array
 
 /**
- * Returns a view of the whole page with a margin, or null if the page is empty. `marginFraction` is the margin as a fraction of
- * the page's size.
+ * Returns a view of the whole page with a margin, or null if the page is empty. `marginFraction` is the margin as a
+ * fraction of the page's size.
  */
 export function viewOfWholePage({ doc }: EngineInstance, marginFraction = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))

@@ -26,7 +26,9 @@ import {
 import { documentWithAllLayerKinds } from './selections.ts'
 
 interface Case extends StyledDesign {
-  /** Whether to use the document of `documentWithAllLayerKinds`, with one layer of each kind, instead of random screens. */
+  /**
+   * Whether to use the document of `documentWithAllLayerKinds`, with one layer of each kind, instead of random screens.
+   */
   isOfKinds: boolean
 }
 

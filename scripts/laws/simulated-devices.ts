@@ -147,8 +147,8 @@ export class SimulatedDevice {
   }
 
   /**
-   * Starts the application with a folder. `isRestoredBackup`: the folder was restored from a backup, so it gets the id of a new
-   * copy.
+   * Starts the application with a folder. `isRestoredBackup`: the folder was restored from a backup, so it gets the id
+   * of a new copy.
    */
   startWithFolder({ journal, record }: DeviceFolder, isRestoredBackup = false) {
     this.#copy?.link.stop()

@@ -6,8 +6,8 @@ const json = (value: unknown) => Buffer.from(JSON.stringify(value))
 const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
 
 /**
- * Returns the files of both models. The tokenizer treats each of `vocabulary` as one token and splits all other words into
- * single characters.
+ * Returns the files of both models. The tokenizer treats each of `vocabulary` as one token and splits all other words
+ * into single characters.
  */
 export function createFakeSearchModelFiles(vocabulary: readonly string[] = []): ModelFiles {
   const tokens = [

@@ -1,6 +1,6 @@
 /**
- * Reads a response's whole body. Throws the error from `createTooLargeError` as soon as the body is known to exceed `maxBytes`
- * bytes.
+ * Reads a response's whole body. Throws the error from `createTooLargeError` as soon as the body is known to exceed
+ * `maxBytes` bytes.
  */
 export async function readBodyWithLimit(
   response: Response,

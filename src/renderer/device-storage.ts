@@ -4,8 +4,8 @@
  */
 
 /**
- * Returns the storage that all pages share or, with `inSessionStorage`, the storage of this browser tab, which is deleted when the
- * tab closes.
+ * Returns the storage that all pages share or, with `inSessionStorage`, the storage of this browser tab, which is
+ * deleted when the tab closes.
  */
 const storageFor = (inSessionStorage: boolean) => (inSessionStorage ? sessionStorage : localStorage)
 

@@ -11,7 +11,10 @@ const INPUT_EVENTS = [
  */
 const CAPTURE_EVENTS = ['gotpointercapture', 'lostpointercapture'] as const
 
-/** Matches the canvas, and what replaces it while the file opens. Comments and other elements over it handle their own input. */
+/**
+ * Matches the canvas, and what replaces it while the file opens. Comments and other elements over it handle their own
+ * input.
+ */
 const CANVAS_SELECTOR = [
   ...['html', 'body', '#root', '[data-canvas-area]', '[data-canvas-area] > canvas', '[data-canvas-text]'],
   ...['[data-canvas-opening]', '[data-canvas-opening] *'],

@@ -49,7 +49,10 @@ export function isKeyForFile(event: KeyboardEvent): boolean {
 export const isCancelledMouseDrag = (event: Event): boolean =>
   event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
 
-/** Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held, too. */
+/**
+ * Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held,
+ * too.
+ */
 export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent &&
   (event.ctrlKey || event.metaKey) &&
@@ -57,8 +60,8 @@ export const isPasteKey = (event: Event): boolean =>
   toLatinKey(event) === 'v'
 
 /**
- * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got
- * the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
+ * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page
+ * that got the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
  */
 export function eventsToReplay(event: Event): UserInputEvent[] {
   const done = serialiseInputEvent(event)

@@ -47,8 +47,8 @@ const isHostName = (text: string, minParts: number): boolean => {
 }
 
 /**
- * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `normalizeTypedUrl`, so that "notes.txt"
- * stays plain text.
+ * Returns the URL if a pasted text is clearly one, otherwise null. Stricter than `normalizeTypedUrl`, so that
+ * "notes.txt" stays plain text.
  */
 export function parsePastedUrl(text: string): string | null {
   const link = text.trim()
@@ -82,8 +82,8 @@ function extractFileKey(link: string): string | null {
 }
 
 /**
- * Parses a layer id or link that the user typed or pasted. `currentFileKeys` lists the keys of the current file, so that
- * links to its own layers are recognised.
+ * Parses a layer id or link that the user typed or pasted. `currentFileKeys` lists the keys of the current file, so
+ * that links to its own layers are recognised.
  */
 export function parseLinkTarget(text: string, currentFileKeys: readonly string[] = []): LinkTarget | null {
   const link = text.trim()

@@ -4,8 +4,9 @@ import type { SnapshotAnswer, SnapshotSave } from '../shared/store/index.ts'
 import { invalidInputError } from './workspace/rules.ts'
 
 /**
- * Decodes and checks a whole document that an editor sends to replace the stored one, `storedDocument`. `losses` lists nodes and
- * fields that the stored document has and the new one lacks. With any losses, the new document must be refused.
+ * Decodes and checks a whole document that an editor sends to replace the stored one, `storedDocument`. `losses` lists
+ * nodes and fields that the stored document has and the new one lacks. With any losses, the new document must be
+ * refused.
  */
 export function checkEngineSnapshot(
   { message: bytes, refused = [] }: Pick<SnapshotSave, 'message' | 'refused'>,

@@ -198,8 +198,8 @@ function createMovedOutRestoration(
 }
 
 /**
- * Returns the index of the first change that the author of `positionChange` can't have known. This matters if two editors moved
- * layers into each other.
+ * Returns the index of the first change that the author of `positionChange` can't have known. This matters if two
+ * editors moved layers into each other.
  */
 function findFirstUnknownChange(earlierChanges: readonly Message[], positionChange: Message): number {
   const tree = [...earlierChanges, positionChange].reduce(applyMessageToTree, new Map() as LayerTree)

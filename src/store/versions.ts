@@ -26,7 +26,8 @@ export const newVersionId = newId
 const cleanText = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null
 
 /**
- * Checks the input for a version that the user creates. `versionExists` returns whether the file has a version with that id.
+ * Checks the input for a version that the user creates. `versionExists` returns whether the file has a version with
+ * that id.
  */
 export function checkVersionInput(input: VersionInput, versionExists: (id: string) => boolean): NewVersion {
   const kind = input?.kind ?? 'named'

@@ -305,8 +305,8 @@ export class ResizeLayers implements Gesture {
 }
 
 /**
- * Returns the start and end of a side whose `newLength` follows from the other side. The end opposite the dragged handle
- * stays in place, or the middle if `centred`.
+ * Returns the start and end of a side whose `newLength` follows from the other side. The end opposite the dragged
+ * handle stays in place, or the middle if `centred`.
  */
 function resizedSideRange(
   handle: number,

@@ -59,7 +59,8 @@ const rotatableLayers = ({ layers }: SelectionBox) =>
   layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
 
 /**
- * Rotates a layer clockwise by an angle in radians. `originalMatrix`: the layer's transform on the page when the drag began.
+ * Rotates a layer clockwise by an angle in radians. `originalMatrix`: the layer's transform on the page when the drag
+ * began.
  */
 function rotateLayerAround(
   write: Write,

@@ -117,9 +117,9 @@ const VISIBLE = 48
 const LEAST_PIXELS = 12
 
 /**
- * Describes where two images differ visibly within `visibleArea`, the part that no panel covers. Returns null if they look the
- * same. Edges and text may be shifted by a fraction of a pixel, so a pixel only counts as different if none of the nine
- * pixels around its position in the other image matches it.
+ * Describes where two images differ visibly within `visibleArea`, the part that no panel covers. Returns null if they
+ * look the same. Edges and text may be shifted by a fraction of a pixel, so a pixel only counts as different if none of
+ * the nine pixels around its position in the other image matches it.
  */
 export function describePixelDifference(
   a: Uint8ClampedArray,

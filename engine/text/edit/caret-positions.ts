@@ -55,8 +55,8 @@ const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
 const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
 
 /**
- * Appends the graphemes of a run to `graphemes`. With `onlyAtIndex`, appends just the cluster at that index, which is fast for
- * long left-to-right runs.
+ * Appends the graphemes of a run to `graphemes`. With `onlyAtIndex`, appends just the cluster at that index, which is
+ * fast for long left-to-right runs.
  */
 function addGraphemesOfRun(run: GlyphRun, text: string, graphemes: Grapheme[], onlyAtIndex?: number) {
   const { clusters, advances, level } = run

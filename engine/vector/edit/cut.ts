@@ -88,9 +88,9 @@ export class CutDrag implements Drag {
 }
 
 /**
- * Cuts a path along the line from `lineStart` to `lineEnd`. Areas that the line crosses completely become separate closed parts. If
- * the line ends inside a filled area, this area stays whole, because opening its border would remove the fill. All
- * other segments are opened where the line crosses them.
+ * Cuts a path along the line from `lineStart` to `lineEnd`. Areas that the line crosses completely become separate
+ * closed parts. If the line ends inside a filled area, this area stays whole, because opening its border would remove
+ * the fill. All other segments are opened where the line crosses them.
  */
 function cutPath({ net, table, node }: EditedPath, lineStart: Vector, lineEnd: Vector): VectorNetwork {
   const knife = straightCurve(lineStart.x, lineStart.y, lineEnd.x, lineEnd.y)

@@ -160,9 +160,9 @@ export class EditedPath {
   }
 
   /**
-   * Writes the path to the layer. Pass `shouldFitBounds` = false during a drag: the layer's box then stays unchanged, or the
-   * path would move away from the pointer. With `shouldFitBounds` = true the box is fitted to the path, which keeps its position
-   * on the page.
+   * Writes the path to the layer. Pass `shouldFitBounds` = false during a drag: the layer's box then stays unchanged,
+   * or the path would move away from the pointer. With `shouldFitBounds` = true the box is fitted to the path, which
+   * keeps its position on the page.
    */
   writeToLayer(write: Write, shouldFitBounds: boolean): void {
     const { node, net, table, it } = this

@@ -53,8 +53,8 @@ function turnAngle(before: Curve, after: Curve): number {
 
 /**
  * Replaces the curves of a path with fewer ones. Corners over 30° and single straight lines between curves are kept.
- * The result deviates by at most `longerSide` × 10^(−`precision` − 2), where `longerSide` is the longer side of the layer. A
- * threshold of −2 keeps only the corners, 3 returns the path unchanged.
+ * The result deviates by at most `longerSide` × 10^(−`precision` − 2), where `longerSide` is the longer side of the
+ * layer. A threshold of −2 keeps only the corners, 3 returns the path unchanged.
  */
 function simplifyPath(path: PathData, longerSide: number, precision: number): PathData {
   if (precision >= 3) return path
@@ -241,7 +241,10 @@ class OriginalShapes {
     return { minOffset: this.minOffset, maxOffset: this.maxOffset }
   }
 
-  /** Returns the settings in `newValues`, limited to their ranges. Missing or invalid ones are taken from `currentValues`. */
+  /**
+   * Returns the settings in `newValues`, limited to their ranges. Missing or invalid ones are taken from
+   * `currentValues`.
+   */
   clampValues(newValues: Record<string, unknown>, currentValues: PathToolValues): PathToolValues {
     const number = (v: unknown, low: number, high: number, otherwise: number) =>
       typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise

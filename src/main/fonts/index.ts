@@ -20,7 +20,9 @@ interface FontNeeds {
   files: Pick<Dialogs, 'open'>
 }
 
-/** Starts the font service; `stop` ends it at shutdown. `mirrorUrl` is the URL of a server that replaces Google Fonts. */
+/**
+ * Starts the font service; `stop` ends it at shutdown. `mirrorUrl` is the URL of a server that replaces Google Fonts.
+ */
 export function startFonts(services: FontNeeds, mirrorUrl?: string): { service: FontService; stop(): void } {
   const { platform, account } = services
   const service = new FontService({

@@ -7,7 +7,8 @@ import { pipeline } from 'node:stream'
 import { CONTENT_TYPES, SAFE_HEADERS } from './headers.ts'
 
 /**
- * Responds to a request for a model's file. Only `findFilePath` decides which files exist, so no URL can lead to another file.
+ * Responds to a request for a model's file. Only `findFilePath` decides which files exist, so no URL can lead to
+ * another file.
  */
 export async function serveModelFile(
   { method }: IncomingMessage,

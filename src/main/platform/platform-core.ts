@@ -23,8 +23,8 @@ import { DesktopSystem } from './system.ts'
 import type { FramePage, Notice, WindowOptions } from './types.ts'
 
 /**
- * How long to wait for the first message of a browser that was started. Without one, the browser can't be controlled and
- * the application ends.
+ * How long to wait for the first message of a browser that was started. Without one, the browser can't be controlled
+ * and the application ends.
  */
 const RESPONSE_TIMEOUT_MS = 30_000
 

@@ -36,8 +36,8 @@ const MIN_FREE_BYTES = 16 * 1024 * 1024
 
 /**
  * Deletes the browser's caches if the disk is full, because the browser can't start then. Returns false if there is
- * enough space. `dataFolder` is the folder in which applications store their data: if the profile is inside, the browser
- * keeps its caches in the system's cache folder.
+ * enough space. `dataFolder` is the folder in which applications store their data: if the profile is inside, the
+ * browser keeps its caches in the system's cache folder.
  */
 export function clearCachesIfDiskFull(profileFolder: string, dataFolder: string): boolean {
   try {

@@ -92,7 +92,10 @@ export class TabManager {
   /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
   #pendingPlaces = new Map<string, LinkedPosition>()
   #home: HomePage
-  /** The half of a split view that has just received the focus by itself, so that `showActiveTab` doesn't focus it again. */
+  /**
+   * The half of a split view that has just received the focus by itself, so that `showActiveTab` doesn't focus it
+   * again.
+   */
   #justFocused: View | null = null
   #off: Off[] = []
 

@@ -21,8 +21,8 @@ export class TabSaver {
   /** The latest request to close tabs. Requests run one after another, because each may ask the user questions. */
   #lastRequest: Promise<unknown> = Promise.resolve()
   /**
-   * Set while `saveAndCloseActiveTab` closes a tab. Resolves with the id of the tab that comes to the front next, or undefined if
-   * the user keeps the tab open.
+   * Set while `saveAndCloseActiveTab` closes a tab. Resolves with the id of the tab that comes to the front next, or
+   * undefined if the user keeps the tab open.
    */
   #closing: Promise<string | undefined> | null = null
   #sweepTimer: NodeJS.Timeout | undefined
@@ -243,8 +243,8 @@ export class TabSaver {
   }
 
   /**
-   * Saves and reloads all pages. `rewriteQuery` can change the query string with which a page is loaded. A page that can't
-   * save isn't reloaded.
+   * Saves and reloads all pages. `rewriteQuery` can change the query string with which a page is loaded. A page that
+   * can't save isn't reloaded.
    */
   async saveAndReloadAll(rewriteQuery: (query: string) => string = (query) => query) {
     const spare = this.#tabs.spare.view()

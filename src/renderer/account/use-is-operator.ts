@@ -4,8 +4,8 @@ import { requestAsUser } from './account-request.ts'
 import { useAccount } from './use-account.ts'
 
 /**
- * Whether the signed-in user operates the cloud service. False until the service has answered. With `enabled` set to false,
- * the service isn't asked.
+ * Whether the signed-in user operates the cloud service. False until the service has answered. With `enabled` set to
+ * false, the service isn't asked.
  */
 export function useIsOperator(enabled = true): boolean {
   const userId = useAccount().state?.user?.id

@@ -60,8 +60,8 @@ export const productFieldsOf = (product: Product | null): ProductFields => ({
 })
 
 /**
- * Returns the changes to save for a brand. `stored` is the brand as it is now; `initialFields` contains the form's values when
- * it was opened or last saved.
+ * Returns the changes to save for a brand. `stored` is the brand as it is now; `initialFields` contains the form's
+ * values when it was opened or last saved.
  */
 export function createBrandInput(
   stored: Brand | null,

@@ -29,8 +29,8 @@ export async function moveToTrash({ workspace }: ActionContext, targets: HomeTar
 }
 
 /**
- * Moves files and folders into a folder. If `destinationFolderId` is null, files go to Drafts and folders to the top level.
- * Returns whether anything was moved.
+ * Moves files and folders into a folder. If `destinationFolderId` is null, files go to Drafts and folders to the top
+ * level. Returns whether anything was moved.
  */
 export async function moveToFolder(
   context: ActionContext,

@@ -31,7 +31,8 @@ const isPlainObject = (value: unknown): value is Record<string, unknown> =>
   !(value instanceof ArrayBuffer)
 
 /**
- * Returns a script that defines the members of `api` as global variables. Adds their functions to `functionsByPath`, by path.
+ * Returns a script that defines the members of `api` as global variables. Adds their functions to `functionsByPath`, by
+ * path.
  */
 function createApiScript(api: Record<string, unknown>, functionsByPath: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {

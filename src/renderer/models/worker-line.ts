@@ -142,8 +142,8 @@ export interface Work {
 }
 
 /**
- * Handles the requests of a `WorkerClient` inside the worker. `run` returns the output, and in `transfer` the objects to
- * move instead of copying them.
+ * Handles the requests of a `WorkerClient` inside the worker. `run` returns the output, and in `transfer` the objects
+ * to move instead of copying them.
  */
 export function handleWorkerRequests<Ask, Answer>(
   run: (ask: Ask, work: Work) => Promise<{ output: Answer; transfer?: Transferable[] }>,

@@ -16,8 +16,8 @@ import { createStorePresentationSource } from './store-source.ts'
 import { parsePlayerUrlOptions } from './url-options.ts'
 
 /**
- * Opens the file in the editor. `keyFromUrl` is the file's key from this page's URL, which also works in another browser
- * tab.
+ * Opens the file in the editor. `keyFromUrl` is the file's key from this page's URL, which also works in another
+ * browser tab.
  */
 function openEditor(fileKey: string, keyFromUrl: string, page: string | undefined) {
   const bridge = window.quorix

@@ -6,7 +6,8 @@ import { requireServerReachable } from '../files/open-file.ts'
 import { errorMessageOf } from '../load-and-run.ts'
 
 /**
- * Returns the link with which other people can play a file's prototype. If `screenId` is set, the prototype starts there.
+ * Returns the link with which other people can play a file's prototype. If `screenId` is set, the prototype starts
+ * there.
  */
 async function prototypeLink(fileKey: string, screenId: string | null): Promise<string> {
   const { multiplayer } = getStoreClient()

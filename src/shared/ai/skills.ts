@@ -120,8 +120,8 @@ export function extractInvokedSkill<S extends { name: string; enabled: boolean }
 const defaultSkillId = (name: string): string => `default:${name}`
 
 /**
- * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `disabledNames` contains the names of
- * those that are turned off.
+ * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `disabledNames` contains the
+ * names of those that are turned off.
  */
 export function addDefaultSkills(
   userSkills: readonly SkillRecord[],

@@ -82,8 +82,8 @@ const TOLERANCE = 0.0002
 const MOST_STEPS = 150
 
 /**
- * Finds the value (or else the saturation) for which a colour has the `targetLuminance` luminance on its background. Returns
- * null if there is none.
+ * Finds the value (or else the saturation) for which a colour has the `targetLuminance` luminance on its background.
+ * Returns null if there is none.
  */
 function solveForLuminance(
   start: HsvPoint,
@@ -114,8 +114,8 @@ function solveForLuminance(
 const SAMPLE = 0.02
 
 /**
- * Returns the points on the colour picker's square with the `targetLuminance` luminance, as a line. `h` is the hue of the
- * square.
+ * Returns the points on the colour picker's square with the `targetLuminance` luminance, as a line. `h` is the hue of
+ * the square.
  */
 function isoLuminanceLine(hue: number, alpha: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {
   const line: HsvPoint[] = []

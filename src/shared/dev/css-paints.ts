@@ -204,8 +204,8 @@ export const blendCss = ({ blendMode = 'NORMAL' }: { blendMode?: BlendMode }): s
 const IMAGE = 'url(<path-to-image>)'
 
 /**
- * Returns a fill as one layer of the CSS `background`. `asImageLayer` means that there are other fills below it. In this case,
- * CSS doesn't allow a plain colour.
+ * Returns a fill as one layer of the CSS `background`. `asImageLayer` means that there are other fills below it. In
+ * this case, CSS doesn't allow a plain colour.
  */
 export function backgroundCss(
   paint: EnginePaint,

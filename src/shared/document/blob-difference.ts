@@ -21,8 +21,8 @@ export interface BlobDifference {
 const WORD_BYTES = 4
 
 /**
- * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than
- * half in common.
+ * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less
+ * than half in common.
  */
 export function computeDifferenceIfSmall(
   baseIndex: number,

@@ -23,8 +23,8 @@ export class BlobPool {
   // Blobs that are stored as their difference from another one, by index.
   private readonly differences = new Map<number, BlobDifference>()
   /**
-   * The total size of the temporary blobs that came since the last call of `dropOrCompressUnused`, in bytes. It tells when the
-   * next call is worthwhile.
+   * The total size of the temporary blobs that came since the last call of `dropOrCompressUnused`, in bytes. It tells
+   * when the next call is worthwhile.
    */
   newTemporaryBytes = 0
 
@@ -63,7 +63,8 @@ export class BlobPool {
 
   /**
    * Returns the index of these bytes, and stores a copy of them if they are new. Temporary blobs (`isTemporary`), such
-   * as each state of a path that is being drawn, are dropped by `dropOrCompressUnused` when nothing refers to them any more.
+   * as each state of a path that is being drawn, are dropped by `dropOrCompressUnused` when nothing refers to them any
+   * more.
    */
   add(bytes: Uint8Array, isTemporary = false): number {
     for (; this.hashedCount < this.items.length; this.hashedCount++) this.addToHashes(this.hashedCount)

@@ -85,8 +85,8 @@ export function createComponentRestoreMessage(
 }
 
 /**
- * Returns the document before the last of these changes and the nodes that were removed. `initialDocument` is the document before
- * all of them.
+ * Returns the document before the last of these changes and the nodes that were removed. `initialDocument` is the
+ * document before all of them.
  */
 export function collectRemovedNodes(initialDocument: Message, changes: readonly Message[]): RemovedHistory {
   const before = NodeTable.fromMessage(initialDocument)

@@ -58,9 +58,9 @@ export function decodeForeignMessage(
 }
 
 /**
- * Decodes a change, a journal entry or a snapshot that an older build wrote. Unlike in `decodeForeignMessage`, nodes aren't
- * repaired, since a change may refer to nodes that it doesn't contain. `clearedFields` contains numeric field ids of
- * the older schema, which are converted to the current ones.
+ * Decodes a change, a journal entry or a snapshot that an older build wrote. Unlike in `decodeForeignMessage`, nodes
+ * aren't repaired, since a change may refer to nodes that it doesn't contain. `clearedFields` contains numeric field
+ * ids of the older schema, which are converted to the current ones.
  */
 export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Converted {
   const report = new ImportReport()

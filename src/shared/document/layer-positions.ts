@@ -182,8 +182,9 @@ export class PositionView {
 }
 
 /**
- * Returns the transform that gives a layer the same position in `newPositions` as in `oldPositions`, although its parent may be another
- * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
+ * Returns the transform that gives a layer the same position in `newPositions` as in `oldPositions`, although its
+ * parent may be another one. The position is kept relative to the nearest ancestor that both have in common, or else on
+ * the page.
  */
 export function transformKeepingPosition(
   oldPositions: PositionView,

@@ -50,8 +50,8 @@ export const hasChangedParts = (item: string, keys: readonly string[]): boolean 
   keys.some((key) => key.startsWith(`${item}#`))
 
 /**
- * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and `changedKeys` are
- * the changed items.
+ * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and
+ * `changedKeys` are the changed items.
  */
 export function previousTexts(field: string, before: unknown, changedKeys: readonly string[]): TextBase[] {
   const top = mergeShapeOf(field)
@@ -130,9 +130,9 @@ function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
 }
 
 /**
- * Returns a field's value `current`, in which the items with these `keys` have the state that they have in `incoming`. With
- * `keysAreExcluded`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier version of a
- * text, the characters of both texts are merged.
+ * Returns a field's value `current`, in which the items with these `keys` have the state that they have in `incoming`.
+ * With `keysAreExcluded`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier
+ * version of a text, the characters of both texts are merged.
  */
 export function mergeItems(
   field: string,

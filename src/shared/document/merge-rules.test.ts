@@ -18,8 +18,8 @@ function sampleOf({ name, type = '', isArray }: ModelField, depth = 5): unknown 
 }
 
 /**
- * Returns the keys of the items in a value. "~" is in front of a part whose order has no meaning, and "#" of all others.
- * Of several plain fields in a record only the first is included, so that new ones don't change the result.
+ * Returns the keys of the items in a value. "~" is in front of a part whose order has no meaning, and "#" of all
+ * others. Of several plain fields in a record only the first is included, so that new ones don't change the result.
  */
 function itemsIn(shape: MergeShape | undefined, value: unknown, at = ''): string {
   if (!shape) return at

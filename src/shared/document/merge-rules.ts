@@ -192,8 +192,8 @@ const jsonObjectShape: MergeShape = {
 const WHOLE_VALUE_KEY = ''
 
 /**
- * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `contentShape`. If `isKnownFormat` doesn't
- * accept the parsed value, the data is one item.
+ * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `contentShape`. If
+ * `isKnownFormat` doesn't accept the parsed value, the data is one item.
  */
 function createJsonDataShape(
   contentShape: MergeShape,

@@ -29,8 +29,8 @@ export function mapOldToNewEntryIndices(
 }
 
 /**
- * Returns the new index of each entry, as `mapOldToNewEntryIndices` does, for entries that are represented by one comparable
- * value each.
+ * Returns the new index of each entry, as `mapOldToNewEntryIndices` does, for entries that are represented by one
+ * comparable value each.
  */
 export function mapOldToNewIndices(
   before: readonly (string | number)[],

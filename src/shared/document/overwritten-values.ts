@@ -102,8 +102,8 @@ export function deletedLayersIn({ nodeChanges = [] }: Message): Set<GuidText> {
 
 /**
  * Adds to another person's change what this client's unacknowledged changes overwrite in it. `theirs` is the whole
- * change, and `remainingChange` the part that still applies. `getFirstValues` returns the overwriting values. `reparentedLayers` are
- * new layers that merging has put into another parent than `theirs` says.
+ * change, and `remainingChange` the part that still applies. `getFirstValues` returns the overwriting values.
+ * `reparentedLayers` are new layers that merging has put into another parent than `theirs` says.
  */
 export function addOverwrittenValues(
   remainingChange: Uint8Array | undefined,

@@ -45,9 +45,10 @@ const DEPENDENT_FIELDS: Readonly<Record<string, readonly string[]>> = {
 }
 
 /**
- * Applies the changes of a plugin or an agent, which sees only a part of the record `fullValue`. `partialBefore` is what it would
- * write if it had changed nothing, and `partialAfter` is what it wrote. Only the differences between the two are applied, and
- * everything else in `fullValue` stays. `type` is the schema type of the record, or of each record in a list.
+ * Applies the changes of a plugin or an agent, which sees only a part of the record `fullValue`. `partialBefore` is
+ * what it would write if it had changed nothing, and `partialAfter` is what it wrote. Only the differences between the
+ * two are applied, and everything else in `fullValue` stays. `type` is the schema type of the record, or of each record
+ * in a list.
  */
 export function applyPartialWrite<Value>(
   type: string,

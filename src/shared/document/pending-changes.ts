@@ -79,8 +79,9 @@ export function removePendingFields(
 }
 
 /**
- * Applies the local changes `getPendingMessages` to layers that another client's change creates again. Such a change replaces the
- * whole layer on this client, but the service will apply the unacknowledged local changes to the new layer.
+ * Applies the local changes `getPendingMessages` to layers that another client's change creates again. Such a change
+ * replaces the whole layer on this client, but the service will apply the unacknowledged local changes to the new
+ * layer.
  */
 export function reapplyPendingToRecreatedLayers(
   encodedMessage: Uint8Array,

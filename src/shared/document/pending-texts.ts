@@ -130,8 +130,8 @@ const MAX_SEPARATE_CHANGES = 16
 export class PendingTexts {
   readonly #texts = new Map<string, ServiceText>()
   /**
-   * Texts for which `collectIncomingText` has collected changes that `takeMergedTexts` hasn't returned yet. `named` contains the
-   * last new name of the text's layer.
+   * Texts for which `collectIncomingText` has collected changes that `takeMergedTexts` hasn't returned yet. `named`
+   * contains the last new name of the text's layer.
    */
   readonly #collected = new Map<
     string,
@@ -188,8 +188,8 @@ export class PendingTexts {
   }
 
   /**
-   * Returns the texts that both the incoming change and unacknowledged changes (`pendingMessages`) write to, and whose state at
-   * the service isn't known yet.
+   * Returns the texts that both the incoming change and unacknowledged changes (`pendingMessages`) write to, and whose
+   * state at the service isn't known yet.
    */
   findUnknownTexts(incoming: Message, pendingMessages: readonly Message[]): TextLocation[] {
     return changedTextsIn(pendingMessages).filter(
@@ -204,8 +204,8 @@ export class PendingTexts {
 
   /**
    * Returns messages that set the known texts to their state at the service. They are needed after reading a document
-   * from the journal without the `pendingMessages` changes, since the journal only contains other people's typing merged with
-   * these changes.
+   * from the journal without the `pendingMessages` changes, since the journal only contains other people's typing
+   * merged with these changes.
    */
   createMessagesWithServiceTexts(pendingMessages: readonly Message[]): Message[] {
     return changedTextsIn(pendingMessages).flatMap((place) => {
@@ -466,8 +466,8 @@ const changesItem = ({ itemChanges }: Message, { guid, field }: TextLocation, ke
 }
 
 /**
- * Sets a text in a message, and its layer's name if there is one. `fieldValue` is a value of the field that contains the
- * text. It is needed if the message removed the override to which the text belongs.
+ * Sets a text in a message, and its layer's name if there is one. `fieldValue` is a value of the field that contains
+ * the text. It is needed if the message removed the override to which the text belongs.
  */
 function setTextInMessage(
   message: Message,

@@ -21,8 +21,9 @@ const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
 export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
 
 /**
- * Replaces every nested value of the `targetTypes` types by the result of `replaceValue`, innermost first. Returns the same object
- * if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of being copied.
+ * Replaces every nested value of the `targetTypes` types by the result of `replaceValue`, innermost first. Returns the
+ * same object if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of
+ * being copied.
  */
 export function mapNestedValues(
   model: SchemaModel,
@@ -219,8 +220,8 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
 }
 
 /**
- * Returns a node in which every blob index is replaced by the result of `newIndexOf`. If nothing changed, the same object is
- * returned. With `canModify`, the node belongs to the caller and is modified itself.
+ * Returns a node in which every blob index is replaced by the result of `newIndexOf`. If nothing changed, the same
+ * object is returned. With `canModify`, the node belongs to the caller and is modified itself.
  */
 export function mapBlobIndices(
   model: SchemaModel,

@@ -85,8 +85,8 @@ const MIN_LENGTH = 1e-6
 const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) <= 1e-6 * wanted
 
 /**
- * Scales layers so that together they have the length `wantedLength`, and keeps the position where they start. If there are
- * rotated layers, the result may be longer.
+ * Scales layers so that together they have the length `wantedLength`, and keeps the position where they start. If there
+ * are rotated layers, the result may be longer.
  */
 export function computeResizeMapping(
   spans: readonly Span[],

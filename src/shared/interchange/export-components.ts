@@ -121,8 +121,8 @@ function repairComponentPropRefs(nodes: NodeChange[]): NodeChange[] {
 const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
 
 /**
- * Returns a node whose references to component properties are replaced by those in `replacementIds`, including the references in
- * its overrides.
+ * Returns a node whose references to component properties are replaced by those in `replacementIds`, including the
+ * references in its overrides.
  */
 function remapPropRefs(node: NodeChange, replacementIds: IdReplacements): NodeChange {
   const { parameterConsumptionMap, componentPropAssignments, symbolData } = node

@@ -34,8 +34,8 @@ export function boundVariableIdsOf(node: NodeChange, source: VariableSource): st
 }
 
 /**
- * Returns the library assets that a layer uses. With `isFullRecord`, fields that `node` lacks count as empty, because the
- * layer is new or was read completely. Otherwise only its changed fields are returned.
+ * Returns the library assets that a layer uses. With `isFullRecord`, fields that `node` lacks count as empty, because
+ * the layer is new or was read completely. Otherwise only its changed fields are returned.
  */
 export function layerReferencesOf(node: NodeChange, isFullRecord: boolean): LayerReferences {
   const changed = isFullRecord ? null : new Set(changedFieldNames(node))

@@ -67,8 +67,8 @@ export const addStopsForRenderer = (
   })
 
 /**
- * Returns the stops that are needed between two others. `colorAt` returns the correct colour at a position from 0 to 1, and
- * `mixInRenderer` is how the renderer mixes neighbouring stops.
+ * Returns the stops that are needed between two others. `colorAt` returns the correct colour at a position from 0 to 1,
+ * and `mixInRenderer` is how the renderer mixes neighbouring stops.
  */
 function createIntermediateStops(
   a: Stop,

@@ -42,8 +42,8 @@ export const guideVariableId = (guide: LayoutGuide, field: BindableGuideField): 
   variableIdOfBinding(guide[`${field}Var`] as never)
 
 /**
- * Binds a guide's number to a variable and sets it to `resolvedValue`, the variable's current value. If `variableId` is null,
- * removes the binding.
+ * Binds a guide's number to a variable and sets it to `resolvedValue`, the variable's current value. If `variableId` is
+ * null, removes the binding.
  */
 export function setGuideVariable(
   guide: LayoutGuide,

@@ -255,8 +255,8 @@ export function formatSvgPath(path: PathData, decimals = 3): string {
 }
 
 /**
- * Parses a path written by `formatSvgPath`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
- * text.
+ * Parses a path written by `formatSvgPath`, which uses only absolute M, L, Q, C and Z commands. Returns null for any
+ * other text.
  */
 export function parseAbsoluteSvgPath(text: string): PathData | null {
   const pen = new PathBuilder()

@@ -114,7 +114,10 @@ function findBindingConflicts(
   })
 }
 
-/** Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that replaces the text. */
+/**
+ * Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that
+ * replaces the text.
+ */
 const COMPONENT_PROPERTY_TEXT = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
 
 const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue

@@ -113,8 +113,8 @@ export function applyClipEffect(
 }
 
 /**
- * Returns the value to store so that users see `displayedValue` after the clips' effect. If clips make every value 0, `displayedValue`
- * itself is stored.
+ * Returns the value to store so that users see `displayedValue` after the clips' effect. If clips make every value 0,
+ * `displayedValue` itself is stored.
  */
 export function removeClipEffect(
   displayedValue: KeyframeValue,

@@ -192,8 +192,8 @@ function parseRecordList<Item>(
 }
 
 /**
- * Checks a manifest and reports all errors together. During development it needs no id, because `createDevelopmentPluginId`
- * creates one.
+ * Checks a manifest and reports all errors together. During development it needs no id, because
+ * `createDevelopmentPluginId` creates one.
  */
 export function parseManifest(raw: unknown, { development = false } = {}): ManifestResult {
   if (!isObject(raw)) return { errors: ['The manifest must be an object'] }

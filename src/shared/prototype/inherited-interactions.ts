@@ -60,8 +60,9 @@ export const replacesInheritedInteraction = (inherited: readonly Interaction[], 
   inherited.some((each) => !each.isDeleted && idOf(each) !== idOf(own) && haveSameTrigger(each, own))
 
 /**
- * Returns what an instance has to store after a user turned the list `displayed` into `edited`: the interactions that were
- * changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the component.
+ * Returns what an instance has to store after a user turned the list `displayed` into `edited`: the interactions that
+ * were changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the
+ * component.
  */
 export function createInteractionOverrides(
   displayed: InteractionList,

@@ -31,8 +31,8 @@ export class FieldPlaces {
   }
 
   /**
-   * Returns a field's position, or -1 if the record type doesn't have it. `previousPlace` is the position of the previous field,
-   * or -1 for the first one.
+   * Returns a field's position, or -1 if the record type doesn't have it. `previousPlace` is the position of the
+   * previous field, or -1 for the first one.
    */
   of(name: string, previousPlace: number): number {
     if (this.nextName[previousPlace + 1] === name) return this.nextPlace[previousPlace + 1]
@@ -96,8 +96,8 @@ export let latestSample: unknown
 const WATCHED = 16
 
 /**
- * Returns a constructor of plain objects with reserved space for the fields that `setFields` sets. The function must only
- * set them if its argument is true.
+ * Returns a constructor of plain objects with reserved space for the fields that `setFields` sets. The function must
+ * only set them if its argument is true.
  */
 export function plainObjects(setFields: (this: Record<string, number>, fill: boolean) => void) {
   setFields.prototype = Object.prototype

@@ -47,8 +47,8 @@ export interface NodeIndex {
 }
 
 /**
- * Returns a function that indexes encoded documents. `searchedBits` selects fields and values whose occurrence is recorded
- * for each node. The function returns null for bytes that it can't validate, which have to be decoded with
+ * Returns a function that indexes encoded documents. `searchedBits` selects fields and values whose occurrence is
+ * recorded for each node. The function returns null for bytes that it can't validate, which have to be decoded with
  * `decodeMessage` instead.
  */
 export function createNodeIndexer(searchedBits: SearchedBits): (bytes: Uint8Array) => NodeIndex | null {

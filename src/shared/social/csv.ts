@@ -220,9 +220,9 @@ export function parsePastedCells(text: string): string[][] | null {
 }
 
 /**
- * Returns the text of a single copied spreadsheet cell that contains line breaks. Spreadsheets put such a cell in quotes
- * and double the quotes in it. Returns null for any other text. A quotation looks the same, so `html`, the clipboard's
- * HTML, must be a spreadsheet's: a table, or one cell with the attributes of an online spreadsheet.
+ * Returns the text of a single copied spreadsheet cell that contains line breaks. Spreadsheets put such a cell in
+ * quotes and double the quotes in it. Returns null for any other text. A quotation looks the same, so `html`, the
+ * clipboard's HTML, must be a spreadsheet's: a table, or one cell with the attributes of an online spreadsheet.
  */
 export function unquotePastedCell(text: string, html: string): string | null {
   if (!/<table[\s>]|\sdata-sheets-/i.test(html)) return null

@@ -34,7 +34,10 @@ interface PhotoCaption {
 
 const isAligned = (a: number, b: number) => Math.abs(a - b) <= LINED
 
-/** Whether `candidate` is directly to the right of `photo` with the same height, or directly below `photo` with the same width. */
+/**
+ * Whether `candidate` is directly to the right of `photo` with the same height, or directly below `photo` with the same
+ * width.
+ */
 function isNextInGrid(photo: LayerBox, candidate: LayerBox): boolean {
   const isNext = (gap: number, least: number) => gap >= -LINED && gap <= GAP * least
   return (

@@ -51,8 +51,8 @@ export function generateWave(
 }
 
 /**
- * Generates a tone by frequency modulation, for bells and metallic sounds. `modulatorRatio` is the modulating frequency relative
- * to the tone's frequency, and `modulationIndex` the strength of the modulation in radians.
+ * Generates a tone by frequency modulation, for bells and metallic sounds. `modulatorRatio` is the modulating frequency
+ * relative to the tone's frequency, and `modulationIndex` the strength of the modulation in radians.
  */
 export function generateFmTone(
   frequency: SoundParameter,

@@ -305,8 +305,8 @@ export function createRedirects(
 }
 
 /**
- * Compares the assets that a file has copied with the latest version of the library. `userFacingVersions` contains the version
- * numbers under which the copied states were published.
+ * Compares the assets that a file has copied with the latest version of the library. `userFacingVersions` contains the
+ * version numbers under which the copied states were published.
  */
 export function compareWithLibrary(
   latest: LibraryVersion | null,

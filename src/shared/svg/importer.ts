@@ -286,8 +286,8 @@ export class SvgImporter {
 }
 
 /**
- * Returns the transform that scales an element's view box to a size. `targetSizeFor` receives the view box's own width and
- * height. Without a view box, returns `fallback`.
+ * Returns the transform that scales an element's view box to a size. `targetSizeFor` receives the view box's own width
+ * and height. Without a view box, returns `fallback`.
  */
 function fitViewBox(
   { attrs }: XmlElement,

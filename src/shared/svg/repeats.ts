@@ -19,8 +19,8 @@ export function findPatternMotif(document: SvgDocument, element: XmlElement): Xm
 }
 
 /**
- * Repeats layers at other positions by adding the copies to their paths, so that a pattern has as few layers as its motif.
- * Returns null where that would look different.
+ * Repeats layers at other positions by adding the copies to their paths, so that a pattern has as few layers as its
+ * motif. Returns null where that would look different.
  */
 export function mergeMotifCopies(
   items: readonly SvgItem[],

@@ -31,8 +31,8 @@ const PIXELS_PER = new Map(
 )
 
 /**
- * Converts a length to pixels. A percentage is relative to `percentageBase` and invalid without it. Returns `fallback` for
- * invalid values.
+ * Converts a length to pixels. A percentage is relative to `percentageBase` and invalid without it. Returns `fallback`
+ * for invalid values.
  */
 export function parseLength(text: string | undefined, fallback: number, percentageBase = Number.NaN): number {
   const plain = text?.trim() ?? ''

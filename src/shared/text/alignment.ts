@@ -21,8 +21,8 @@ export function createPositionMapper(oldText: string, newText: string): (at: num
 
 /**
  * Converts a position in a text to the corresponding one in a changed version: after the character that it followed. If
- * others have rewritten the text around it, the position is found by the characters before it. `typedCharacter` is the character
- * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
+ * others have rewritten the text around it, the position is found by the characters before it. `typedCharacter` is the
+ * character to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
  */
 export function mapPosition(
   oldText: string,

@@ -3,9 +3,9 @@ import { countParagraphs, findDifference, fitParagraphSettings, type StyledText 
 import { type FoldedText, foldPricesToCharacters } from './prices.ts'
 
 /**
- * Merges two people's changes of one text. `base` is the text before both changes, `current` contains one person's changes
- * and `incoming` the other's. The characters of both are kept. A price or a number counts as one character: if both changed
- * it, the one in `incoming` replaces the other. The result is the same on every client.
+ * Merges two people's changes of one text. `base` is the text before both changes, `current` contains one person's
+ * changes and `incoming` the other's. The characters of both are kept. A price or a number counts as one character: if
+ * both changed it, the one in `incoming` replaces the other. The result is the same on every client.
  */
 export const mergeText = <T extends StyledText>(base: T, current: T, incoming: T): T =>
   mergeTextAndCheckPrices(base, current, incoming).text

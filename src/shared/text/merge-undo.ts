@@ -22,7 +22,9 @@ export function wouldMergeMixWords(
   )
 }
 
-/** Restores `next` in the current text and keeps the others' edits. Use it only if `wouldMergeMixWords` returns false. */
+/**
+ * Restores `next` in the current text and keeps the others' edits. Use it only if `wouldMergeMixWords` returns false.
+ */
 export const mergeUndoneText = <T extends StyledText>(base: T, now: T, next: T): T =>
   mergeTextAndCheckPrices(base, now, next, assignCharacterIds).text
 

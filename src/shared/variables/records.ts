@@ -224,8 +224,8 @@ export function chosenModes(node: LayerWithModes): Map<string, string> {
 }
 
 /**
- * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollectionId` is the collection
- * that this one extends: only the latest choice for either of them is kept.
+ * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollectionId` is
+ * the collection that this one extends: only the latest choice for either of them is kept.
  */
 export function updatedModeChoices(
   node: LayerWithModes,

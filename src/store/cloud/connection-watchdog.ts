@@ -82,9 +82,9 @@ export class ConnectionWatchdog {
   }
 
   /**
-   * Sends heartbeats at regular intervals, and gives the connection up after a long silence. `maxSilenceMs` is the accepted
-   * silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because some
-   * versions never do.
+   * Sends heartbeats at regular intervals, and gives the connection up after a long silence. `maxSilenceMs` is the
+   * accepted silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because
+   * some versions never do.
    */
   startHeartbeat(send: (text: string) => void, maxSilenceMs?: number): void {
     this.#cancelBeat()

@@ -26,8 +26,8 @@ export async function readJournalTail(
 }
 
 /**
- * Returns the document without the changes that were made on this device after the journal entry `afterSeq`. Returns null
- * if the journal doesn't reach back that far.
+ * Returns the document without the changes that were made on this device after the journal entry `afterSeq`. Returns
+ * null if the journal doesn't reach back that far.
  */
 export async function documentWithoutOwnChanges(
   journals: Journals,

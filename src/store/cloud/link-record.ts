@@ -103,8 +103,8 @@ export interface LinkRecord {
 const COPY_ID = /^[\w-]{24}$/
 
 /**
- * Reads a saved record, checking each field. Returns null if it has no key. `createCopyId` creates a random id if the record
- * has none.
+ * Reads a saved record, checking each field. Returns null if it has no key. `createCopyId` creates a random id if the
+ * record has none.
  */
 export function parseLinkRecord(value: unknown, createCopyId: () => string): LinkRecord | null {
   const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>

@@ -368,8 +368,8 @@ export class CloudLinks {
   }
 
   /**
-   * Whether a file has changes or images that the service doesn't have yet. With `includePastImages`, this includes images that
-   * only older versions of the file use.
+   * Whether a file has changes or images that the service doesn't have yet. With `includePastImages`, this includes
+   * images that only older versions of the file use.
    */
   async hasUnsentChangesOrImages(fileKey: string, includePastImages = false): Promise<boolean> {
     if (await this.hasUnsentChanges(fileKey)) return true
@@ -463,8 +463,8 @@ export class CloudLinks {
   }
 
   /**
-   * Links a local file with a shared file at the service, and connects it. `replacedFileKey` is the local copy that it takes
-   * over from, which loses its link.
+   * Links a local file with a shared file at the service, and connects it. `replacedFileKey` is the local copy that it
+   * takes over from, which loses its link.
    */
   async link(
     fileKey: string,
@@ -857,7 +857,9 @@ export class CloudLinks {
   }
 }
 
-/** Finds copies of the same shared file that belong to the same account. The first one in the list replaces the others. */
+/**
+ * Finds copies of the same shared file that belong to the same account. The first one in the list replaces the others.
+ */
 function findReplacements(links: readonly (readonly [fileKey: string, record: LinkRecord])[]) {
   const first = new Map<string, string>()
   const replacements = new Map<string, string>()

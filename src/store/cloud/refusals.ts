@@ -109,8 +109,8 @@ function ownerQuotaMessage(kind: string, limit: number): string | undefined {
 }
 
 /**
- * Returns the message if the user's account has reached a limit. `remainingToday` is how much of it remains today. Undefined for
- * unknown kinds of limits.
+ * Returns the message if the user's account has reached a limit. `remainingToday` is how much of it remains today.
+ * Undefined for unknown kinds of limits.
  */
 export function quotaMessage(kind: string, limit: number, remainingToday = 0): string | undefined {
   switch (kind) {

@@ -615,8 +615,8 @@ export class RoomLink {
   }
 
   /**
-   * Reads the texts that many of the received changes edit from the document, so that these changes can be merged together
-   * even if this device has no unacknowledged changes.
+   * Reads the texts that many of the received changes edit from the document, so that these changes can be merged
+   * together even if this device has no unacknowledged changes.
    */
   async #learnTyped(arrived: readonly ReceivedChange[]): Promise<void> {
     const { host } = this
@@ -631,8 +631,8 @@ export class RoomLink {
       return []
     })
     if (this.#stopped) return
-    // Save the texts now. Once they are merged with this device's own changes, the journal no longer contains them as they
-    // are in the room.
+    // Save the texts now. Once they are merged with this device's own changes, the journal no longer contains them as
+    // they are in the room.
     this.#storeMergeState()
     await host.save(true)
   }
@@ -721,8 +721,9 @@ export class RoomLink {
   }
 
   /**
-   * Corrects texts for which changes were combined. This has to happen before the record notes their acknowledgement: after
-   * a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped meanwhile.
+   * Corrects texts for which changes were combined. This has to happen before the record notes their acknowledgement:
+   * after a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped
+   * meanwhile.
    */
   async #settleTexts(): Promise<boolean> {
     const head = await this.host.journal(async () => {

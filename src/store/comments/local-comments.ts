@@ -55,7 +55,9 @@ export function parseComments(text: string | null): LocalComments {
 export const serializeComments = ({ reads, fields, ...list }: LocalComments): string =>
   serializeStoredList('comments', { ...list, fields: { ...fields, reads } })
 
-/** Returns the threads of a record. Comments that were written on this device are shown as comments by `currentUser`. */
+/**
+ * Returns the threads of a record. Comments that were written on this device are shown as comments by `currentUser`.
+ */
 export function buildLocalThreads(
   { entries, reads }: LocalComments,
   currentUser: CommentUser,

@@ -14,8 +14,8 @@ export const readTextOrNull = (path: string): Promise<string | null> =>
   readFileBytes(path).then(String).catch(fallbackIfMissing(null))
 
 /**
- * Stores one text for each workspace file. `filesFolder` contains one folder for each of them, and `textName` is the text's
- * name in that folder.
+ * Stores one text for each workspace file. `filesFolder` contains one folder for each of them, and `textName` is the
+ * text's name in that folder.
  */
 export function createDiskFileTexts(
   filesFolder: string,

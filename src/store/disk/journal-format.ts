@@ -56,8 +56,8 @@ export interface FrameMeta {
 }
 
 /**
- * A journal entry (frame) in the bytes of its segment file. Its fields are decoded when they are read, because opening a
- * file examines thousands of frames and needs little of each.
+ * A journal entry (frame) in the bytes of its segment file. Its fields are decoded when they are read, because opening
+ * a file examines thousands of frames and needs little of each.
  */
 export class FrameRecord implements FrameMeta {
   constructor(
@@ -188,8 +188,8 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
 }
 
 /**
- * Reads the journal entry at an offset. Returns null if there is no intact one. `shouldDecompress`: whether to decompress
- * its message.
+ * Reads the journal entry at an offset. Returns null if there is no intact one. `shouldDecompress`: whether to
+ * decompress its message.
  */
 export function readFrameAt(bytes: Uint8Array, offset: number, shouldDecompress = true): FrameRecord | null {
   const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)

@@ -95,7 +95,8 @@ export class PackedSnapshot {
 }
 
 /**
- * Reads a snapshot file. `expectedSha1` is the digest that the file had when it was written. Throws if it has changed since.
+ * Reads a snapshot file. `expectedSha1` is the digest that the file had when it was written. Throws if it has changed
+ * since.
  */
 export async function readPackedSnapshot(path: string, expectedSha1?: string): Promise<PackedSnapshot> {
   try {

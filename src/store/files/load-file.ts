@@ -353,7 +353,10 @@ const hasSchema = ({ schemas }: LoadOptions, schemaSha1: string) =>
     },
   )
 
-/** Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be intact. */
+/**
+ * Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be
+ * intact.
+ */
 async function repairHeader(
   { dir, fileKey, log }: LoadOptions,
   name: string,

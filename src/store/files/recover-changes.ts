@@ -24,9 +24,9 @@ import {
 const SPACING = 100
 
 /**
- * Applies changes to a document although some changes are lost. `changesBeforeGap` are the changes before the lost ones, `changesAfterGap`
- * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
- * place. Otherwise the text or the layers in the frame would be lost too.
+ * Applies changes to a document although some changes are lost. `changesBeforeGap` are the changes before the lost
+ * ones, `changesAfterGap` those after them. If later changes refer to a text or a frame that a lost change created, a
+ * placeholder takes its place. Otherwise the text or the layers in the frame would be lost too.
  */
 export function applyChangesAcrossGap(
   startDocument: Message,

@@ -537,8 +537,8 @@ function originalParentIfHidden(
 }
 
 /**
- * Returns a layer's position in its parent. `finalPositions` are the positions that users should see. `mover` is the side that
- * moved the layer last, or null if neither did.
+ * Returns a layer's position in its parent. `finalPositions` are the positions that users should see. `mover` is the
+ * side that moved the layer last, or null if neither did.
  */
 function positionInParent(
   key: GuidText,

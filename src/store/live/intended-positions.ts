@@ -139,8 +139,8 @@ const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boole
   !!put && !!said && !!now && !isNearlySameTransform(said, now) && !isNearlySameTransform(said, put)
 
 /**
- * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `intendedPositions`. `misplaced`
- * receives what the records say instead.
+ * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `intendedPositions`.
+ * `misplaced` receives what the records say instead.
  */
 export function applyIntendedPositions(
   { places, misplaced }: Housing,

@@ -429,8 +429,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns the texts that at least `minEdits` of these changes edit without changing anything else, if it isn't known yet
-   * how these texts are in the room.
+   * Returns the texts that at least `minEdits` of these changes edit without changing anything else, if it isn't known
+   * yet how these texts are in the room.
    */
   findOftenEditedTexts(receivedChanges: readonly Message[], minEdits: number): TextLocation[] {
     const found = new Map<string, TextLocation[]>()
@@ -447,7 +447,10 @@ export class ChangeMerger {
     await this.#learn(places, readRoom)
   }
 
-  /** Merges a change for which `canCollectIncomingText` returned true. `takeBatchedChanges` later returns one result for all of them. */
+  /**
+   * Merges a change for which `canCollectIncomingText` returned true. `takeBatchedChanges` later returns one result for
+   * all of them.
+   */
   batchTextChange(receivedChange: Message, serviceSeq = 0): void {
     this.#texts.collectIncomingText(receivedChange)
     for (const change of layoutOfTextChange(receivedChange)!) {
@@ -468,9 +471,9 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns the journal entry for all changes that `batchTextChange` has merged, or null if there are none. It is a single
-   * entry: if a power cut left only some of several, changes that are received again could insert their characters
-   * twice.
+   * Returns the journal entry for all changes that `batchTextChange` has merged, or null if there are none. It is a
+   * single entry: if a power cut left only some of several, changes that are received again could insert their
+   * characters twice.
    */
   takeBatchedChanges(): MergeEntry | null {
     const touched = this.waiting.changedFields()
@@ -663,8 +666,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns journal entries that move layers out of a deleted parent. `strandedLayers` are layers that other clients left
-   * there. Does nothing while changes are unacknowledged.
+   * Returns journal entries that move layers out of a deleted parent. `strandedLayers` are layers that other clients
+   * left there. Does nothing while changes are unacknowledged.
    */
   async createRescueEntries(
     strandedLayers: NodeChange[],
@@ -907,8 +910,9 @@ export class ChangeMerger {
 }
 
 /**
- * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many. `existingEntry`
- * is the result of an earlier call for the same change, which is returned again if it is still complete.
+ * Returns the positions in a change for the layers that `isMet` accepts. Empty if there are none or too many.
+ * `existingEntry` is the result of an earlier call for the same change, which is returned again if it is still
+ * complete.
  */
 function selectPositions(
   positions: Message,
@@ -957,8 +961,8 @@ const redirectToNewLayers = (
     .map((each) => ({ kind: 'merge', message: encodeMessage(each) }))
 
 /**
- * Whether one side's changes to parents or positions may need corrections because of the other side's. `otherChanges` is null
- * if the other side's changes aren't known.
+ * Whether one side's changes to parents or positions may need corrections because of the other side's. `otherChanges`
+ * is null if the other side's changes aren't known.
  */
 function mayConflict(
   hasOwnTreeChanges: boolean,

@@ -160,8 +160,8 @@ export async function removeAttachment(work: string, path: string): Promise<void
 
 /**
  * Deletes old attachments that belong to no message, because the message was never sent or its chat was deleted.
- * `modifiedBeforeMs` is the age limit, in ms since 1970. `findUnused` receives file names by chat, and returns those that can be
- * deleted.
+ * `modifiedBeforeMs` is the age limit, in ms since 1970. `findUnused` receives file names by chat, and returns those
+ * that can be deleted.
  */
 export async function deleteUnusedAttachments(
   workFolder: string,

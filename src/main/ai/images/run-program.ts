@@ -103,8 +103,8 @@ const changeTimeSince = async (path: string, since: number): Promise<number | nu
 }
 
 /**
- * Returns the images in a folder that have changed since a time, the newest first. `maxDepth` is the number of levels of
- * subfolders to search.
+ * Returns the images in a folder that have changed since a time, the newest first. `maxDepth` is the number of levels
+ * of subfolders to search.
  */
 export async function findNewImages(
   folder: string,

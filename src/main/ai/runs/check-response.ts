@@ -159,8 +159,8 @@ export interface CheckedResponse {
 }
 
 /**
- * Finds the JSON object in a model's response and checks it. `structuredOutput` is an object that the provider has returned
- * separately from the text.
+ * Finds the JSON object in a model's response and checks it. `structuredOutput` is an object that the provider has
+ * returned separately from the text.
  */
 export function extractAndValidateJson(
   text: string,

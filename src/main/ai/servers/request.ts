@@ -63,7 +63,9 @@ export const withoutKey = (text: string, apiKey?: string | null): string =>
 const MOST_BODY = 300
 const MOST_READ = 2 ** 20
 
-/** Returns the status and the error text of a failed response. `extractMessage` selects which part of the body to keep. */
+/**
+ * Returns the status and the error text of a failed response. `extractMessage` selects which part of the body to keep.
+ */
 export async function describeFailedResponse(
   response: Response,
   apiKey?: string,

@@ -124,8 +124,8 @@ const indexedSpace = (base: PdfColorSpace, last: number, table: Uint8Array): Pdf
 })
 
 /**
- * Creates a colour space of named inks (spot colours). `tintTransform` is the PDF function that converts their amounts to a
- * colour in the `alternate` space.
+ * Creates a colour space of named inks (spot colours). `tintTransform` is the PDF function that converts their amounts
+ * to a colour in the `alternate` space.
  */
 function createSpotColorSpace(
   file: PdfFile,

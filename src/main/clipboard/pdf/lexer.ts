@@ -82,8 +82,8 @@ export class Lexer {
   }
 
   /**
-   * Returns the next value, or undefined at the end of the data. With `allowReferences`, "12 0 R" is read as a reference to object
-   * 12, otherwise as two numbers and an operator.
+   * Returns the next value, or undefined at the end of the data. With `allowReferences`, "12 0 R" is read as a
+   * reference to object 12, otherwise as two numbers and an operator.
    */
   nextValue(allowReferences = true): PdfValue | undefined {
     this.skipWhiteSpace()

@@ -119,8 +119,8 @@ export function applyGradientMask(paint: { rgb: ColorTriple } | Gradient, mask: 
 }
 
 /**
- * Returns a gradient's colour at an offset. Where the colour changes abruptly, `isAfterEdge` selects the colour behind the
- * edge.
+ * Returns a gradient's colour at an offset. Where the colour changes abruptly, `isAfterEdge` selects the colour behind
+ * the edge.
  */
 function colorAt(stops: readonly Stop[], offset: number, isAfterEdge: boolean): ColorTriple {
   const next = stops.findIndex((stop) => (isAfterEdge ? stop.offset > offset : stop.offset >= offset))

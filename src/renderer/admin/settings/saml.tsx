@@ -32,7 +32,8 @@ export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_
 
 /**
  * Returns the functions that load and change identity providers. An organisation with the larger plan can have
- * `allowsMultipleIdps`, which it manages through the governance calls. All others have one, managed through the identity calls.
+ * `allowsMultipleIdps`, which it manages through the governance calls. All others have one, managed through the
+ * identity calls.
  */
 function useIdpActions(allowsMultipleIdps: boolean) {
   const { store, orgId } = useAdmin()

@@ -10,8 +10,9 @@ const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 type Move = (fx: number, fy: number, dy: number, event: PointerEvent) => void
 
 /**
- * Follows the pointer from a press in an area until its release. Escape cancels the drag. Positions within `horizontalInset`
- * pixels of the left or right edge count as the edge itself. Returns a function that cancels the drag.
+ * Follows the pointer from a press in an area until its release. Escape cancels the drag. Positions within
+ * `horizontalInset` pixels of the left or right edge count as the edge itself. Returns a function that cancels the
+ * drag.
  */
 export function trackPointerInArea(
   event: ReactPointerEvent<HTMLElement>,

@@ -5,8 +5,8 @@
 import type { Rect } from '../overlay/position.ts'
 
 /**
- * Returns the index of the item to which a key moves the focus, or null for all other keys. `currentIndex` is the index of the
- * focused item, or -1.
+ * Returns the index of the item to which a key moves the focus, or null for all other keys. `currentIndex` is the index
+ * of the focused item, or -1.
  */
 export function nextItemIndexForKey(
   key: string,

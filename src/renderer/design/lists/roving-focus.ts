@@ -5,8 +5,8 @@ import type { KeyboardEvent } from 'react'
 export type Orientation = 'horizontal' | 'vertical' | 'both'
 
 /**
- * Returns the next enabled index after `currentIndex` in the direction of `step`, wrapping around at the ends, or −1 if none is
- * enabled.
+ * Returns the next enabled index after `currentIndex` in the direction of `step`, wrapping around at the ends, or −1 if
+ * none is enabled.
  */
 export function nextEnabledIndex(
   count: number,

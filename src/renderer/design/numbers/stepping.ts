@@ -48,7 +48,10 @@ export function valueAfterScrub(start: number, dx: number, options: Steps = {}):
 export const applyScrubOffset = (start: number, offset: number, limits: Limits = {}): number =>
   roundAndClamp(start + offset, limits)
 
-/** Returns the speed of a drag whose pointer is `verticalOffset` px below its start: faster above the start, finer below it. */
+/**
+ * Returns the speed of a drag whose pointer is `verticalOffset` px below its start: faster above the start, finer below
+ * it.
+ */
 export function scrubSpeedAt(
   verticalOffset: number,
   screenHeight = globalThis.screen?.height || 768,

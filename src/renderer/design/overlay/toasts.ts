@@ -108,8 +108,8 @@ export function subscribeToToasts(listener: () => void): () => void {
 }
 
 /**
- * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queuedCount` includes the toast
- * itself.
+ * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queuedCount` includes the
+ * toast itself.
  */
 export function toastDuration(toast: ToastOptions, queuedCount = 1): number {
   const own =

@@ -15,8 +15,8 @@ const closestTab = (target: EventTarget) =>
 
 /**
  * Calls `onHover` when the card of a tab should appear or disappear. The card appears after the pointer has rested on a
- * tab, or at once if another card is visible or the tab was focused by keyboard. `joinedTabIds` contains the ids of all tabs;
- * when it changes, the card disappears.
+ * tab, or at once if another card is visible or the tab was focused by keyboard. `joinedTabIds` contains the ids of all
+ * tabs; when it changes, the card disappears.
  */
 export function useTabHoverCard(onHover: OnHover | undefined, isDisabled: boolean, joinedTabIds: string) {
   const timer = useRef(0)

@@ -11,8 +11,8 @@ import type { PasteMode } from './clipboard-state.ts'
 
 /**
  * Adds pasted layers to the document, selects them and returns their number, not counting layers inside others.
- * `fitReplacedLayer` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes that
- * layer's size.
+ * `fitReplacedLayer` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes
+ * that layer's size.
  */
 export function pasteLayers(
   ed: EditorController,

@@ -168,8 +168,8 @@ export function attachReturnToInstanceToast(ed: EditorController): () => void {
 // ---------------------------------------------------------------- inserting instances and filling slots
 
 /**
- * Inserts an instance of a component and returns its id, or null if that isn't possible. `canvasPoint` is in canvas pixels;
- * without it the instance is placed in the middle of the view.
+ * Inserts an instance of a component and returns its id, or null if that isn't possible. `canvasPoint` is in canvas
+ * pixels; without it the instance is placed in the middle of the view.
  */
 export function insertInstance(
   ed: EditorController,

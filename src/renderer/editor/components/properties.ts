@@ -174,8 +174,8 @@ export const deleteProperty = (ed: EditorController, owner: string, def: Propert
   runCommandOrShowError(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /**
- * Moves a component property in front of `insertBefore`, or to the end if that is null. Variant properties are always listed
- * separately from all others, so a property stays in its own group.
+ * Moves a component property in front of `insertBefore`, or to the end if that is null. Variant properties are always
+ * listed separately from all others, so a property stays in its own group.
  */
 export function reorderProperty(
   ed: EditorController,

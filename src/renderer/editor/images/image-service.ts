@@ -183,8 +183,9 @@ export class ImageService {
   }
 
   /**
-   * Returns an object URL of an image for panels, or null until the image has been read. `smallVersionHash` is the hash of its
-   * small version, which is used if the store has it: a browser would decode a whole photo just to draw a few pixels.
+   * Returns an object URL of an image for panels, or null until the image has been read. `smallVersionHash` is the hash
+   * of its small version, which is used if the store has it: a browser would decode a whole photo just to draw a few
+   * pixels.
    */
   getOrLoadUrl(hash: string, smallVersionHash?: string | null): string | null {
     if (smallVersionHash && !this.#missingHashes.has(smallVersionHash))

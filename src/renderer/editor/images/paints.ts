@@ -113,8 +113,8 @@ export function toPickerPaint(paint: Paint): PickerPaint {
 }
 
 /**
- * Converts the picker's paint to one for the document. `original` is the paint that it replaces, from which fields unknown
- * to the picker are kept.
+ * Converts the picker's paint to one for the document. `original` is the paint that it replaces, from which fields
+ * unknown to the picker are kept.
  */
 export function applyPickerPaint(original: Paint, next: PickerPaint): Paint {
   const paint = { ...original, type: next.type, opacity: next.opacity ?? original.opacity ?? 1 } as Paint

@@ -1,6 +1,6 @@
 /**
- * Calls `onMove` for each movement of a pointer that is held down, until it is released. For drags that can be cancelled,
- * use `trackPointer` instead.
+ * Calls `onMove` for each movement of a pointer that is held down, until it is released. For drags that can be
+ * cancelled, use `trackPointer` instead.
  */
 export function trackHeldPointer(onMove: (event: PointerEvent) => void): void {
   const end = () => {

@@ -41,7 +41,8 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
   ed.store.readNodes(refs).filter((node) => node !== null)
 
 /**
- * Calls `fieldsFor` for each layer and writes the fields that it returns. Layers with the same values are written together.
+ * Calls `fieldsFor` for each layer and writes the fields that it returns. Layers with the same values are written
+ * together.
  */
 export function writeLayerFields(
   ed: EditorController,

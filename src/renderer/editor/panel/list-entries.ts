@@ -56,8 +56,8 @@ interface Entry {
 }
 
 /**
- * Returns the current position of an entry that was at index `initialIndex` when `asked` was created. Null if the entry was
- * removed.
+ * Returns the current position of an entry that was at index `initialIndex` when `asked` was created. Null if the entry
+ * was removed.
  */
 export function useTrackedEntry(
   openRequest: object,

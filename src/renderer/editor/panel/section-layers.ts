@@ -57,8 +57,8 @@ export class SectionLayers {
   }
 
   /**
-   * Returns the layers for a section. `shownFields` lists what it displays of them. Without this list, the section gets a new
-   * array after every change.
+   * Returns the layers for a section. `shownFields` lists what it displays of them. Without this list, the section gets
+   * a new array after every change.
    */
   layersFor(shownFields?: ShownFields): Layers {
     this.#follow()
@@ -125,8 +125,8 @@ export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers 
 
 /**
  * Returns in which of the frequently changing fields two lists of layers differ. Returns null if anything else has
- * changed or may have. `possiblyChangedFields` lists the only fields that can differ, if they are known, because comparing all fields
- * of thousands of layers takes long.
+ * changed or may have. `possiblyChangedFields` lists the only fields that can differ, if they are known, because
+ * comparing all fields of thousands of layers takes long.
  */
 function changedFieldsIfAllFrequent(
   before: Layers,

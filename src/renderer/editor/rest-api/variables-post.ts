@@ -256,8 +256,8 @@ function throwOnAliasCycle({ engine, aliasedVariables }: VariableWriter): void {
 }
 
 /**
- * Changes variables as a REST API request demands. Either all changes are made, as one undo step, or none. `onEarlyResponse`
- * receives the response just before the changes take effect.
+ * Changes variables as a REST API request demands. Either all changes are made, as one undo step, or none.
+ * `onEarlyResponse` receives the response just before the changes take effect.
  */
 export async function applyVariablesRequest(
   engine: Engine,

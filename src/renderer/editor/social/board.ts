@@ -127,8 +127,8 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
   a.isStateGroup === b.isStateGroup
 
 /**
- * Reads the posts and campaigns of a page. `cachedPosts` has the posts of the previous reading, of which unchanged ones stay
- * the same objects.
+ * Reads the posts and campaigns of a page. `cachedPosts` has the posts of the previous reading, of which unchanged ones
+ * stay the same objects.
  */
 export function readBoard(
   ed: HasEngine,

@@ -138,7 +138,9 @@ function templatesOf(ed: EditorController, key: string): readonly StylePreset[] 
 /** Returns the time from the start of a style to the end of its last animation. */
 const styleSpanUs = (ed: EditorController, key: string): number => styleDurationUs(templatesOf(ed, key))
 
-/** Applies an animation style to layers. `styleKey` is the key of a built-in style, or the id of one of the file's own. */
+/**
+ * Applies an animation style to layers. `styleKey` is the key of a built-in style, or the id of one of the file's own.
+ */
 export function applyAnimationStyle(
   ed: EditorController,
   styleKey: string,

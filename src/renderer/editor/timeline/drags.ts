@@ -57,8 +57,8 @@ export function dragClip(
 }
 
 /**
- * Returns the changed position and length of a sound clip after a drag. `edgeTimeUs` is the new position of the dragged edge,
- * and `soundDurationUs` that of the whole sound, if it is known.
+ * Returns the changed position and length of a sound clip after a drag. `edgeTimeUs` is the new position of the dragged
+ * edge, and `soundDurationUs` that of the whole sound, if it is known.
  */
 export function dragAudioClip(
   { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,

@@ -32,8 +32,8 @@ export function bindVariable(
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
 /**
- * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replacesAllPaints`, the layer keeps no
- * other paint. An index after the last paint adds one.
+ * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replacesAllPaints`, the layer
+ * keeps no other paint. An index after the last paint adds one.
  */
 export function bindPaintColor(
   ed: EditorController,

@@ -9,8 +9,8 @@ const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
 
 /**
- * Creates a style with the appearance of the layer `from`, and applies it to the layers `targetLayerIds`. Returns the style's
- * id.
+ * Creates a style with the appearance of the layer `from`, and applies it to the layers `targetLayerIds`. Returns the
+ * style's id.
  */
 export function createStyle(
   ed: EditorController,

@@ -180,8 +180,8 @@ export const deleteVariables = (ed: EditorController, variables: readonly string
   variables.length > 0 && tryEngineCommand(ed, 'DELETE_VARIABLES', { variables })
 
 /**
- * Moves variables in front of another one (`beforeId`), or to the end if that is null. If `group` is set, they also move
- * to that group.
+ * Moves variables in front of another one (`beforeId`), or to the end if that is null. If `group` is set, they also
+ * move to that group.
  */
 export function moveVariables(
   ed: EditorController,

@@ -47,7 +47,8 @@ const PAUSE_MS = 300
 export type ShowPart = (page?: OrgPage) => boolean
 
 /**
- * Loads all files of the organisation that the user may see. `showFirstFiles` receives the first ones, to show them early.
+ * Loads all files of the organisation that the user may see. `showFirstFiles` receives the first ones, to show them
+ * early.
  */
 async function loadAllFiles(
   orgs: OrgAccess['orgs'],

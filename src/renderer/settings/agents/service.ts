@@ -58,8 +58,8 @@ export interface AgentSettingsService {
 }
 
 /**
- * Returns the model that a provider uses: `preferredModel` if it can run that one, otherwise the model last chosen for its
- * chats, otherwise its default.
+ * Returns the model that a provider uses: `preferredModel` if it can run that one, otherwise the model last chosen for
+ * its chats, otherwise its default.
  */
 export const modelToUse = (
   { models }: Pick<AgentSettings, 'models'>,

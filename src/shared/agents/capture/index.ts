@@ -100,7 +100,8 @@ export async function convertCaptureToLayers(
 }
 
 /**
- * Converts a box and its children to a layer. `boxByLayer` receives the box of each layer, parents before their children.
+ * Converts a box and its children to a layer. `boxByLayer` receives the box of each layer, parents before their
+ * children.
  */
 function convertBoxToLayer(
   box: CaptureBox,

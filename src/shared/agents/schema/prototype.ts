@@ -135,8 +135,8 @@ export const deviceSchema: JsonSchema = {
 const INTERACTIONS = 'A list of Reactions; set_properties replaces the whole list of each layer'
 
 /**
- * Types for agents that aren't part of the document's schema, by their names in lower case. `describePropertyOrType` describes
- * them.
+ * Types for agents that aren't part of the document's schema, by their names in lower case. `describePropertyOrType`
+ * describes them.
  */
 export const PROTOTYPE_TYPES: Readonly<Record<string, { name: string; schema: JsonSchema; note: string }>> = {
   reaction: { name: 'Reaction', schema: reactionSchema, note: INTERACTIONS },

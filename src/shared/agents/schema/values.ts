@@ -240,8 +240,8 @@ const isEmpty = (value: unknown) =>
   (Array.isArray(value) && value.length === 0)
 
 /**
- * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With `ignoreExtraKeys`,
- * only the fields of `a` are compared.
+ * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With
+ * `ignoreExtraKeys`, only the fields of `a` are compared.
  */
 export function isEquivalentForAgents(a: unknown, b: unknown, ignoreExtraKeys = false): boolean {
   if (isEmpty(a) && isEmpty(b)) return true

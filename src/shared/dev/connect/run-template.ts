@@ -39,7 +39,9 @@ function createDefaultTemplate(mapping: CodeConnectMapping): string {
   return `export default { example: vuzir.code\`${text}\`, imports: ${imports}, metadata: { nestable: ${mapping.nestable} } }`
 }
 
-/** Runs a mapping's template for the inspected layer, in a sandbox. `runtimeCode` is the script that defines `__ccRun`. */
+/**
+ * Runs a mapping's template for the inspected layer, in a sandbox. `runtimeCode` is the script that defines `__ccRun`.
+ */
 export async function runTemplate(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,

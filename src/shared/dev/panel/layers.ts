@@ -4,7 +4,8 @@ import { normalizeForSearch } from '../../store/browse.ts'
 /** Functions for the lists of layers and pages in Dev Mode. */
 
 /**
- * Returns the selection after a click on a layer in the list. `isToggling` means that Shift, Command or Ctrl is pressed.
+ * Returns the selection after a click on a layer in the list. `isToggling` means that Shift, Command or Ctrl is
+ * pressed.
  */
 export function selectionAfterClick(
   selection: readonly GuidText[],

@@ -122,8 +122,8 @@ export interface DevStatusReport {
 }
 
 /**
- * Returns the notifications for people who follow the file. `markedDesigns` contains the designs with their previous status,
- * without those that couldn't be changed.
+ * Returns the notifications for people who follow the file. `markedDesigns` contains the designs with their previous
+ * status, without those that couldn't be changed.
  */
 export function createStatusReports(
   markedDesigns: readonly MarkTarget[],

@@ -21,8 +21,8 @@ const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
 
 /**
  * Returns keyframes for a sampled value, or null if it never changes by more than `tolerance`. `keyframeIndices`
- * contains the indices of the original keyframes. One of the `easingCurves` may describe the whole movement between two of
- * them.
+ * contains the indices of the original keyframes. One of the `easingCurves` may describe the whole movement between two
+ * of them.
  */
 export function reduceToKeyframes(
   times: readonly number[],

@@ -192,8 +192,8 @@ const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
 const EFFECT_REACH = 150
 
 /**
- * Converts a shadow or a blur to a Lottie effect. `toLottieProperty` returns one property of the effect, with keyframes if it
- * changes.
+ * Converts a shadow or a blur to a Lottie effect. `toLottieProperty` returns one property of the effect, with keyframes
+ * if it changes.
  */
 export function createLottieEffect(
   { type }: Effect,

@@ -40,7 +40,10 @@ function createPanCurve(
   ])
 }
 
-/** Generates the sound of an object that passes by. `peakFraction` is the fraction of the duration at which it is closest. */
+/**
+ * Generates the sound of an object that passes by. `peakFraction` is the fraction of the duration at which it is
+ * closest.
+ */
 export function generateWhoosh(context: VoiceContext, peakFraction: number, isFast: boolean): VoiceOutput {
   const { rng, d, b, i } = context
   const n = sampleCount(d)

@@ -18,7 +18,8 @@ function createEqualityCheck(document: NodeTable, changingDocument: NodeTable): 
 
 /**
  * Finds the last change at the service after which a shared file was equal to the given document. Returns null if it
- * never was, as far back as the service keeps changes. `downloadSnapshotBefore` downloads the last snapshot before a change.
+ * never was, as far back as the service keeps changes. `downloadSnapshotBefore` downloads the last snapshot before a
+ * change.
  */
 export async function findLastEqualChange(
   document: NodeTable,

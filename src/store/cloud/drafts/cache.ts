@@ -82,8 +82,8 @@ export class DraftCache {
   }
 
   /**
-   * Removes documents from this device until the others fit into the limit. With `evictAll`, removes as many as possible.
-   * Returns how many were removed.
+   * Removes documents from this device until the others fit into the limit. With `evictAll`, removes as many as
+   * possible. Returns how many were removed.
    */
   async evict(evictAll = false): Promise<number> {
     const limit = await this.limit()

@@ -105,8 +105,8 @@ export class SimulatedRoom {
   }
 
   /**
-   * Exchanges changes until nobody has any left. Throws if the copies differ then. `maxChangesPerTurn` limits how many changes
-   * each person sends per turn.
+   * Exchanges changes until nobody has any left. Throws if the copies differ then. `maxChangesPerTurn` limits how many
+   * changes each person sends per turn.
    */
   async exchangeAllChanges(maxChangesPerTurn?: number) {
     const { people } = this

@@ -156,8 +156,8 @@ export class SharedImages {
 
   /**
    * Downloads an image that isn't on this device, from a library or from any shared file that lacks it, too. Returns
-   * false if nobody has it, and throws if only the connection is missing. `uploaderFileKey` is a file that should upload the
-   * image itself, so the service can't have it there.
+   * false if nobody has it, and throws if only the connection is missing. `uploaderFileKey` is a file that should
+   * upload the image itself, so the service can't have it there.
    */
   async downloadFromAnywhere(sha1: string, uploaderFileKey?: string): Promise<boolean> {
     const { links, host } = this

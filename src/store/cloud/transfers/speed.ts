@@ -17,8 +17,8 @@ export class Speed {
   }
 
   /**
-   * Returns the speed and the remaining time. Returns null until the transfer has run for a second. `totalBytes` is its size
-   * in bytes, or 0 if that isn't known.
+   * Returns the speed and the remaining time. Returns null until the transfer has run for a second. `totalBytes` is its
+   * size in bytes, or 0 if that isn't known.
    */
   estimate(totalBytes: number): { bytesPerSecond: number; secondsLeft: number | undefined } | null {
     const first = this.#samples[0]

@@ -15,8 +15,9 @@ export class SnapshotUploads {
   ) {}
 
   /**
-   * Uploads the current document as the service's snapshot after the change number `seq`. If `isStillInSync` returns false
-   * after the document was read, it may contain a newer local change. Then nothing is uploaded and the result is false.
+   * Uploads the current document as the service's snapshot after the change number `seq`. If `isStillInSync` returns
+   * false after the document was read, it may contain a newer local change. Then nothing is uploaded and the result is
+   * false.
    */
   async uploadSnapshot(fileKey: string, seq: number, isStillInSync: () => boolean): Promise<boolean> {
     const { links, host } = this

@@ -23,7 +23,10 @@ const STYLED: TextData = {
 /** MIRELO_SEEDS sets how many random sessions run. */
 const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 3) }, (_, i) => i)
 
-/** Runs a random session of five people in one text, one of whom is offline for half of the `steps`. Returns the final text. */
+/**
+ * Runs a random session of five people in one text, one of whom is offline for half of the `steps`. Returns the final
+ * text.
+ */
 async function meet(
   seed: number,
   text: TextData,

@@ -226,8 +226,8 @@ export class AgentPresence {
   }
 
   /**
-   * Called when a tool call has ended. `touchedLayerIds` contains the layers that it was about, and is empty if the call
-   * failed.
+   * Called when a tool call has ended. `touchedLayerIds` contains the layers that it was about, and is empty if the
+   * call failed.
    */
   recordActivity(actor: AgentActor, touchedLayerIds: readonly string[]): void {
     const peer = this.join(actor)
@@ -390,7 +390,8 @@ export class AgentPresence {
   }
 
   /**
-   * Moves the view. Meanwhile, `stopFollowingIfViewMoved` and `stopFollowingIfPageChanged` ignore events, because the user didn't cause them.
+   * Moves the view. Meanwhile, `stopFollowingIfViewMoved` and `stopFollowingIfPageChanged` ignore events, because the
+   * user didn't cause them.
    */
   #move(go: () => void) {
     this.#isMoving = true

@@ -14,8 +14,8 @@ interface Point {
 }
 
 /**
- * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `canvasPoint` is missing. Shows a
- * message if that isn't possible.
+ * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `canvasPoint` is
+ * missing. Shows a message if that isn't possible.
  */
 export async function insertAsset(
   ed: EditorController,

@@ -33,8 +33,8 @@ const selectedFormatting = (ed: EditorController, refs: string[]) => [
 ]
 
 /**
- * Changes the font style of the selected characters to the most similar one in their own font family. `computeStyle` returns
- * the wanted weight and slant.
+ * Changes the font style of the selected characters to the most similar one in their own font family. `computeStyle`
+ * returns the wanted weight and slant.
  */
 async function changeFontStyleOfSelection(
   ed: EditorController,

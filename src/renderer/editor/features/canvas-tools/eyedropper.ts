@@ -83,8 +83,8 @@ const isOpaqueColor = (value: unknown): value is Rgb => {
 }
 
 /**
- * Whether a variable or a fill style has this colour on the layer `contextLayerId`. Variables can have another colour in another
- * mode.
+ * Whether a variable or a fill style has this colour on the layer `contextLayerId`. Variables can have another colour
+ * in another mode.
  */
 function resolvesToColor(
   { engine }: EditorController,
@@ -102,8 +102,8 @@ function resolvesToColor(
 }
 
 /**
- * Returns the variable or else the fill style that has exactly this colour, or null. `contextLayerId` is the layer whose variable
- * modes apply.
+ * Returns the variable or else the fill style that has exactly this colour, or null. `contextLayerId` is the layer
+ * whose variable modes apply.
  */
 export function findMatchingVariableOrStyle(
   ed: EditorController,

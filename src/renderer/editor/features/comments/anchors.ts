@@ -37,8 +37,8 @@ export function createAnchorAt(
 }
 
 /**
- * Returns the layer to which a comment on the layer `startLayerId` is attached. A frame inside a section is preferred to the
- * section.
+ * Returns the layer to which a comment on the layer `startLayerId` is attached. A frame inside a section is preferred
+ * to the section.
  */
 function findAttachableLayer(
   layers: LayerPositionReader,

@@ -354,8 +354,8 @@ export class CommentsController {
   }
 
   /**
-   * Restores unsent comments. If `keepHidden` is true, the view doesn't change, and drafts appear the next time the user
-   * comments.
+   * Restores unsent comments. If `keepHidden` is true, the view doesn't change, and drafts appear the next time the
+   * user comments.
    */
   restoreUnsentComments({ drafts, answers, open }: UnsentComments, keepHidden = false): void {
     this.#hiddenDrafts.push(...drafts)

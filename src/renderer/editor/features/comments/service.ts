@@ -48,8 +48,8 @@ export const createLayerPositionReader = (ed: EditorController): LayerPositionRe
 
 const unsentStorageKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
 /**
- * Storage key for the unsent comments of visitors without an account. The file that they open gets another key each time
- * it is loaded, so the parameter `file` of the page's URL identifies it.
+ * Storage key for the unsent comments of visitors without an account. The file that they open gets another key each
+ * time it is loaded, so the parameter `file` of the page's URL identifies it.
  */
 const visitorStorageKey = () => unsentStorageKey(new URLSearchParams(location.search).get('file') ?? '')
 

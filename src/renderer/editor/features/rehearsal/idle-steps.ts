@@ -12,8 +12,8 @@ const INPUT_EVENTS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
 
 /**
  * Divides background work into short steps that don't disturb the user. Call the returned function before each step:
- * its promise resolves when the page is idle and there is no user input. The promise rejects once `abortController` is aborted,
- * which happens when the work has used `budgetMs` ms of the main thread.
+ * its promise resolves when the page is idle and there is no user input. The promise rejects once `abortController` is
+ * aborted, which happens when the work has used `budgetMs` ms of the main thread.
  */
 export function createIdleWaiter(isBusy: () => boolean, budgetMs: number, abortController: AbortController) {
   const { signal } = abortController

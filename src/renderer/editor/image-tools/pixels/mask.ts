@@ -34,8 +34,8 @@ export function rasterizePolygon(points: readonly Point[], width: number, height
 }
 
 /**
- * Calls `visitLine` for each row of an image, then for each column. `at` is the index of the line's first pixel, and `step`
- * the distance to the next one.
+ * Calls `visitLine` for each row of an image, then for each column. `at` is the index of the line's first pixel, and
+ * `step` the distance to the next one.
  */
 function forEachRowAndColumn(
   width: number,
@@ -106,8 +106,8 @@ export function maskBounds(mask: Mask, width: number, height: number): Rect | nu
 }
 
 /**
- * Returns a copy of `base` with `overlay` blended in at (x, y). The mask has the size of `overlay` and says how opaque each
- * of its pixels is.
+ * Returns a copy of `base` with `overlay` blended in at (x, y). The mask has the size of `overlay` and says how opaque
+ * each of its pixels is.
  */
 export function blendMasked(
   base: PixelImage,

@@ -64,8 +64,8 @@ export function drawOnProviderCanvas(
 }
 
 /**
- * Cuts the original image's part out of a provider's result, and scales it to `targetSize`. If the result doesn't have the
- * requested aspect ratio, its edges are cropped.
+ * Cuts the original image's part out of a provider's result, and scales it to `targetSize`. If the result doesn't have
+ * the requested aspect ratio, its edges are cropped.
  */
 export function cropProviderResult(
   result: PixelImage,

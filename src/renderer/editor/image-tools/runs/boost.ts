@@ -33,7 +33,8 @@ export const overlappingTilesOf = (
   )
 
 /**
- * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `maxOutputSide`.
+ * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above
+ * `maxOutputSide`.
  */
 export function inputSizeForBoost(
   width: number,
@@ -201,8 +202,8 @@ export interface BoostOptions {
 }
 
 /**
- * Enlarges an image four times, or to `maxSize` if that is smaller. This is done tile by tile. Each tile is reduced to the
- * final size at once, because a large photo would otherwise take gigabytes of memory.
+ * Enlarges an image four times, or to `maxSize` if that is smaller. This is done tile by tile. Each tile is reduced to
+ * the final size at once, because a large photo would otherwise take gigabytes of memory.
  */
 export async function upscaleImage(
   image: PixelImage,
@@ -266,8 +267,9 @@ export async function upscaleImage(
 }
 
 /**
- * Prepares to reduce a row or column of `sourceLength` pixels to `targetLength` pixels. For each original pixel, `at` is the new pixel
- * that it falls into. This one gets the share `first`, and the new pixel after it gets the share `next`.
+ * Prepares to reduce a row or column of `sourceLength` pixels to `targetLength` pixels. For each original pixel, `at`
+ * is the new pixel that it falls into. This one gets the share `first`, and the new pixel after it gets the share
+ * `next`.
  */
 function downsamplingWeights(sourceLength: number, targetLength: number) {
   const at = new Int32Array(sourceLength)

@@ -56,8 +56,8 @@ export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'cou
 const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
 
 /**
- * Counts the library assets that one of the user's edits has inserted or detached. `referencesBefore` contains what layers
- * referred to before the edit, as far as this is known.
+ * Counts the library assets that one of the user's edits has inserted or detached. `referencesBefore` contains what
+ * layers referred to before the edit, as far as this is known.
  */
 export function countAssetUsage(
   changes: readonly NodeChange[],

@@ -164,8 +164,8 @@ AppearanceSection.shows = {
 } satisfies ShownFields
 
 /**
- * Returns the handlers of a field for corner radii. `fieldsFor` applies `next` to each radius that the field stands for, as
- * it was when the gesture began.
+ * Returns the handlers of a field for corner radii. `fieldsFor` applies `next` to each radius that the field stands
+ * for, as it was when the gesture began.
  */
 function createRadiusHandlers(
   ed: EditorController,

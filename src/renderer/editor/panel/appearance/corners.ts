@@ -81,8 +81,8 @@ export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, '
 }
 
 /**
- * Applies `changeRadius` to the radius of each corner. With this, the field "Corner radius" changes corners with different
- * radii.
+ * Applies `changeRadius` to the radius of each corner. With this, the field "Corner radius" changes corners with
+ * different radii.
  */
 export function fieldsWithChangedRadii(
   node: NodeRecord,

@@ -96,8 +96,8 @@ export class ColorUseTracker {
 }
 
 /**
- * Applies `changePaint` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
- * skipped.
+ * Applies `changePaint` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist
+ * are skipped.
  */
 export function fieldsWithChangedPaints(
   nodes: readonly NodeRecord[],

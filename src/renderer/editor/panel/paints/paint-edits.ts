@@ -31,8 +31,8 @@ export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
   !!a && !!b && isEquivalentEngineValue({ ...a, a: 1 }, { ...b, a: 1 })
 
 /**
- * Converts a paint from the colour picker to the document's format. `originalPaint` is the paint before the change. If the user
- * changed a value that came from a variable, the variable is detached.
+ * Converts a paint from the colour picker to the document's format. `originalPaint` is the paint before the change. If
+ * the user changed a value that came from a variable, the variable is detached.
  */
 export function paintFromPicker(originalPaint: Paint, pickerPaint: PickerPaint): Paint {
   const shownBefore = toPickerPaint(originalPaint)

@@ -60,8 +60,8 @@ const PINNED_SIDES: Record<Constraint, readonly Side[]> = {
 export const pinnedSides = (constraint: Constraint): readonly Side[] => PINNED_SIDES[constraint]
 
 /**
- * Returns the constraint after a click on a side in the constraints diagram. If `keepOtherSide` is set, the click adds or
- * removes this side. Otherwise it replaces the pinned sides.
+ * Returns the constraint after a click on a side in the constraints diagram. If `keepOtherSide` is set, the click adds
+ * or removes this side. Otherwise it replaces the pinned sides.
  */
 export function constraintAfterClick(current: Constraint, side: Side, keepOtherSide: boolean): Constraint {
   if (side === 'center') return current === 'CENTER' ? 'SCALE' : 'CENTER'

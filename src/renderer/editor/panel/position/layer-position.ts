@@ -72,8 +72,8 @@ export const transformAfterMoveTo = (
   )
 
 /**
- * Returns a layer's transform after moving it along an axis. `parentTransform` is the transform from the layer's parent to the
- * coordinates that the axis belongs to.
+ * Returns a layer's transform after moving it along an axis. `parentTransform` is the transform from the layer's parent
+ * to the coordinates that the axis belongs to.
  */
 export function transformAfterMoveBy(
   node: NodeRecord,

@@ -83,8 +83,8 @@ function strokeWeightOf(node: NodeRecord): number {
 }
 
 /**
- * Returns the fields that change the stroke weight of every side that has a stroke. `changeWeight` returns the new weight for a
- * current one.
+ * Returns the fields that change the stroke weight of every side that has a stroke. `changeWeight` returns the new
+ * weight for a current one.
  */
 function strokeWeightFields(
   _: NodeRecord,

@@ -6,8 +6,8 @@ import type { FontFamilyEntry } from './font-families.ts'
 const bridgeFonts = () => (window.quorix?.role === 'editor' ? window.quorix.fonts : null)
 
 /**
- * Returns the families in `families` that the user has uploaded to the application. They are only requested if `isEnabled` is
- * true.
+ * Returns the families in `families` that the user has uploaded to the application. They are only requested if
+ * `isEnabled` is true.
  */
 export function useUploadedFamilies(
   families: FontFamilyEntry[] | null,

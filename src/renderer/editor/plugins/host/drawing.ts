@@ -195,8 +195,8 @@ export function complexStrokeToApi(context: PluginContext, node: NodeRecord): un
 const STROKE = 'complexStrokeProperties'
 
 /**
- * Returns a number from a plugin's settings, or fails if it is outside the range. If `clampTooHigh` is true, a value above the
- * range is lowered instead, because that limit isn't part of the plugin interface.
+ * Returns a number from a plugin's settings, or fails if it is outside the range. If `clampTooHigh` is true, a value
+ * above the range is lowered instead, because that limit isn't part of the plugin interface.
  */
 function requireNumberInRange(
   settings: Fields,

@@ -111,8 +111,8 @@ const containsTooLargeNumber = (value: unknown): boolean =>
       Object.values(value).some(containsTooLargeNumber)
 
 /**
- * Writes fields of a node. Plugins never write fields in any other way. `propertyName` is the name of the property for error
- * messages.
+ * Writes fields of a node. Plugins never write fields in any other way. `propertyName` is the name of the property for
+ * error messages.
  */
 export function writeFields(
   context: PluginContext,

@@ -170,8 +170,8 @@ export function removeCollection(context: PluginContext, id: string): void {
 }
 
 /**
- * Adds, renames or removes a mode of a collection. An unknown `action` must not count as "remove", which would delete the
- * values of all variables in this mode.
+ * Adds, renames or removes a mode of a collection. An unknown `action` must not count as "remove", which would delete
+ * the values of all variables in this mode.
  */
 export function editCollectionModes(
   context: PluginContext,

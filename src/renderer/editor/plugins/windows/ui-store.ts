@@ -90,8 +90,8 @@ export class PluginUiStore {
   }
 
   /**
-   * Shows or hides the toast for a running plugin. If the run has `showsDone`, a visible toast says so for a moment before
-   * it disappears.
+   * Shows or hides the toast for a running plugin. If the run has `showsDone`, a visible toast says so for a moment
+   * before it disappears.
    */
   setRunningToast(runId: string, name: string, isRunning: boolean, showsDone = false): void {
     const shown = this.snapshot.running.find((each) => each.runId === runId)

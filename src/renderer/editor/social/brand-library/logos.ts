@@ -96,8 +96,8 @@ function createLogoSet(ed: EditorController, pageId: string, brands: readonly Br
 
 /**
  * Creates or updates the logo component, which has one variant for each brand. Returns its id, or null if there are no
- * brands. Variants of renamed brands are found by the old names. Variants of the brands in `removedNames` are deleted, all
- * others stay.
+ * brands. Variants of renamed brands are found by the old names. Variants of the brands in `removedNames` are deleted,
+ * all others stay.
  */
 export function syncLogoSet(
   ed: EditorController,

@@ -71,7 +71,9 @@ const CODECS: Partial<Record<VideoCodec, { label: string; codec: string }>> = {
   av1: { label: 'AV1', codec: 'av1' },
 }
 const CONTAINER = { MP4: 'mp4', WEBM: 'webm' } as const
-/** The codecs that nearly every device supports. `updateDetectedCodecs` finds out which ones this device really uses. */
+/**
+ * The codecs that nearly every device supports. `updateDetectedCodecs` finds out which ones this device really uses.
+ */
 const USUAL_CODECS: Record<keyof typeof CONTAINER, VideoCodec> = { MP4: 'avc', WEBM: 'vp9' }
 const detectedCodecs = new Map<string, VideoCodec | null>()
 

@@ -198,9 +198,9 @@ export function fillPostSlots(
 }
 
 /**
- * Finds the image in a post from a template that a new photo replaces. `layerIds` are those on which the user has put the
- * photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of the
- * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
+ * Finds the image in a post from a template that a new photo replaces. `layerIds` are those on which the user has put
+ * the photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of
+ * the post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
 function findReplaceableImage(ed: EditorController, layerIds: readonly string[]): string | null | undefined {
   const post = layerIds[0] && postContaining(ed, layerIds[0])

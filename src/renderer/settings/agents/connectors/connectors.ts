@@ -12,8 +12,8 @@ const connectorsList = new SharedList<ConnectorView>(
 export const useConnectors = (): SharedListState<ConnectorView> => useSharedList(connectorsList)
 
 /**
- * Runs `sendRequest`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
- * then seen the error.
+ * Runs `sendRequest`, which changes connectors, and shows the list that it returns. Returns false if it failed; the
+ * user has then seen the error.
  */
 export async function runAndStoreConnectors(sendRequest: () => Promise<ConnectorView[]>): Promise<boolean> {
   const done = await runOrShowError(sendRequest)
@@ -21,7 +21,10 @@ export async function runAndStoreConnectors(sendRequest: () => Promise<Connector
   return done !== null
 }
 
-/** Like `runAndStoreConnectors`, for a `sendRequest` that returns only the connector it changed, such as a test or a sign-in. */
+/**
+ * Like `runAndStoreConnectors`, for a `sendRequest` that returns only the connector it changed, such as a test or a
+ * sign-in.
+ */
 export const runAndStoreConnector = (sendRequest: () => Promise<ConnectorView>): Promise<boolean> =>
   runAndStoreConnectors(async () => {
     const view = await sendRequest()

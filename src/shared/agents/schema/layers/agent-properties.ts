@@ -122,8 +122,8 @@ const strokeWeight: LayerProperty = {
 }
 
 /**
- * The component properties of an instance. `read` and `toFields` do nothing, because these properties are defined in the
- * main component. The caller reads and sets them with a command.
+ * The component properties of an instance. `read` and `toFields` do nothing, because these properties are defined in
+ * the main component. The caller reads and sets them with a command.
  */
 const componentProperties: LayerProperty = {
   fields: ['componentPropAssignments', 'type'],

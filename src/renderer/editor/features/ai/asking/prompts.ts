@@ -58,8 +58,8 @@ export const editTextsPrompt = (
 })
 
 /**
- * Returns the instructions for replacing placeholder texts. Texts in one of the `distinctGroups` have to differ. `usedTexts`
- * contains texts that earlier requests have already used for such a group.
+ * Returns the instructions for replacing placeholder texts. Texts in one of the `distinctGroups` have to differ.
+ * `usedTexts` contains texts that earlier requests have already used for such a group.
  */
 export function replaceContentPrompt(
   texts: readonly TextToChange[],

@@ -23,7 +23,9 @@ function detectPlanLanguage({ blocks }: DraftPlan): DraftTheme['language'] {
   return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
 }
 
-/** Returns the whole screen as a frame with all its blocks. Without `position`, the frame is placed at a free position. */
+/**
+ * Returns the whole screen as a frame with all its blocks. Without `position`, the frame is placed at a free position.
+ */
 export function buildDraft(
   plan: DraftPlan,
   kit: BlockKit,

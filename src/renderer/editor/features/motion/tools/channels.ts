@@ -21,8 +21,8 @@ interface ChannelSpec {
   /** Whether the sign of the value changes: scripts rotate clockwise, as CSS does, but keyframes counter-clockwise. */
   turned?: true
   /**
-   * Set if X and Y can also be animated together, in a single track: the field of that track, the axis of this property,
-   * and the kind of track.
+   * Set if X and Y can also be animated together, in a single track: the field of that track, the axis of this
+   * property, and the kind of track.
    */
   part?: readonly [both: string, axis: 'x' | 'y', kind: 'POSITION' | 'SCALE']
 }

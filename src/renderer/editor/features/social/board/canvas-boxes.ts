@@ -22,8 +22,8 @@ export interface ElementPlacement {
 }
 
 /**
- * Returns an attribute with the element's position, which `useCanvasElementPositioning` reads. Elements can then follow the
- * view without being rendered again.
+ * Returns an attribute with the element's position, which `useCanvasElementPositioning` reads. Elements can then follow
+ * the view without being rendered again.
  */
 export const boxAttribute = (place: ElementPlacement) => ({ 'data-box': JSON.stringify(place) })
 

@@ -294,8 +294,8 @@ function layoutGridFromApi(value: unknown, path: string): Grid {
 }
 
 /**
- * Converts layout guides from the plugin interface to the document's format. Guides that were already in `currentGrids` keep
- * their variables.
+ * Converts layout guides from the plugin interface to the document's format. Guides that were already in `currentGrids`
+ * keep their variables.
  */
 export function layoutGridsFromApi(value: unknown, currentGrids: readonly Grid[] = []): Grid[] {
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')

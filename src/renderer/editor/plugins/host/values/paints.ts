@@ -83,8 +83,8 @@ export function boundVariablesToApi(
 }
 
 /**
- * Converts the result of `boundVariablesToApi` back to fields. A plugin that reads a list, changes one value and writes the list
- * back thus keeps the variables of all other values.
+ * Converts the result of `boundVariablesToApi` back to fields. A plugin that reads a list, changes one value and writes
+ * the list back thus keeps the variables of all other values.
  */
 export function boundVariablesFromApi(
   value: Fields,
@@ -297,8 +297,8 @@ export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? 
 const convertThereAndBack = (paint: Paint) => undefinedOnApiError(() => paintFromApi(paintToApi(paint), ''))
 
 /**
- * Converts paints from the plugin interface to the document's format. Details of the `currentPaints` paints that plugins can't
- * see are kept, for example shaders, the volume of videos and variables.
+ * Converts paints from the plugin interface to the document's format. Details of the `currentPaints` paints that
+ * plugins can't see are kept, for example shaders, the volume of videos and variables.
  */
 export function paintsFromApi(
   value: unknown,
