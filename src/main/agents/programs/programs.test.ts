@@ -65,8 +65,8 @@ test.each([
 
 test('ends all process groups when the application is killed', async () => {
   const script = `
-    import { spawnGroup } from './process-groups.ts'
-    const sleep = () => spawnGroup('/bin/sh', ['-c', 'trap "" INT TERM HUP; sleep 60 & wait'], { stdio: 'ignore' })
+    import { spawnInOwnGroup } from './process-groups.ts'
+    const sleep = () => spawnInOwnGroup('/bin/sh', ['-c', 'trap "" INT TERM HUP; sleep 60 & wait'], { stdio: 'ignore' })
     const [over, left] = [sleep(), sleep()]
     over.once('exit', () => console.log(left.pid))
     over.kill('SIGKILL')`
