@@ -313,6 +313,20 @@ test('a temporary read error removes no links', async () => {
   expect(states).toEqual([])
 })
 
+test('a restored copy counts as replaced only while both copies are linked with the same file', async () => {
+  const { links } = start({
+    installationId: 'i_0123456789abcdef',
+    links: { newer: RECORD, restored: RECORD },
+  })
+  await links.records()
+  expect(links.replacementOf('restored')).toBe('newer')
+  expect(links.replacementOf('newer')).toBeNull()
+  for (const fileKey of ['newer', 'restored']) {
+    await links.unlink(fileKey)
+    expect(links.replacementOf('restored')).toBeNull()
+  }
+})
+
 test('tries a refused upload again only when its file is next opened', async () => {
   const links = { plan: { ...RECORD, role: 'owner', pendingUpload: true } }
   const there = start({ installationId: 'installation-1234', links }, SERVICE)

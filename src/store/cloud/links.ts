@@ -403,7 +403,9 @@ export class CloudLinks {
    */
   replacementOf(fileKey: string): string | null {
     const by = this.#replacements.get(fileKey)
-    return by !== undefined && this.record(by)?.key === this.record(fileKey)?.key ? by : null
+    const record = this.record(fileKey)
+    // after either copy has lost its link, both are separate files
+    return by !== undefined && record && this.record(by)?.key === record.key ? by : null
   }
 
   /** Loads a file's link again, because another page of this browser may have created it or continued the upload. */
