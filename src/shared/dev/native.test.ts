@@ -197,6 +197,7 @@ test.each<[string, EngineNodeChange['fillPaints']]>([
   ['the topmost', [{ color: red }, { color: blue }]],
   ['the one below a hidden one', [{ color: blue }, { color: red, visible: false }]],
   ['the one below a faint tint', [{ color: blue }, { color: red, opacity: 0.1 }]],
+  ['the one below a transparent colour', [{ color: blue }, { color: { ...red, a: 0.1 } }]],
   ['the one below a multiplied one', [{ color: blue }, { color: red, blendMode: 'MULTIPLY' }]],
 ])('writes one of several colours of a text or stroke: %s', (_, colors) => {
   const paints = colors!.map((paint) => ({ type: 'SOLID' as const, ...paint }))

@@ -13,10 +13,16 @@ export const firstSolidPaint = (paints: readonly EnginePaint[] | undefined): Eng
   visiblePaints(paints).find(isSolidPaint)
 
 /** Whether a solid colour or gradient hides at least half of what is below it. */
-const coversPaintsBelow = ({ type, stops = [], opacity = 1, blendMode = 'NORMAL' }: EnginePaint): boolean =>
+const coversPaintsBelow = ({
+  type,
+  color,
+  stops = [],
+  opacity = 1,
+  blendMode = 'NORMAL',
+}: EnginePaint): boolean =>
   (type === 'SOLID' || isGradient({ type })) &&
   blendMode === 'NORMAL' &&
-  opacity * Math.min(1, ...stops.map(({ color }) => color.a ?? 1)) >= 0.5
+  opacity * Math.min(color?.a ?? 1, ...stops.map((stop) => stop.color.a ?? 1)) >= 0.5
 
 /**
  * Returns the visible paint to write where code can only have one: the topmost that covers those below it. If there is
