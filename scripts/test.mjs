@@ -78,18 +78,25 @@ const startTypes = (name, folder, cache) =>
     ...(process.stdout.isTTY ? ['--pretty'] : []),
   )
 
-/** Runs the tests of a project. Returns whether all succeeded, and the paths of the files with failures. */
+/**
+ * Runs the tests of a project. Returns whether all succeeded, the paths of the files with failures, and whether there
+ * were errors outside these files.
+ */
 async function vitest(project, words = only, more = [], name = `${project} tests`) {
   const report = join(tmpdir(), `mirelo-tests-${process.pid}.json`)
   const isFine = await step(name, tool('vitest/vitest.mjs'), [
     ...['run', '--project', project, '--passWithNoTests'],
-    ...['--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+    ...[
+      '--reporter=default',
+      `--reporter=${join(root, 'scripts/test-report.ts')}`,
+      `--outputFile.json=${report}`,
+    ],
     ...(isAll ? [] : ['--retry=0']),
     ...more,
     ...words,
   ])
   if (!existsSync(report)) return { isFine, red: [] }
-  const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
+  const { testResults, hasOtherErrors } = JSON.parse(readFileSync(report, 'utf8'))
   rmSync(report)
   for (const { name, assertionResults } of testResults)
     for (const { status, fullName, meta } of assertionResults) {
@@ -98,7 +105,8 @@ async function vitest(project, words = only, more = [], name = `${project} tests
       if (status === 'failed') failedTests.add(`${project}: ${test}`)
       else failedTests.delete(`${project}: ${test}`)
     }
-  return { isFine, red: testResults.filter(({ status }) => status === 'failed').map(({ name }) => name) }
+  const red = testResults.filter(({ status }) => status === 'failed').map(({ name }) => name)
+  return { isFine, red, hasOtherErrors }
 }
 
 /**
@@ -107,9 +115,11 @@ async function vitest(project, words = only, more = [], name = `${project} tests
  * to three failed files are therefore repeated from the beginning, one after another.
  */
 async function runTests(project) {
-  const { isFine, red } = await vitest(project)
+  const { isFine, red, hasOtherErrors } = await vitest(project)
   // if no file has failed, the problem is another one, and an empty list of files would run all tests
   if (!isAll || isFine || red.length === 0 || red.length > 3) return
+  // repeating the failed files can't show that the others are fine, for example if the process of one was killed
+  if (hasOtherErrors) return
   const title = `${red.map((name) => basename(name)).join(', ')} once more`
   const again = await vitest(project, red, ['--no-file-parallelism'], title)
   if (again.isFine) failed.splice(failed.indexOf(`${project} tests`), 1)
