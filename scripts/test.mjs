@@ -28,8 +28,10 @@ if (browser) process.env.MIRELO_BROWSER = browser
 const only = process.argv.slice(2)
 const isAll = only.length === 0
 const failed = []
-/** The names of the failed tests. They are printed at the end, where a long output is read first. */
-const failedTests = new Set()
+/**
+ * The names of the failed tests, by project and file. They are printed at the end, where a long output is read first.
+ */
+const failedTests = new Map()
 /** The skipped tests, with the tools that each of them lacks. */
 const leftOut = new Map()
 
@@ -98,13 +100,18 @@ async function vitest(project, words = only, more = [], name = `${project} tests
   if (!existsSync(report)) return { isFine, red: [] }
   const { testResults, hasOtherErrors } = JSON.parse(readFileSync(report, 'utf8'))
   rmSync(report)
-  for (const { name, assertionResults } of testResults)
-    for (const { status, fullName, meta } of assertionResults) {
-      const test = `${relative(root, name)}: ${fullName.trim()}`
-      if (status === 'skipped' && meta.missing?.length > 0) leftOut.set(test, meta.missing)
-      if (status === 'failed') failedTests.add(`${project}: ${test}`)
-      else failedTests.delete(`${project}: ${test}`)
-    }
+  for (const { name, status, assertionResults } of testResults) {
+    const file = relative(root, name)
+    for (const test of assertionResults)
+      if (test.status === 'skipped' && test.meta.missing?.length > 0)
+        leftOut.set(`${file}: ${test.fullName.trim()}`, test.meta.missing)
+    const names = assertionResults
+      .filter((test) => test.status === 'failed')
+      .map((test) => test.fullName.trim())
+    // for example if the file couldn't be loaded, or the application didn't start
+    if (status === 'failed' && names.length === 0) names.push('an error outside its tests')
+    failedTests.set(`${project}: ${file}`, names)
+  }
   const red = testResults.filter(({ status }) => status === 'failed').map(({ name }) => name)
   return { isFine, red, hasOtherErrors }
 }
@@ -181,7 +188,8 @@ if (leftOut.size > 0) {
   if (isCI) failed.push('tests were left out')
 }
 if (failed.length > 0) {
-  for (const test of failedTests) console.log(`Failed test of ${test}`)
+  for (const [file, names] of failedTests)
+    for (const test of names) console.log(`Failed test of ${file}: ${test}`)
   console.log(`\nFailed: ${failed.join(', ')}`)
   process.exit(1)
 }
