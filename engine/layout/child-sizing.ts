@@ -1,6 +1,7 @@
 import { valueOrDefault } from '../../src/shared/document/index.ts'
+import { spaceShareAboveLines } from '../../src/shared/text/free-space.ts'
 import { distributesSpace, MIN_SIDE } from './distribute.ts'
-import { type LayoutCell, spaceShareAboveText } from './layout-cell.ts'
+import type { LayoutCell } from './layout-cell.ts'
 
 // How the layout fields of records determine the sizes and positions of a container's children.
 
@@ -151,4 +152,4 @@ export function childAlignmentOf({ inputs, kind }: LayoutCell, kid: LayoutCell):
 export const spaceShareBefore = (align: string) => (align === 'CENTER' ? 0.5 : align === 'MAX' ? 1 : 0)
 
 export const topOfTextLines = ({ layer, height }: LayoutCell, linesHeight: number): number =>
-  (height - linesHeight) * spaceShareAboveText(layer)
+  (height - linesHeight) * spaceShareAboveLines(layer.get('textAlignVertical'))

@@ -2,7 +2,7 @@ import { valueOrDefault } from '../../src/shared/document/index.ts'
 import { isFrame, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
-import { directionOfText } from '../../src/shared/text/direction.ts'
+import { spaceShareAboveLines, spaceShareLeftOfLines } from '../../src/shared/text/free-space.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_NESTING } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
@@ -226,8 +226,8 @@ export class LayoutCell {
     const more = (hugs: boolean, was: number, is: number) =>
       hugs && Math.abs(is - was) > 0.001 ? is - was : 0
     const [wider, higher] = [more(this.hugsWidth, record.x, width), more(this.hugsHeight, record.y, height)]
-    const x = wider && wider * spaceShareLeftOfText(layer)
-    const y = higher && higher * spaceShareAboveText(layer)
+    const x = wider && wider * spaceShareLeftOfLines(layer.get('textAlignHorizontal'), layer.get('textData'))
+    const y = higher && higher * spaceShareAboveLines(layer.get('textAlignVertical'))
     if (x || y)
       this.transform = { ...m, m02: m.m02 - m.m00 * x - m.m01 * y, m12: m.m12 - m.m10 * x - m.m11 * y }
   }
@@ -272,23 +272,6 @@ export class LayoutCell {
     const stays = laid.m02 === m02 && laid.m12 === m12 && laid.m00 === m00 && laid.m11 === m11
     this.transform = stays && laid.m01 === m01 && laid.m10 === m10 ? laid : { m00, m01, m02, m10, m11, m12 }
   }
-}
-
-/**
- * Returns how much of the free width is to the left of a text's lines: 0 if the text is left-aligned, 1 if
- * right-aligned.
- */
-function spaceShareLeftOfText(text: Layer): number {
-  const align = text.get('textAlignHorizontal') ?? 'LEFT'
-  if (align === 'JUSTIFIED') return directionOfText(text.get('textData')) === 'RTL' ? 1 : 0
-  return align === 'CENTER' ? 0.5 : align === 'RIGHT' ? 1 : 0
-}
-/**
- * Returns how much of the free height is above a text's lines: 0 if the text is aligned to the top, 1 if to the bottom.
- */
-export function spaceShareAboveText(text: Layer): number {
-  const align = text.get('textAlignVertical')
-  return align === 'CENTER' ? 0.5 : align === 'BOTTOM' ? 1 : 0
 }
 
 const takesPartInFlow = ({ inputs }: LayoutCell) =>

@@ -1,4 +1,10 @@
-import { changedItemKeys, deepEqual, previousTexts, textAt } from '../../src/shared/document/index.ts'
+import {
+  changedItemKeys,
+  deepEqual,
+  isNearlySameTransform,
+  previousTexts,
+  textAt,
+} from '../../src/shared/document/index.ts'
 import { isGroup, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
@@ -7,7 +13,7 @@ import {
   translateMatrix,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
-import { isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
+import { hugsContent, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import {
   DERIVED,
   guidKey,
@@ -16,6 +22,7 @@ import {
   type TextBase,
   type Vector,
 } from '../../src/shared/schema/index.ts'
+import { spaceShareAboveLines, spaceShareLeftOfLines } from '../../src/shared/text/free-space.ts'
 import { wouldMergeMixWords } from '../../src/shared/text/merge-undo.ts'
 import type { Edits, FormerParent, PageTransform } from './node-edits.ts'
 
@@ -81,6 +88,7 @@ export function isChangedOnlyByLayout(
   if (field === 'transform')
     return (
       isMovedOnlyByAutoLayout(rec, parentRec, recAfterStep.transform) ||
+      isMovedOnlyByTextGrowth(rec, parentRec, recAfterStep) ||
       (isSizedByContent(rec) && !isRotatedOrScaledSince(rec, recAfterStep.transform))
     )
   if (field !== 'size') return false
@@ -98,6 +106,29 @@ export function isChangedOnlyByLayout(
  */
 export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaledSince(rec, after)
+
+/**
+ * Returns which part of its growth moves the origin of a text, on both axes. The box of a centred text, for example,
+ * grows equally to the left and right with its characters. Null if the origin stays in place, or if an auto layout
+ * determines it.
+ */
+export function originShareOfGrowth(rec: Rec, parentRec: ParentRec): Vector | null {
+  if (rec.type !== 'TEXT' || isInFlow(rec as SizingNode, parentRec as SizingNode)) return null
+  const hugs = (axis: (typeof AXES)[number]) => hugsContent(rec as SizingNode, axis)
+  const x = hugs('x') ? spaceShareLeftOfLines(rec.textAlignHorizontal, rec.textData) : 0
+  const y = hugs('y') ? spaceShareAboveLines(rec.textAlignVertical) : 0
+  return x || y ? { x, y } : null
+}
+
+/** Whether a text has only moved because its box has grown or shrunk with its characters since a step. */
+function isMovedOnlyByTextGrowth(rec: Rec, parentRec: ParentRec, after: Rec): boolean {
+  const { size, transform } = rec
+  if (!size || !transform || !after.size || deepEqual(size, after.size)) return false
+  const share = originShareOfGrowth(rec, parentRec)
+  if (!share) return false
+  const by = translation((after.size.x - size.x) * share.x, (after.size.y - size.y) * share.y)
+  return isNearlySameTransform(multiply(after.transform ?? IDENTITY_MATRIX, by), transform)
+}
 
 /** Whether a layer was rotated, scaled or skewed since it had the transform `oldTransform`. */
 function isRotatedOrScaledSince(
@@ -175,7 +206,9 @@ export function transformToRestore(
   const isBackHere = !hasOtherParent({ ...rec, ...before }, rec)
   if (originMove && isBackHere)
     return translateMatrix(before.transform ?? IDENTITY_MATRIX, -originMove.x, -originMove.y)
-  return originMove || isMovedOnlyByAutoLayout(rec, parentRec, after.transform) ? before.transform : null
+  const isLaid =
+    isMovedOnlyByAutoLayout(rec, parentRec, after.transform) || isMovedOnlyByTextGrowth(rec, parentRec, after)
+  return originMove || isLaid ? before.transform : null
 }
 
 /**

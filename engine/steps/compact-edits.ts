@@ -18,6 +18,7 @@ import {
   type Edits,
   editFromLog,
   groupMovedOutOf,
+  movesAlignedText,
   togglesAutoLayout,
 } from './node-edits.ts'
 
@@ -269,7 +270,8 @@ const needsObjectEdit = ({ created, removed, before, shift }: NodeChangeLog, nod
   removed ||
   shift !== undefined ||
   !!groupMovedOutOf(node, before) ||
-  togglesAutoLayout(node, before)
+  togglesAutoLayout(node, before) ||
+  (!('size' in before) && movesAlignedText(node, before))
 
 function estimateEditBytes(edits: Edits): number {
   let [bytes, count] = [0, 0]

@@ -28,7 +28,7 @@ import { withAncestors } from '../doc/layer-tree.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import type { IndexedChangeLog } from '../doc/trace.ts'
 import type { NodeChangeLog } from '../hooks.ts'
-import { hasOtherParent, withoutOriginMove } from './changed-since-step.ts'
+import { hasOtherParent, originShareOfGrowth, withoutOriginMove } from './changed-since-step.ts'
 
 /**
  * What a step did to one node, for undo: the node was created, removed or changed. In `before` and `after`,
@@ -139,7 +139,8 @@ export function editFromLog(node: DocNode, notes: NodeChangeLog, changeLog: Inde
   }
   const { shift } = notes
   const isOtherFlow = togglesAutoLayout(node, notes.before)
-  const { before, laid } = isOtherFlow ? withSizeLogged(node, notes) : notes
+  const { before, laid } =
+    isOtherFlow || movesAlignedText(node, notes.before) ? withSizeLogged(node, notes) : notes
   const corner = 'transform' in before && node.parent ? childrenToPageTransform(node.parent) : undefined
   const group = groupMovedOutOf(node, before)
   const after: Record<string, unknown> = {}
@@ -158,8 +159,16 @@ export function editFromLog(node: DocNode, notes: NodeChangeLog, changeLog: Inde
 }
 
 /**
- * Adds the size to the logged changes of a node that got or lost auto layout. Because of the auto layout, the node may
- * be resized later when other users change its contents, and undo must then know the original size.
+ * Whether a write moved a text whose position also changes with its characters, for example a centred one. Undo needs
+ * the size that belongs to its old position, as other users may change the characters.
+ */
+export const movesAlignedText = ({ rec, parent }: DocNode, oldValues: Partial<NodeChange>): boolean =>
+  rec.type === 'TEXT' && 'transform' in oldValues && !!originShareOfGrowth(rec, parent?.rec)
+
+/**
+ * Adds the size to the logged changes of a node, although the write didn't change it. This is for nodes that got or lost
+ * auto layout: because of it, the node may be resized later when other users change its contents, and undo must then
+ * know the original size. The same applies to texts of `movesAlignedText`.
  */
 function withSizeLogged(
   { rec }: DocNode,

@@ -39,6 +39,7 @@ import {
   impliedOriginMove,
   isChangedOnlyByLayout,
   isMovedOnlyByAutoLayout,
+  originShareOfGrowth,
   sizeToRestore,
   transformToRestore,
   wasEditedSinceCreated,
@@ -435,7 +436,8 @@ function fieldsToRestore(
       if (place !== null) fields.transform = place
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY_MATRIX, fit)
     } else if (field === 'size') {
-      if (isEmptiedSince(node, edit)) continue
+      // the step didn't resize this text, and only remembers the size that belongs to its position
+      if (rec.type === 'TEXT' && deepEqual(edit.before!.size, edit.after!.size)) continue
       const size =
         !hasMovedChildren(node, edits) && sizeToRestore(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = hasLayersAddedSince(node, edit, edits) ? maxSize(size, rec.size!) : size
@@ -445,12 +447,29 @@ function fieldsToRestore(
   // other users have put the layer into another parent, in which the old position would be wrong
   if (!isAdrift && hasOtherParentSince(node, edit) && !wasReorderedInOldParent(node, edit))
     delete fields.transform
+  if ('transform' in fields || 'size' in fields) {
+    const size = sizeOfRestoredPosition(node, edit, fields)
+    if (size) fields.size = size
+  }
   // the layer is named after its text, which now also contains what other users typed
   if ('name' in before && 'textData' in before && rec.autoRename && hasOtherValue(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
     fields.name = layerNameFromText(text?.characters ?? '') || rec.name
   }
   return fields
+}
+
+/**
+ * Returns the size that undo writes to a text whose position depends on it, as in a centred text. Position and size in
+ * the record must belong together: layout moves the text by the difference between this size and that of its present
+ * characters. So undo restores both or neither, except for a side whose length doesn't move the text.
+ */
+function sizeOfRestoredPosition({ rec, parent }: DocNode, { before }: NodeEdit, fields: Partial<NodeChange>) {
+  const share = rec.size && originShareOfGrowth({ ...rec, ...fields }, parent?.rec)
+  if (!share) return fields.size
+  const free = fields.size ?? rec.size!
+  const bound = 'transform' in fields ? (before!.size ?? free) : rec.size!
+  return { x: (share.x ? bound : free).x, y: (share.y ? bound : free).y }
 }
 
 /**

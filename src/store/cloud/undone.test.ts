@@ -647,6 +647,54 @@ test('an opacity that a colleague set back stays as it was after both have undon
   await expectAfter(1)
 })
 
+test.each([
+  ['type', 'move', 'type', 'move'],
+  ['move', 'type', 'move', 'type'],
+] as const)(
+  'typing doesn’t move the middle of a centred text, and nor does its undo (%s, %s, undo %s, undo %s)',
+  async (...order) => {
+    const first = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', {
+          ...text,
+          ...at(100),
+          textAutoResize: 'WIDTH_AND_HEIGHT',
+          textAlignHorizontal: 'CENTER',
+        }),
+      ),
+    )
+    // stores the size of the characters
+    first.setProps(['1:1'], { fontSize: 17 })
+    const begun = first.encodeDocumentKiwi()
+    const people = { type: new SimulatedUser(50, begun), move: new SimulatedUser(51, begun) }
+    const meeting = new SimulatedRoom(Object.values(people))
+    const middle = async () => {
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
+      const [own, other] = meeting.people.map(({ engine }) => {
+        const { x, width } = engine.pageBox(['1:1'])!
+        return x + width / 2
+      })
+      expect(own).toBeCloseTo(other!)
+      return own!
+    }
+    const old = await middle()
+    let expected = old
+    for (const [i, each] of order.entries()) {
+      const { engine } = people[each]
+      if (i > 1) engine.undo()
+      else if (each === 'type')
+        engine.setProps(['1:1'], { textData: { characters: 'Sign up for our newsletter' } })
+      else {
+        const { x } = engine.pageBox(['1:1'])!
+        engine.setProps(['1:1'], at(x + 200))
+      }
+      if (each === 'move') expected = i > 1 ? old : old + 200
+      expect(await middle()).toBeCloseTo(expected, 1)
+    }
+  },
+)
+
 test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
