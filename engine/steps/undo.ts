@@ -438,6 +438,7 @@ function fieldsToRestore(
     } else if (field === 'size') {
       // the step didn't resize this text, and only remembers the size that belongs to its position
       if (rec.type === 'TEXT' && deepEqual(edit.before!.size, edit.after!.size)) continue
+      if (isEmptiedSince(node, edit)) continue
       const size =
         !hasMovedChildren(node, edits) && sizeToRestore(rec, around, edit.after!.size, edit.before!.size)
       if (size) fields.size = hasLayersAddedSince(node, edit, edits) ? maxSize(size, rec.size!) : size
@@ -462,14 +463,24 @@ function fieldsToRestore(
 /**
  * Returns the size that undo writes to a text whose position depends on it, as in a centred text. Position and size in
  * the record must belong together: layout moves the text by the difference between this size and that of its present
- * characters. So undo restores both or neither, except for a side whose length doesn't move the text.
+ * characters. So if other users have moved the text or changed its characters since the step, undo restores both or
+ * neither. This doesn't apply to a side whose length doesn't move the text.
  */
-function sizeOfRestoredPosition({ rec, parent }: DocNode, { before }: NodeEdit, fields: Partial<NodeChange>) {
-  const share = rec.size && originShareOfGrowth({ ...rec, ...fields }, parent?.rec)
-  if (!share) return fields.size
-  const free = fields.size ?? rec.size!
-  const bound = 'transform' in fields ? (before!.size ?? free) : rec.size!
-  return { x: (share.x ? bound : free).x, y: (share.y ? bound : free).y }
+function sizeOfRestoredPosition({ rec, parent }: DocNode, edit: NodeEdit, fields: Partial<NodeChange>) {
+  const { size } = rec
+  const shareNow = originShareOfGrowth(rec, parent?.rec)
+  const share = shareNow && originShareOfGrowth({ ...rec, ...fields }, parent?.rec)
+  const [before, after] = [edit.before!, edit.after!]
+  const isMovedBack = 'transform' in fields
+  if (!size || !share || (isMovedBack && deepEqual(rec.transform, after.transform))) return fields.size
+  const free = fields.size ?? size
+  const bound = isMovedBack ? (before.size ?? free) : size
+  const lengthOf = (axis: 'x' | 'y') => {
+    // a step that only resized the text left it at the position that also belongs to the old size
+    const isOnlyResized = !('transform' in before) && size[axis] === after.size?.[axis]
+    return (share[axis] && !isOnlyResized ? bound : free)[axis]
+  }
+  return { x: lengthOf('x'), y: lengthOf('y') }
 }
 
 /**

@@ -695,6 +695,129 @@ test.each([
   },
 )
 
+const TEXT_PARENTS: Record<string, Fields | null> = {
+  'on a page': null,
+  'in a frame': { type: 'FRAME' },
+  'in a group': { type: 'FRAME', resizeToFit: true },
+  'in auto layout': { type: 'FRAME', stackMode: 'VERTICAL', stackCounterAlignItems: 'CENTER' },
+}
+const TEXT_ALIGNMENTS = [
+  { textAlignHorizontal: 'LEFT', textAlignVertical: 'CENTER' },
+  { textAlignHorizontal: 'CENTER', textAlignVertical: 'TOP' },
+  { textAlignHorizontal: 'RIGHT', textAlignVertical: 'BOTTOM' },
+] as const
+
+/** Functions that return the fields that an edit writes to a text, by the name of the edit. */
+const TEXT_EDITS: Record<string, (text: Fields) => Fields> = {
+  move: ({ transform }) => at(transform!.m02 + 30, transform!.m12 + 17),
+  'set the height': ({ size }) => ({ textAutoResize: 'NONE', size: { x: size!.x, y: 133 } }),
+  'set the width': ({ size }) => ({ textAutoResize: 'HEIGHT', size: { x: 61, y: size!.y } }),
+  'set a size that the characters overrule': () => ({ size: { x: 61, y: 133 } }),
+  'drag the top left corner': ({ size, transform }) => ({
+    ...at(transform!.m02 - 40, transform!.m12 - 30),
+    size: { x: size!.x + 40, y: size!.y + 30 },
+    textAutoResize: 'NONE',
+  }),
+  'align left': () => ({ textAlignHorizontal: 'LEFT' }),
+  'align right': () => ({ textAlignHorizontal: 'RIGHT' }),
+  'align to the middle': () => ({ textAlignVertical: 'CENTER' }),
+  'fix the size': () => ({ textAutoResize: 'NONE' }),
+  'fit the width and height': () => ({ textAutoResize: 'WIDTH_AND_HEIGHT' }),
+  type: () => ({ textData: { characters: 'Sign up for our newsletter\ntoday' } }),
+  'change the font size': () => ({ fontSize: 31 }),
+}
+
+test.each(Object.entries(TEXT_PARENTS))(
+  'undo and redo restore the exact position and size of a text %s',
+  (_, parent) => {
+    const changed = new Set<string>()
+    for (const textAutoResize of ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'] as const)
+      for (const alignment of TEXT_ALIGNMENTS) {
+        const engine = testEngine(
+          documentOf(
+            ...(parent
+              ? [
+                  layer('1:2', '0:1', '!', { ...at(20, 30), size: { x: 400, y: 300 }, ...parent }),
+                  layer('1:3', '1:2', '!', { ...at(70, 40), size: { x: 20, y: 10 } }),
+                ]
+              : []),
+            layer('1:1', parent ? '1:2' : '0:1', '"', {
+              ...text,
+              ...at(27, 6),
+              ...alignment,
+              textAutoResize,
+              // another size than this device measures for these characters
+              size: { x: 145, y: 71 },
+              textData: { characters: 'New\nand good' },
+            }),
+          ),
+        )
+        const records = () =>
+          ['1:1', '1:2', '1:3'].map((ref) => {
+            const { editInfo, ...record } = engine.it.doc.node(ref)?.rec ?? {}
+            return { record, shown: engine.pageBox([ref]) }
+          })
+        const edit = (name: string) =>
+          engine.setProps(['1:1'], TEXT_EDITS[name]!(engine.readNode('1:1') as Fields))
+        const steps = Object.keys(TEXT_EDITS).flatMap((name) => [[name], ['move', name], [name, 'type']])
+        for (const names of steps) {
+          const before = records()
+          engine.txnBegin('Edit')
+          names.forEach(edit)
+          engine.txnCommit()
+          if (!engine.undoState().canUndo) continue
+          const after = records()
+          const what = `${textAutoResize}, ${Object.values(alignment)}: ${names.join(' and ')}`
+          engine.undo()
+          expect(records(), `undo of ${what}`).toEqual(before)
+          engine.redo()
+          expect(records(), `redo of ${what}`).toEqual(after)
+          engine.undo()
+          changed.add(names[0]!)
+        }
+      }
+    expect(changed.size).toBe(Object.keys(TEXT_EDITS).length)
+  },
+)
+
+test.each([
+  ['move', 'set the width', 'the first'],
+  ['drag the top left corner', 'move', 'both'],
+])(
+  'two people edit a centred text (%s, %s), and undo of %s restores its position',
+  async (own, other, undone) => {
+    const alone = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', {
+          ...text,
+          ...at(100),
+          textData: { characters: 'New\nand good' },
+          textAutoResize: 'WIDTH_AND_HEIGHT',
+          textAlignHorizontal: 'CENTER',
+          textAlignVertical: 'CENTER',
+        }),
+      ),
+    )
+    // stores the size of the characters
+    alone.setProps(['1:1'], { fontSize: 17 })
+    const begun = alone.encodeDocumentKiwi()
+    const people = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)] as const
+    const meeting = new SimulatedRoom(people)
+    const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
+    const edit = (name: string) => (engine: TestEngine) =>
+      engine.setProps(['1:1'], TEXT_EDITS[name]!(engine.readNode('1:1') as Fields))
+    const steps = [() => edit(own)(ada), () => edit(other)(ben), () => ada.undo()]
+    if (undone === 'both') steps.push(() => ben.undo())
+    else edit(other)(alone)
+    for (const step of steps) {
+      step()
+      for (const person of people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
+    }
+    for (const { engine } of people) expect(engine.pageBox(['1:1'])).toEqual(alone.pageBox(['1:1']))
+  },
+)
+
 test('layers that a colleague wraps in a frame stay in place while the outer frame is undone', async () => {
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
