@@ -499,3 +499,41 @@ test.each([
     }
   },
 )
+
+test.each<[string, Act['run']]>([
+  ['moves an instance of it out of the frame', (engine) => engine.moveNodes(['1:3'], '0:1', 0)],
+  [
+    'inserts an instance of it',
+    (engine) => engine.runCommand('INSERT_INSTANCE', { main: '1:2', x: 0, y: 900 }),
+  ],
+])(
+  'a component stays visible if one person deletes its frame and undoes that, while another %s',
+  async (_, run) => {
+    const begun = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 500, 500) }),
+        layer('1:2', '1:1', '!', { type: 'SYMBOL', ...box(70, 0, 50, 50) }),
+        layer('1:3', '1:1', '"', {
+          type: 'INSTANCE',
+          symbolData: { symbolID: '1:2' },
+          ...box(200, 0, 50, 50),
+        }),
+      ),
+    ).encodeDocumentKiwi()
+    for (const isFirst of [true, false]) {
+      const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+      const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
+      command('DELETE', '1:1').run(ada.engine)
+      await ada.saveEngineChanges()
+      ada.engine.undo()
+      run(ben.engine)
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
+      for (const { engine } of meeting.people) {
+        const { parentIndex, isSoftDeleted } = engine.readNode('1:2')!
+        expect([parentIndex!.guid, !!isSoftDeleted]).toEqual(['1:1', false])
+        expect(engine.pageBox(['1:2'])).toMatchObject({ x: 70, y: 0 })
+      }
+    }
+  },
+)

@@ -35,6 +35,7 @@ import {
   textAt,
   transformKeepingPosition,
 } from '../../shared/document/index.ts'
+import { isInstantiable } from '../../shared/document/layer-kinds.ts'
 import {
   base64ToBytes,
   bytesToBase64,
@@ -42,8 +43,10 @@ import {
   encodeMessage,
   type GuidText,
   guidKey,
+  INTERNAL_CANVAS_GUID,
   type ItemChange,
   type Message,
+  MODEL,
   type NodeChange,
   nodeFieldName,
   RESERVED_SESSION_LIMIT,
@@ -400,7 +403,11 @@ export class ChangeMerger {
     const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
     if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
     if (!canCorrect) return entries
-    for (const message of [this.#repeatLibraryUpdates(decoded), again])
+    for (const message of [
+      this.#repeatLibraryUpdates(decoded),
+      this.#unhideRestoredComponents(decoded),
+      again,
+    ])
       if (message) entries.push({ kind: 'merge', message })
     return [
       ...entries,
@@ -568,6 +575,38 @@ export class ChangeMerger {
       return isKnown
     })
     return changes.length > 0 ? encodeMessage({ ...messageOf(changes), blobs }) : undefined
+  }
+
+  /**
+   * Returns a change that makes components visible again if another client has undone their deletion. This client had
+   * restored them on the hidden page because they have instances, and the service orders that after the undo.
+   */
+  #unhideRestoredComponents({ nodeChanges = [] }: Message): Uint8Array | undefined {
+    const touched = this.waiting.changedFields()
+    const isHidden = ({ parentIndex }: NodeChange) =>
+      !!parentIndex && guidKey(parentIndex.guid) === guidKey(INTERNAL_CANVAS_GUID)
+    const restored = nodeChanges.filter(
+      (change) =>
+        change.phase === 'CREATED' &&
+        isInstantiable(change) &&
+        !isHidden(change) &&
+        touched.get(guidKey(change.guid!))?.has('*'),
+    )
+    if (restored.length === 0) return undefined
+    const hidden = new Set<GuidText>()
+    for (const { tree } of this.waiting.parts())
+      for (const change of tree?.nodeChanges ?? []) {
+        if (change.phase === 'CREATED' && isHidden(change)) hidden.add(guidKey(change.guid!))
+        else if (change.phase || change.parentIndex) hidden.delete(guidKey(change.guid!))
+      }
+    const { removed } = this.waiting.layersMovedOrRemoved()
+    const clearedFields = [MODEL.definition('NodeChange').byName.get('isSoftDeleted')!.value]
+    const changes = restored.flatMap(({ guid, parentIndex, transform }): NodeChange[] =>
+      hidden.has(guidKey(guid!)) && parentIndex && !removed.has(guidKey(parentIndex.guid))
+        ? [{ guid, parentIndex, transform, clearedFields }]
+        : [],
+    )
+    return changes.length > 0 ? encodeMessage(messageOf(changes)) : undefined
   }
 
   /**
