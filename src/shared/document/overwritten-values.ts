@@ -66,7 +66,9 @@ function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
     const { fields, fit } = laid.get(key) ?? {}
     // With another parent, or in a group whose origin has moved, the same transform means another position.
     const isPlace = (field: string) => field === 'transform' && !!(parentIndex || fit)
-    const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field)
+    // A deleted component that has instances is on the hidden page, so this field belongs to the parent.
+    const isHiding = (field: string) => field === 'isSoftDeleted' && !!parentIndex
+    const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field) || isHiding(field)
     const isOwn = (field: string) =>
       isReplacedAsWhole(field) &&
       !isLeftOut(field) &&

@@ -537,3 +537,24 @@ test.each<[string, Act['run']]>([
     }
   },
 )
+
+test('a component stays visible if one person deletes it, another one deletes its frame, and both undo that', async () => {
+  const begun = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 500, 500) }),
+      layer('1:2', '1:1', '!', { type: 'SYMBOL', ...box(70, 0, 50, 50) }),
+      layer('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:2' }, ...box(600, 0, 50, 50) }),
+    ),
+  ).encodeDocumentKiwi()
+  const people = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+  for (const [i, { engine }] of people.entries()) {
+    command('DELETE', i === 0 ? '1:2' : '1:1').run(engine)
+    engine.undo()
+  }
+  for (const person of people) await person.saveEngineChanges()
+  await new SimulatedRoom(people).syncAllPages()
+  for (const { engine, documentTable } of people) {
+    expect(engine.readNode('1:2')!.parentIndex!.guid).toBe('1:1')
+    expect(documentTable.get({ sessionID: 1, localID: 2 })!.isSoftDeleted).toBeFalsy()
+  }
+})
