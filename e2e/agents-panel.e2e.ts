@@ -67,11 +67,11 @@ const attachmentPaths = () =>
 const lastRequest = () => programs.readLog().findLast(({ input }) => input !== undefined)!
 
 test('while AI is off, the panel says so, starts no agent and links to the setting', async () => {
-  programs.install('claude')
   await editor.page.evaluate(() => {
     const { ai } = window.quorix as unknown as { ai: AiCalls }
     return ai.setSettings({ patch: { enabled: false } })
   })
+  programs.install('claude')
   await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
   await waitForText('AI features are turned off')
   expect(await field().count()).toBe(0)
