@@ -21,13 +21,14 @@ try {
     isStopping = true
   }
   process.once('SIGINT', stop)
-  // When a whole process group is ended, SIGTERM arrives twice: directly, and passed on by the parent process. The
-  // second signal must not end this process before it has stopped properly.
+  // Use `on`, not `once`: if a whole process group is ended, SIGTERM arrives twice, directly and from the parent
+  // process. Without a listener, the second signal would end this process before it has stopped properly.
   process.on('SIGTERM', stop)
 } catch (error) {
   const { code, syscall } = error as NodeJS.ErrnoException
   const taken = code === 'EADDRINUSE'
-  // The data folder or the port can't be used. The system's message says why.
+  // If a setting is wrong, or the data folder or port can't be used, print only the error's message. Throw all other
+  // errors.
   if (!syscall && !(error instanceof SettingError)) throw error
   console.error(
     taken

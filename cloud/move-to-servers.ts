@@ -8,7 +8,7 @@ import { openBucketStore } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { SettingError, type Settings } from './settings.ts'
 
-/** Number of rows that are read at once. A single row with a change can have a megabyte. */
+/** Number of rows to read at once. It is low because a single row with a change can have a megabyte. */
 const ROWS_AT_ONCE = 50
 /** Tables that aren't copied: the list of running processes, and unfinished uploads, which clients start again. */
 const SKIPPED_TABLES = ['nodes', 'uploads']

@@ -23,8 +23,8 @@ export class Refusal extends Error {
 }
 
 /**
- * Marks an exceeded limit that isn't the caller's own. Only the owner of a file can make space for it, so the
- * application has to say that.
+ * Marks the error if the exceeded limit belongs to the file's owner and not to the caller. The application then says
+ * that only the owner can make space.
  */
 export function markForeignQuota(error: unknown, callerId: string | undefined): unknown {
   if (!(error instanceof Refusal) || !error.account || error.account === callerId) return error

@@ -15,7 +15,10 @@ import { isValidMasterKey, SettingError } from './settings.ts'
 export const randomCharacters = (length: number): string =>
   randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes))
 
-/** Returns the hash with which a token or code is stored. These secrets are long and random, so a fast hash is safe. */
+/**
+ * Returns the hash of a token or code. Only this hash is stored, not the secret itself. A fast hash is safe here,
+ * because these secrets are long and random.
+ */
 export const hashSecret = (secret: string): string => createHash('sha256').update(secret).digest('hex')
 
 const HASH_OPTIONS = { memoryCost: 19 * 1024, timeCost: 2, parallelism: 1 }
@@ -42,8 +45,8 @@ export interface Vault {
   /** Identifies the master key without revealing anything about it */
   readonly keyName: string
   /**
-   * Returns a signed text that contains the data and is valid until `expiresAt`. `purpose` prevents it from being
-   * accepted in place of another kind of text.
+   * Returns a signed text that contains the data and is valid until `expiresAt`. `check` accepts the text only for the
+   * same `purpose`, so that it can't be used for anything else.
    */
   sign(purpose: string, data: unknown, expiresAt: number): string
   /**
@@ -51,14 +54,15 @@ export interface Vault {
    * purpose.
    */
   check<T>(purpose: string, text: string, now: number): T | null
-  /** Encrypts a secret that must be readable again, so that hashing isn't enough */
+  /** Encrypts a secret that the service must be able to read again. For all other secrets, store a hash. */
   encrypt(text: string): string
   open(sealed: string): string
 }
 
 export async function openVault(folder: string, masterKey: string | null): Promise<Vault> {
   const key = Buffer.from(masterKey ?? (await readOrCreateKey(join(folder, 'key'))), 'hex')
-  // The key's name is stored with everything that it encrypts, so that the key can be replaced one day.
+  // Identifies the master key. It is stored with everything that the key encrypts, so that the key can be replaced one
+  // day.
   const name = hashSecret(`name of ${key.toString('hex')}`).slice(0, 8)
   const mac = (purpose: string, body: string) =>
     createHmac('sha256', key).update(`${purpose}\n${body}`).digest('base64url')
@@ -96,7 +100,7 @@ export async function openVault(folder: string, masterKey: string | null): Promi
 async function readOrCreateKey(path: string): Promise<string> {
   try {
     const key = (await readFile(path, 'utf8')).trim()
-    // An empty key would work too, but then everybody could forge signatures.
+    // Check the key's format. An empty key would work too, but then anybody could forge signatures.
     if (isValidMasterKey(key)) return key
     throw new SettingError(
       `${path} holds no key any more. Put back a copy of it: without it nobody with a second factor can log in. Where nobody has one, delete the file and start again.`,

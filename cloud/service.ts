@@ -40,7 +40,7 @@ export interface Service {
   mail: Mailer
   keys: DataKeyStore
   networks: NetworkAccessGuard
-  /** Requests to servers of others, whose URLs were entered by users */
+  /** Sends requests to external servers, whose URLs were entered by users */
   outside: OutgoingHttpClient
   /** An external identity provider for signing in, if one is configured */
   provider: IdentityProvider | null

@@ -8,17 +8,17 @@ export interface Settings {
   port: number
   /** The URL at which users reach the service; null if it consists of host and port */
   origin: string | null
-  /** Other origins to which a sign-in may return, for web builds on other servers */
+  /** Origins of web builds on other servers, to which users may be redirected after logging in */
   returns: string[]
   /** Folder for the database, objects, emails and the master key */
   data: string
   /** URL of a PostgreSQL database; null for a file in the data folder */
   database: string | null
-  /** A bucket of an S3-compatible store; null for a folder in the data folder */
+  /** A bucket for stored objects in an S3-compatible store; null to store them in the data folder */
   objects: Bucket | null
   /**
-   * A bucket or folder in the European Union, for organisations that want to store their files there; null if they
-   * can't choose that
+   * A bucket or folder in the European Union, for organisations that want to store their files there; null if the
+   * service doesn't offer this
    */
   objectsEu: Bucket | string | null
   /** Host and port at which other processes of the service reach this one; null if there are no others */
@@ -35,7 +35,9 @@ export interface Settings {
   web: string | null
   /** Servers that help two devices to connect for an audio call */
   ice: IceServer[]
-  /** IP addresses of name servers that know the domains of organisations; if empty, the system's own are used */
+  /**
+   * IP addresses of the DNS servers with which organisations' domains are verified; if empty, the system's own are used
+   */
   dns: string[]
   /** Whether organisations may use servers in the service's own network, as identity providers and for webhooks */
   local: boolean
@@ -92,7 +94,7 @@ function isOidcUrlWithCredentials(text: string): boolean {
 
 function parseIceServer(text: string): IceServer {
   const [, scheme, secret = null, place] = /^(stuns?|turns?):(?:([^@]+)@)?([^@\s/]+)$/.exec(text) ?? []
-  // A TURN server without a secret could be used by everybody.
+  // TURN servers must have a secret, because anybody could use them otherwise. STUN servers have none.
   if (place && scheme.startsWith('turn') === (secret !== null))
     return { address: `${scheme}:${place}`, secret }
   throw new SettingError(

@@ -1,6 +1,6 @@
 /**
- * A limited resource that accounts share. An account can take only as much as remains for the others afterwards, so
- * that a new account always gets a part.
+ * Divides a limited resource, such as storage space, between accounts. An account can never use more than what is still
+ * free afterwards, so that something is always left for a new account.
  */
 export class SharedCapacity {
   readonly #usedByAccount = new Map<string, number>()

@@ -130,8 +130,9 @@ export async function startService(settings: Settings): Promise<RunningService> 
 }
 
 /**
- * Keeps track of all connections that became WebSockets. When the HTTP server closes, it waits for them but doesn't end
- * them. Some belong to clients that connect again during shutdown, others only pass data on to another process.
+ * Keeps track of all WebSocket connections, so that the service can end them when it stops. The HTTP server waits for
+ * them but doesn't end them. The rooms have already closed their own connections by then. The rest belongs to clients
+ * that have connected again during shutdown, or passes data on to another process.
  */
 function trackWebSockets(server: Server): ReadonlySet<Duplex> {
   const open = new Set<Duplex>()
@@ -187,7 +188,7 @@ const openBucket = (bucket: Bucket) =>
 async function openObjectStore({ objects, database, data }: Settings): Promise<ObjectStore> {
   if (objects) return openBucket(objects)
   const folder = join(data, 'objects')
-  // Another process may be writing to a folder that several processes share, so its unfinished files are kept.
+  // Delete unfinished files, unless several processes share the folder: another process may still be writing them.
   if (!database) await deleteUnfinished(folder)
   return openFolderStore(folder)
 }

@@ -11,8 +11,8 @@ interface Heard {
 type Listening = { heard: Heard }
 
 /**
- * Opens a file whose page requests agents' answers as a chat does. The page records the events and questions that it
- * receives.
+ * Opens a file in an editor that can send messages to agents, like a chat. The page records all events and questions
+ * that it receives from agents.
  */
 export async function openEditorWithAgentRecording(
   app: Application,
@@ -36,7 +36,8 @@ export const sendChatPrompt = ({ page }: EditorControls, prompt: string, turnOpt
       const { agents } = window.quorix as unknown as Bridge
       const known = { chatId: 'c1', providerId: 'claude-code', prompt: words }
       const { turnId } = await agents.turn({ ...known, ...rest })
-      // Whether events of this turn arrived before its id was returned. The page couldn't assign them to a turn.
+      // `early` says whether events of this turn arrived before the turn's id was returned. A chat couldn't assign such
+      // events to a turn.
       const { events } = (window as unknown as Listening).heard
       return { turnId, early: events.some((event) => event.turnId === turnId) }
     },

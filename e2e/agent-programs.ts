@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, wri
 import { join } from 'node:path'
 import { waitUntil } from './application.ts'
 
-/** One step of what an agent does to answer a message. The steps run one after another. */
+/** One step of a fake agent's response to a message. The steps run one after another. */
 export type Step =
   | { wait: number }
   /** Waits until the test opens the gate with this name. `FakeAgentPrograms.gate` creates such steps. */
@@ -13,8 +13,8 @@ export type Step =
   /** Logs the names of the tools that the server offers. */
   | { tools: true }
   /**
-   * Calls a tool. In `args`, `{{tool.field.0}}` stands for a value from an earlier result of that tool, and
-   * `{{/pattern/}}` for a match in the message or in earlier results.
+   * Calls a tool. `args` may contain placeholders: `{{tool.field.0}}` is replaced by a value from an earlier result of
+   * this tool, and `{{/pattern/}}` by a match in the message or in earlier results.
    */
   | { call: string; args?: object }
   /**
@@ -25,18 +25,21 @@ export type Step =
   | { exit: number; error?: string }
 
 export interface Scenario {
-  /** The steps for each message, by words that the message contains. */
+  /** The steps for each message. The key is a text that the message contains. */
   turns?: Record<string, Step[]>
   signInMs?: number
 }
 
 /**
- * An entry in the log that the programs write. The entry for the start of a turn has `args`, `input`, `cwd`, `files`,
- * `server` and `env`.
+ * An entry in the log that the fake programs write. The entry for the start of a turn also has `args`, `input`, `cwd`,
+ * `files`, `server` and `env`.
  */
 export type LogEntry = Record<string, any> & { pid: number; name: string }
 
-/** Installs stand-in programs with the names of agents in a folder for the application's `PATH`. */
+/**
+ * Installs fake agent programs in a folder. They have the names of the real programs, so the application starts them if
+ * the folder is in its `PATH`.
+ */
 export class FakeAgentPrograms {
   readonly bin: string
   readonly env: Record<string, string>
@@ -93,7 +96,7 @@ export class FakeAgentPrograms {
     )
   }
 
-  /** Returns the log entry of the latest start for a message that contains these words. */
+  /** Returns the log entry of the latest program start for a message that contains these words. */
   findStart(words: string): LogEntry | undefined {
     return this.readLog().findLast(({ input }) => input?.includes(words))
   }

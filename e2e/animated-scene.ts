@@ -73,7 +73,7 @@ const LAYERS = [
     strokeAlign: 'CENTER',
   }),
   createLayer('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
-  // frames with shadows or blur, whose children must still be animated in exported files
+  // frames with shadows or blur. Their children must still be animated in exported files
   createLayer('9:12', SCENE, [310, 205, 70, 45], {
     type: 'FRAME',
     fillPaints: solid(1, 1, 1),

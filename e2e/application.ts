@@ -45,7 +45,7 @@ export interface Application {
   windows(): Page[]
   /** Waits for the view whose URL contains this text, such as "files" or a file key. */
   frame(urlPart: string): Promise<Frame>
-  /** Sets the buttons that are pressed in the next message dialogs, by their labels. */
+  /** Sets which buttons are pressed in the next message dialogs. Each answer is the label of a button. */
   answer(...answers: string[]): Promise<void>
   /** Sets the files that the next file dialogs return. An empty list cancels the dialog. */
   setChosenFiles(...files: string[][]): Promise<void>
@@ -67,11 +67,15 @@ export interface Application {
 }
 
 /**
- * How long tests wait for something that normally happens at once, in ms. It is long because the machine may be busy.
+ * How long tests wait for something that normally happens at once, in ms. The limit is high, because a busy machine may
+ * need longer.
  */
 export const WAIT_TIMEOUT_MS = 60_000
 
-/** Repeats `check` until it returns a truthy value, and returns that. After a minute it fails, naming `description`. */
+/**
+ * Repeats `check` until it returns a truthy value, and returns this value. Throws an error with `description` after a
+ * minute.
+ */
 export async function waitUntil<T>(
   description: string,
   check: () => T | Promise<T>,
@@ -94,14 +98,14 @@ export function pressKeysThatClose(window: Page, keys: string) {
 }
 
 /**
- * Waits until mouse events reach a page that has just come to the front. Until the window has drawn the page, they go
- * to the previous one.
+ * Waits until mouse events reach a page that has just come to the front. They go to the previous page until the window
+ * has drawn the new one.
  */
 export async function waitUntilMouseReaches(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
     const start = performance.now()
-    // An object instead of named functions: the benchmarks' build adds a helper to named functions that doesn't exist
-    // in the page
+    // Use an object instead of named functions. For named functions, the benchmarks' build inserts a helper that
+    // doesn't exist in the page
     const seen = {
       came: false,
       handleEvent({ timeStamp }: Event) {
@@ -174,7 +178,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       // without a display, the content of the developer's own clipboard can't affect the tests
       DISPLAY: undefined,
       WAYLAND_DISPLAY: undefined,
-      // don't detect model servers that run on this device
+      // don't look for model servers that run on this device
       QUORIX_TEST_OLLAMA: '1',
       QUORIX_USER_DATA: userData,
       ...options.env,
@@ -216,8 +220,8 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     return found
   }
   /**
-   * Without a `dialog` handler the driver would accept every request to close the window, which the main process holds
-   * back.
+   * Returns the page of the first window. Its empty `dialog` handler keeps the window open: without a handler, the
+   * driver would confirm every request to close it, although the main process wants to wait.
    */
   const firstWindow = async () => {
     const page = await waitUntil('the window', () => windows()[0])

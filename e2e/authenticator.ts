@@ -4,8 +4,8 @@ import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'
 
 /**
- * Returns the code that an authenticator app shows for a secret key. `intervalsFromNow` is the number of 30-second
- * intervals from now.
+ * Returns the code that an authenticator app shows for a secret key. The code changes every 30 seconds.
+ * `intervalsFromNow` selects a later code, or an earlier one if it is negative.
  */
 export function generateTotpCode(secret: string, intervalsFromNow = 0): string {
   const bits = [...secret].map((c) =>

@@ -36,7 +36,10 @@ export class CloudProcess {
     return waitUntil('the set-up code', () => /Set-up code: (\S+)/.exec(this.#said)?.[1])
   }
 
-  /** Returns the link in an email. Without a mail server the service writes emails' links to its output. */
+  /**
+   * Returns the link that follows this text in an email. Without a mail server, the service writes the links of its
+   * emails to its output.
+   */
   waitForEmailLink(text: string): Promise<string> {
     return waitUntil(`the letter with “${text}”`, () => this.#said.split(`${text}: `)[1]?.match(/^\S+/)?.[0])
   }
@@ -89,8 +92,8 @@ export class CloudProcess {
 }
 
 /**
- * Starts a local DNS server, whose `records` prove that an organisation owns a domain. `idp` has the settings of a test
- * identity provider, as an admin enters them.
+ * Starts a local DNS server for organisations that verify a domain. Tests add the proof to `records`. `idp` has the
+ * settings of a test identity provider, as an admin enters them.
  */
 export async function startTestDnsServer() {
   // imported dynamically, because the service has its own packages and types
@@ -101,7 +104,7 @@ export async function startTestDnsServer() {
   return { records, address: address as string, stop: stop as () => void, idp: EXAMPLE_IDP as object }
 }
 
-/** Stands in for the browser of one user. The application opens its login page there. */
+/** Stands in for a user's browser, in which the application opens its login page. */
 export function createFakeBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
   const opened = join(folder, 'opened')
@@ -118,7 +121,9 @@ export function createFakeBrowser() {
     seen++
     return address
   }
-  /** Submits the login page that the application opens next. That logs the user in to the application, too. */
+  /**
+   * Fills in and submits the login page that the application opens next. This also logs the user in to the application.
+   */
   const fill = async (action: 'sign-up' | 'password', name: string, setup = '') => {
     const address = await next()
     const { origin, search } = new URL(address)
@@ -245,7 +250,9 @@ export async function signUpAndShareByLink(
   return shareLinkWithAnyone(app, editor, role)
 }
 
-/** Lets anyone open the file by its link, in the share dialog of a logged-in user, and returns the copied link. */
+/**
+ * Uses the share dialog to let anyone open the file by its link. Returns the copied link. The user must be logged in.
+ */
 export async function shareLinkWithAnyone(
   app: Application,
   { page }: EditorControls,
@@ -259,7 +266,8 @@ export async function shareLinkWithAnyone(
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Copy link' }).click()
   await page.getByRole('button', { name: 'Copied' }).waitFor()
-  // permissions that aren't listed are revoked, so the microphone is included
+  // allow the clipboard, to read the copied link. Permissions that aren't listed are revoked, so the microphone is
+  // included
   await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write', 'microphone'])
   const link = await page.evaluate(() => navigator.clipboard.readText())
   await app.window.keyboard.press('Escape')

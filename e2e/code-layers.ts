@@ -594,7 +594,7 @@ export function openTestSheetInViewer(kit: CanvasKit): { engine: EngineInstance;
   })
 }
 
-/** Returns a document with one layer and its children, through the interface that Dev Mode reads. */
+/** Opens a document with one layer and its children. `doc` is the interface through which Dev Mode reads it. */
 export function openInViewer(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(createTestRecords([layer]), [])

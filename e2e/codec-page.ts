@@ -1,4 +1,5 @@
-// Runs in a page and in its worker. Decodes a document that Node.js has encoded, and encodes it again.
+// Runs in a page and in its worker. Decodes a document that Node.js has encoded and encodes it again, to check that the
+// result is the same everywhere.
 import { decodeMessage, encodeMessage } from '../src/shared/schema/index.ts'
 
 const reencode = (bytes: Uint8Array) => encodeMessage(decodeMessage(bytes))

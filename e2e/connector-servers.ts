@@ -1,6 +1,6 @@
 /**
- * External tool servers, as users connect them. They are built with the protocol's official package, and share no code
- * with the application.
+ * Test servers that provide tools, like those that users connect to the application. They use the protocol's official
+ * package and share no code with the application.
  */
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -36,7 +36,7 @@ function createTestMcpServer(): Server {
   return server
 }
 
-/** An account provider that also renews tokens, which the package's provider doesn't. */
+/** A test account provider that can also renew expired tokens. The package's own test provider can't. */
 class Accounts extends DemoInMemoryAuthProvider {
   renewals = 0
   readonly #known = this as unknown as {

@@ -10,8 +10,8 @@ const COUNTED = ['layouts', 'laidLayers', 'textShapings', 'shapedTexts', 'placed
 export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
 
 /**
- * Returns the document with a font that the page doesn't have. It contains the glyph outlines that a device with the
- * font has stored.
+ * Returns a document whose font isn't available in the page. The document contains the outlines of its texts, as stored
+ * by a device that has the font.
  */
 export async function createDocumentWithTextOutlines(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
@@ -29,7 +29,7 @@ export async function measureEdits(web: WebBuild) {
   const files = { plain: createLargeDocument(), outlined: await createDocumentWithTextOutlines() }
   for (const [name, bytes] of Object.entries(files))
     await page.route(`**/${name}.bin`, (route) => route.fulfill({ body: Buffer.from(bytes) }))
-  // the benchmarks' build wraps named functions in a helper, which must exist in the page
+  // the benchmarks' build wraps named functions in the helper `__name`, which must therefore exist in the page
   await page.evaluate('window.__name = (named) => named')
   return page.evaluate(measureEditsInPage, [TEST_LAYERS, COUNTED] as const)
 }

@@ -14,13 +14,13 @@ export interface EditorControls {
   drag(from: [number, number], to: [number, number]): Promise<void>
   click(x: number, y: number): Promise<void>
   moveTo(x: number, y: number): Promise<void>
-  /** Returns the document as records that can be compared with those of another time or editor. */
+  /** Returns the document's records in a form that can be compared with those of another editor or of another time. */
   readDocument(): Promise<Record<string, unknown>>
   /** Resolves when the store has received every change. */
   waitUntilSaved(): Promise<void>
   /**
-   * Resolves when everything that a tab saves when it is left is on disk, including chats, the current page and the
-   * camera.
+   * Resolves when everything that a tab saves when the user leaves it is on disk. In addition to the document, these
+   * are chats, the current page and the camera.
    */
   kept(): Promise<void>
   /** Reloads the page and waits for its editor. */
@@ -104,7 +104,7 @@ export async function waitForEditorOf(app: Application, fileKey: string): Promis
     kept: () => page.evaluate(() => window.__quorixEditor!.flush('hide')),
     async reload() {
       const before = await page.evaluate(() => {
-        // reload later, because the driver must receive the return value first
+        // delay the reload, because the driver must receive the return value first
         setTimeout(() => location.reload(), 50)
         return performance.timeOrigin
       })

@@ -43,8 +43,8 @@ const channelOnWhite = ({ pixels }: Picture, at: number, channel: number) =>
   255 - ((255 - pixels[at + channel]) * pixels[at + 3]) / 255
 
 /**
- * Returns a part of the page as the canvas shows it at 100 % with nothing selected. The canvas is scrolled so that the
- * part is at the position `at`.
+ * Returns an image of a part of the page, as the canvas shows it at 100 % with nothing selected. For this, the canvas
+ * is scrolled until the part is at `canvasPosition`.
  */
 export const captureCanvasArea = (
   page: Frame | Page,

@@ -46,9 +46,9 @@ export interface FakeImageService {
   readonly geminiUrl: string
   readonly openaiUrl: string
   readonly asked: AskedImage[]
-  /** The response to the next request instead of an image. With "silence" the service never responds. */
+  /** The response to send to the next request instead of an image. With "silence", the service never responds to it. */
   next: { status: number; body: object } | 'silence' | null
-  /** The next image is sent only when this promise resolves. */
+  /** If set, the next image is only sent when this promise resolves. */
   before: Promise<unknown> | null
   close(): Promise<void>
 }

@@ -13,8 +13,12 @@ const paint = (grey: number): Pick<NodeChange, 'fillPaints'> => ({
 export const SCREENS = 122
 export const SCREEN = { layers: 411, texts: 164 }
 /**
- * The ids of test layers: the first screen, the label of its first button, the page with the long list and the long
- * text, the list and the text.
+ * Ids of layers in the large document that tests use:
+ * - `screen`: the first screen
+ * - `label`: the label of this screen's first button
+ * - `longPage`: the page that contains the long list and the long text
+ * - `list`: the list with 1,000 texts
+ * - `book`: the text with 260,000 characters
  */
 export const TEST_LAYERS = { screen: '1:1', label: '1:10', longPage: '0:3', list: '2:1', book: '3:1' }
 export const LIST_TEXTS = 1000

@@ -1,8 +1,8 @@
 import type { Engine } from '../engine/index.ts'
 
 /**
- * Performs typical actions on a large page and measures each: counters that are the same on every machine, and times in
- * milliseconds for the benchmark. It runs in the browser, so it can't use anything outside this function.
+ * Performs typical actions on a large page and measures each of them. Returns counters, which are the same on every
+ * machine, and times in ms for the benchmark. Runs in the browser, so it can't use anything outside this function.
  */
 export async function measureLargePage(engine: Engine, documentBytes: Uint8Array) {
   const canvas = engine.canvas!
@@ -53,7 +53,7 @@ export async function measureLargePage(engine: Engine, documentBytes: Uint8Array
     return [(box.x + box.width / 2) * zoom + x, (box.y + box.height / 2) * zoom + y] as const
   }
 
-  // Requests for images get no response here, so a frame that waited for an image would never be finished.
+  // The document's images can't be loaded here. A frame that waited for them would therefore never be finished.
   engine.loadKiwi(documentBytes)
   engine.command('ZOOM_TO_FIT')
   const fitted = engine.getCamera()
@@ -88,7 +88,7 @@ export async function measureLargePage(engine: Engine, documentBytes: Uint8Array
       zoom,
     })
   }
-  // All steps run in one task. A pause on a busy machine would count as the end of the zoom gesture
+  // Run all steps in one task. Otherwise, a pause on a busy machine could end the zoom gesture too early
   const zoom = await counting(() => {
     for (let i = 1; i <= 20; i++) {
       zoomTo(fitted.zoom * (0.25 / fitted.zoom) ** (i / 20))
@@ -138,7 +138,7 @@ export async function measureLargePage(engine: Engine, documentBytes: Uint8Array
       frame()
     })
     const to = engine.pageBox([photo])!
-    // a layer that extends over two tiles is painted into each of them
+    // a layer on the border of two tiles is painted twice, once into each tile
     const meeting =
       tiles *
       inScreen.filter(({ guid, type, fontSize, effects = [] }) => {
@@ -191,7 +191,7 @@ export async function measureLargePage(engine: Engine, documentBytes: Uint8Array
     allTimes.push(performance.now() - begun)
   }
   pointer(DOWN, allX, allY, 1)
-  // until a frame paints no more layers
+  // continue the drag until a frame no longer has to paint layers
   while ((await counting(carry)).layers > 0 && step < 2000) await pause()
   const catchingUp = allTimes.splice(0)
   const dragAll = await counting(() => {
@@ -201,7 +201,7 @@ export async function measureLargePage(engine: Engine, documentBytes: Uint8Array
   const underHand = pixels()
   await pause(200)
   await complete()
-  // Count the pixels that show a layer in only one of the two images, and the empty page in the other
+  // Count the pixels in which only one of the two images shows a layer, while the other shows the empty page
   const astray = pixels().filter(
     (pixel, i) => (pixel === underHand[0]) !== (underHand[i] === underHand[0]),
   ).length

@@ -1,8 +1,11 @@
-/** Draws a mobile screen with mouse and keyboard alone, as a designer would. Tests and a benchmark use it. */
+/** Draws a mobile screen with only mouse and keyboard, as a designer would. Used by tests and by a benchmark. */
 import { type Application, waitUntil } from './application.ts'
 import { type EditorControls, switchToTab } from './editor.ts'
 
-/** Performs one named action. The benchmark passes a function that also measures the time. */
+/**
+ * Performs an action, such as pressing a key. The benchmark passes its own function, which also measures the time under
+ * this name.
+ */
 export type StepRunner = (name: string, input: () => Promise<unknown>) => Promise<unknown>
 type At = readonly [x: number, y: number]
 
@@ -104,7 +107,7 @@ export async function drawMobileScreen({
   await pick([40, 530], [110, 530], [180, 530], [250, 530])
   await layOut('Tabs')
 
-  // Create ten cards: duplicate the first one by dragging, then repeat that with the same distance
+  // Create ten cards: duplicate the first one by dragging it, then repeat this step, which keeps the distance
   await click([50, 94])
   await keyboard.down('Alt')
   // press at another point than before, because two clicks at the same point are a double click
@@ -115,7 +118,8 @@ export async function drawMobileScreen({
   await row('Card', 'Shift')
   await layOut('List')
 
-  // group the button and the tabs, and bring the group in front of the list, which continues below it
+  // group the button and the tabs. Bring the group to the front, because the list of cards is so long that it continues
+  // under it
   await row('Button')
   await row('Tabs', 'Shift')
   await key('Control+g')

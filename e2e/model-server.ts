@@ -10,18 +10,18 @@ export interface Reply {
   pause?: number
   calls?: { name: string; args: object }[]
   refuse?: { status: number; text: string }
-  /** Everything after the text is sent only when this promise resolves. */
+  /** If set, the rest of the response after the text is only sent when this promise resolves. */
   held?: Promise<unknown>
   /** An error message that is sent within the stream. */
   error?: string
   finish?: string
-  /** After the text the server sends nothing more, but keeps the connection open. */
+  /** Whether the server stops responding after the text, but keeps the connection open. */
   silent?: true
 }
 
 /**
- * Returns a port for tests whose application must know the server's URL in advance. It differs between simultaneous
- * test runs, and is below the ports that the system assigns automatically.
+ * Returns a port for a fake server whose URL the application must know in advance. Simultaneous test runs get different
+ * ports. The ports are below those that the system assigns automatically, so that they are free.
  */
 export const portOfTestRun = (): number => 20_000 + (process.pid % 12_000)
 
@@ -29,12 +29,12 @@ export const portOfTestRun = (): number => 20_000 + (process.pid % 12_000)
 export class FakeModelServer {
   readonly requests: { path: string; key?: string; body?: any }[] = []
   /**
-   * The responses to the next requests, in order. The last one is repeated. A function computes the response from the
-   * request's body.
+   * The responses to the next requests, in this order. The last response is used for all further requests. If an entry
+   * is a function, it computes the response from the request's body.
    */
   replies: (Reply | ((body: any) => Reply))[] = [{ words: ['Hello'] }]
   models = ['llama3']
-  /** The API key that requests must have, if it is set. Others are refused. */
+  /** If set, requests without this API key are refused. */
   key?: string
   /** The number of connections that clients have closed early. */
   left = 0

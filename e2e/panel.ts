@@ -28,8 +28,8 @@ export const createLayerRecord = (
 })
 
 /**
- * Returns functions that use the design panel by the accessible names of its fields, and read the engine's values to
- * compare with.
+ * Returns functions for testing the design panel. They find its fields by their accessible names, and also read the
+ * engine's values to compare the panel with.
  */
 export function createPanelControls(page: Page | Frame, { keyboard, mouse }: Page) {
   const panel = page.locator('.design-panel')
@@ -57,7 +57,7 @@ export function createPanelControls(page: Page | Frame, { keyboard, mouse }: Pag
       }, refs),
     node: (ref: string): Promise<NodeRecord> =>
       page.evaluate((one) => window.__quorixEditor!.engine.readNode(one)!, ref),
-    /** Returns one field of several layers. */
+    /** Returns the value of one field for each of these layers. */
     async values<Key extends keyof NodeRecord>(refs: readonly string[], key: Key) {
       return Promise.all(refs.map(async (ref) => (await hands.node(ref))[key]))
     },

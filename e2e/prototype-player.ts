@@ -14,7 +14,10 @@ export const currentScreenName = (page: Page | Frame) =>
     })
     .catch(() => null)
 
-/** Returns the percentage of pixels in which the current screen differs from its export. */
+/**
+ * Returns how much the playing prototype differs from an exported image of the same screen, as a percentage of its
+ * pixels.
+ */
 export const percentDifferentFromExport = (page: Page | Frame) =>
   page.evaluate(() => {
     const engine = (window as Player).__quorixPresent!
@@ -48,8 +51,8 @@ export const slowDownFrames = (page: Page | Frame) =>
   })
 
 /**
- * Draws two screens on a page of the open editor. A click on the first one leads to the second, in which a card is 330
- * px further.
+ * Draws two screens on a page of the open editor. A click on one of them leads to the other. On the second screen, the
+ * same card is 330 px further right, so that the transition moves it.
  */
 export const createLinkedScreens = (page: Page | Frame, pageId: string) =>
   page.evaluate((on) => {

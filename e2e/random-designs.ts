@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 
 type Fields = Partial<EngineNodeChange>
 
-/** A layer of a generated design, both as the engine's fields and as equivalent CSS. */
+/** A layer of a generated design, as fields for the engine and as equivalent CSS. Tests compare the layout of both. */
 export interface Design {
   fields: Fields
   css: string
@@ -28,8 +28,8 @@ export function generateDesign(random: () => number): Design {
   const words = (count: number) => Array.from({ length: count }, () => pick(...WORDS)).join(' ')
 
   /**
-   * Generates a random child. `room` and `high` say whether the parent's width and height are independent of its
-   * children, so that a child can fill them.
+   * Generates a random child. `room` says whether the parent's width is independent of its children, and `high` says
+   * the same of its height. Only then can a child fill the parent in this direction.
    */
   function child(depth: number, flow: 'HORIZONTAL' | 'VERTICAL', room: boolean, high: boolean): Design {
     const kind = depth > 2 ? pick('box', 'text') : pick('box', 'text', 'text', 'frame')
@@ -118,13 +118,14 @@ export function generateDesign(random: () => number): Design {
     const wraps = row && (fixedX || fillsX) && random() < 0.3
     const size = { x: whole(160, 420), y: whole(120, 320) }
     const gap = whole(0, 16)
-    // In CSS, padding is added to the share of space that a growing child gets. In this engine it is included, so
-    // growing frames get no padding here
+    // Give growing frames no padding. In CSS, it is added to the space that a growing child gets, but in this engine it
+    // is included
     const most = fields.stackChildPrimaryGrow ? 0 : 20
     const [left, top, right, bottom] = [whole(0, most), whole(0, most), whole(0, most), whole(0, most)]
     const align = pick('MIN', 'CENTER', 'MAX', ...(row && !wraps ? (['BASELINE'] as const) : []))
     const justify = pick(...(Object.keys(JUSTIFY) as (keyof typeof JUSTIFY)[]), 'MIN' as const)
-    // Children that are spread over the frame have no gap while the frame hugs them, and neither do they in the CSS
+    // If the children are spread out over the frame, the engine ignores the gap between them. The CSS therefore gets no
+    // gap either
     const spread = justify.startsWith('SPACE')
     const wide = fixedX || fillsX
     const high = fixedY || fillsY

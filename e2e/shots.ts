@@ -32,14 +32,15 @@ export async function captureLayer(page: Page | Frame, layerId: string): Promise
     const box = engine.pageBox([layer])!
     const margin = 40
     engine.setSelection([])
-    // remove the panels' insets, because large layers extend under the panels, where nothing is painted
+    // remove the insets for the panels. With them, nothing would be painted under the panels, and a large layer would
+    // be incomplete
     engine.setViewportInsets(0, 0, 0, 0)
     engine.setCamera({ x: margin - box.x, y: margin - box.y, zoom: 1 })
     const copy = Object.assign(document.createElement('canvas'), {
       width: Math.round(box.width),
       height: Math.round(box.height),
     })
-    // the canvas is painted in tiles over several frames
+    // wait until everything is painted, because the canvas is painted in tiles over several frames
     do {
       await new Promise((done) => setTimeout(done, 100))
       engine.frameNow()

@@ -5,7 +5,10 @@ import type { ImportedImage } from '../src/renderer/editor/images/import-media.t
 
 /** Controls the loading of photos in the page, and records which images were requested. */
 export interface SlowSource {
-  /** The hashes that were read from the store, in order. `requests` are the images that the engine asked for. */
+  /**
+   * The hashes of the images that were read from the store, in order. In contrast, `requests` contains the images that
+   * the engine requested.
+   */
   reads: string[]
   requests: { hash: string; maxDevicePx?: number }[]
   /** Lets the images with these hashes load, also if they are requested later. */
@@ -46,7 +49,8 @@ async function storeTestPhotos(page: Page | Frame, count: number): Promise<Impor
     }
     const kinds = (await images.importFiles(files)).images
     const store = images.store!
-    // bytes after the end of an image change its hash, but not how it looks
+    // To get many different images from a few photos, append a byte to their files. This changes an image's hash, but
+    // not how it looks
     const twin = async (hash: string, i: number) => {
       const bytes = (await store.get(hash))!
       const longer = new Uint8Array(bytes.length + 1).fill(i)

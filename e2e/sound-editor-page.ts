@@ -1,4 +1,4 @@
-// Runs in an open editor. Adds sounds for its animations through the editor's own functions.
+// Runs in an open editor. Uses the editor's own functions to add sounds that match the animations in the file.
 import { addGeneratedSounds } from '../src/renderer/editor/timeline/audio/generated-sounds.ts'
 import { analyzeTimelineForSound } from '../src/renderer/editor/timeline/audio/score-timeline.ts'
 import {

@@ -1,4 +1,7 @@
-/** SVG files as icon sets and drawing programs write them, by the feature that each one tests. All are 200 × 200 px. */
+/**
+ * SVG files like those from icon sets and drawing programs. The key says which feature a file tests. All are 200 × 200
+ * px.
+ */
 
 const svg = (body: string, root = 'viewBox="0 0 200 200"') =>
   `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="200" height="200" ${root}>${body}</svg>`

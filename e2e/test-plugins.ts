@@ -202,7 +202,8 @@ export const createTestPlugins = (
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
   Talk: TALK,
-  // neither the time limit of a step nor that of a script would stop this loop
+  // This loop runs within a single call of a built-in function. Neither the time limit of a step nor that of a script
+  // would stop it
   Loop: { code: '(async () => { await null; [].includes.call({ length: 2 ** 53 - 1 }, 1) })()' },
   Leaves: LEAVES,
   Keeps: { code: KEEPS },

@@ -157,7 +157,7 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
           const found = find(look())
           const now = JSON.stringify(found)
           if (!found || now === before) return found
-          // while an element is still moving, a click could miss it
+          // wait and look again, because a click could miss an element that is still moving
           before = now
           await new Promise((done) => setTimeout(done, STEADY_MS))
           return null

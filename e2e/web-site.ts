@@ -107,7 +107,7 @@ export class FakeWebServer {
           '<title>Boxes</title><p>Still here</p><script>for (let i = 0; i < 5; i++) { alert(i); confirm(i); prompt(i) }</script>',
         )
       case '/large':
-        // a style sheet that never ends blocks the page, which an unfinished image wouldn't
+        // let the page load forever. A style sheet that never ends blocks the page, but an unfinished image wouldn't
         return void html('<title>Large</title><link rel="stylesheet" href="/endless">')
       case '/layers':
         return void html(

@@ -3,8 +3,8 @@ import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
 import { launchWebBuild, type WebBuild } from './browser.ts'
 
 /**
- * Starts the web build once for all tests of a file. It can be used in hooks and tests, but not before. Pages that a
- * test opens are closed after it, because editors in the background would slow down the next test.
+ * Starts the web build once for all tests of a file. The returned object can only be used within hooks and tests. Pages
+ * that a test opens are closed after the test, because editors in the background would slow down the next one.
  */
 export function setUpWebBuild(): WebBuild {
   const web = {} as WebBuild

@@ -1,10 +1,13 @@
 /**
- * The share of their usual size that caches may use, such as those of decoded images and painted tiles. Below 1 when
- * memory is scarce.
+ * The factor by which the limits of all caches are reduced, such as those for decoded images and painted tiles. Below 1
+ * if memory is scarce.
  */
 let cacheShare = 1
 
-/** Returns the current limit for a cache with this usual limit, in whatever unit that is given. */
+/**
+ * Returns the current limit for a cache, based on its normal limit. Both are in the same unit, which can be bytes or a
+ * number of entries.
+ */
 export const cacheLimitFor = (usualLimit: number): number => Math.ceil(usualLimit * cacheShare)
 
 /**

@@ -44,7 +44,10 @@ export interface KeyInput {
 
 /** A mode that receives the canvas's input while something is edited: a text, a path, a gradient. */
 export interface InputMode {
-  /** Handles a pointer event. Returns false to leave it to the canvas; if it was a press, that also ends the mode. */
+  /**
+   * Handles a pointer event. Returns false to leave the event to the canvas. If the event is a press, returning false
+   * also ends the mode.
+   */
   handlePointer(event: PointerInput): boolean
   handleKey(event: KeyInput): boolean
   /**
@@ -54,12 +57,12 @@ export interface InputMode {
   readonly commands?: Readonly<Record<string, () => void>>
   cursor?(event: PointerInput): { kind: string; angle?: number } | null
   /**
-   * Returns what the context menu at the pointer is about, here a misspelled word. Null shows the usual menu for
-   * layers.
+   * Returns the misspelled word at the pointer, for which the context menu then offers corrections. Null shows the
+   * usual menu for layers.
    */
   menu?(event: PointerInput): { misspelled: string } | null
   draw?(pen: ChromePen): void
-  /** Notifies the mode of changed nodes, for example through undo, a panel or another user. */
+  /** Notifies the mode that nodes were changed by something else, such as undo, a panel or another user. */
   outside?(nodes: readonly DocNode[]): void
   blur?(): void
   cameraMoved?(): void
@@ -112,8 +115,8 @@ export interface Gesture {
   /** Reverts what the cancelled drag has changed outside the document, such as a preview on the canvas. */
   cancel?(): void
   /**
-   * The layers that are moved together without changing otherwise, so that the canvas can move an image of them. It
-   * must be the same array as long as the layers are the same.
+   * The layers that are moved together and don't change otherwise, so that the canvas can move an image of them. While
+   * the layers are the same, this must be the same array.
    */
   readonly carried?: readonly DocNode[]
   /** Whether the drag changes sizes. The size label then stays visible. */
@@ -125,7 +128,7 @@ export interface Gesture {
 /** The engine's canvas, implemented in `paint/canvas.ts`. */
 export interface CanvasView {
   readonly element: HTMLCanvasElement
-  /** Whether the processor draws the canvas, using images in memory instead of the graphics card. */
+  /** Whether the CPU renders the canvas, instead of the GPU. */
   readonly software: boolean
   readonly pen: ChromePen
   /** Whether parts of the view are still missing, and will be painted in the next frames. */
@@ -139,7 +142,7 @@ export interface CanvasView {
   repaintTexts(): void
   /** Clears cached pixels because everything is painted differently now, for example as outlines. */
   discardCachedPixels(): void
-  /** Frees what is cached for shared layers of instances that nothing shows any more. */
+  /** Frees cached data about shared layers that no instance shows any more. */
   dropUnusedSharedLayers(): void
   stats(): Partial<EngineStats>
   usedBytes(): number
@@ -150,7 +153,10 @@ export interface PaintOrders {
   /** Updates the paint order and the layers' boxes after changes of the document. */
   applyPendingChanges(): void
   discardAll(): void
-  /** While on, collects the changed areas of the page without repainting them, until `releaseDamage`. */
+  /**
+   * Turns postponing on or off. While it is on, changed areas of the page are collected but not repainted, until
+   * `releaseDamage` is called.
+   */
   postponeDamage(on: boolean): void
   releaseDamage(): void
 }
@@ -198,7 +204,10 @@ export interface ChromePen {
   /** Device pixels per CSS pixel. The canvas is scaled so that coordinates are in CSS pixels. */
   readonly ratio: number
   resolveColor(name: string): Float32Array
-  /** Returns the paint for lines. There is only one, so use it before the next call. */
+  /**
+   * Returns the paint for drawing lines. Each call returns the same object with new settings, so use it before the next
+   * call.
+   */
   strokePaint(color: string, width?: number): import('canvaskit-wasm').Paint
   drawLine(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
   /**
@@ -213,7 +222,8 @@ export interface ChromePen {
 }
 
 /**
- * One kind of thing drawn over the document, such as frame names. Those with a higher `order` are drawn later, on top.
+ * One kind of thing that is drawn over the document, such as frame names. Kinds with a higher `order` are drawn later,
+ * on top of the others.
  */
 export interface ChromeLayer {
   readonly name: string
@@ -227,15 +237,15 @@ export interface ChromeLayer {
    */
   hover?(event: PointerInput, instance: EngineInstance): { kind: string; angle?: number } | null
   /**
-   * Handles a press before the layers below receive it. Returns true if it is done, false or null to leave the press to
-   * others, or what a click or drag does.
+   * Handles a press before the layers below receive it. Returns one of these:
+   * - true if the press is handled
+   * - false or null to leave the press to others
+   * - a `Press`, which says what a click or drag does
    */
   press?(event: PointerInput, instance: EngineInstance): boolean | Press | null
 }
 
-/**
- * An interaction of a layer, described so that it is found again after other users changed the list of interactions.
- */
+/** Identifies an interaction of a layer, even after other users have changed the layer's list of interactions. */
 export interface InteractionRef {
   node: string
   /** The interaction's index among the layer's active interactions, when this reference was created. */

@@ -12,9 +12,9 @@ import type { FileKeys } from './doc/file-keys.ts'
 import type { PresentCalls } from './player/types.ts'
 
 /**
- * Everything that pages can call, listen to and pass to the engine. Layers are named by their GUID as text,
- * "session:local", and layers inside an instance by "I…;…". Records are in engine form: GUIDs as text, enumeration
- * values by name.
+ * The engine's public interface: the calls, events and data types that the application's pages use. A layer is
+ * identified by its GUID as text, "session:local", or by "I…;…" if it is inside an instance. Records that pages read
+ * and write have GUIDs as text and enumeration values by name.
  */
 
 // ---------------------------------------------------------------- status codes, flags and names
@@ -91,7 +91,6 @@ export const COLOR_GROUPS = FieldGroup.COLORS
 export const IMAGE_STRAIGHT = 1
 export const IMAGE_DISPLAY_P3 = 2
 
-/** The names of all canvas tools. */
 export const ENGINE_TOOLS = [
   'MOVE',
   'SCALE',
@@ -119,7 +118,7 @@ export const ENGINE_TOOLS = [
 ] as const
 export type EngineToolName = (typeof ENGINE_TOOLS)[number]
 
-/** The names of the tools for editing a vector path. */
+/** The tools that are available while the user edits a vector path. */
 export const VECTOR_TOOLS = [
   'MOVE',
   'LASSO',
@@ -209,7 +208,7 @@ export interface EngineStats {
    */
   gfx: 'webgpu' | 'webgl2' | 'software' | 'none'
   nodes: number
-  /** Script time of the last frame in milliseconds. */
+  /** How long JavaScript worked on the last frame, in milliseconds. */
   frame: number
   /** Number of layers painted for the last frame. */
   layers: number
@@ -217,7 +216,7 @@ export interface EngineStats {
   tiles: number
   /** Number of CanvasKit objects that this engine holds. */
   objects: number
-  /** Number of text layers whose glyph outlines were stored in copies of the document so far. */
+  /** How many times glyph outlines of a text layer were computed, to be stored in copies of the document. */
   outlinedTexts: number
   [count: string]: number | string
 }
@@ -341,22 +340,22 @@ export interface EngineEvents {
   STYLES_CHANGED: object
   VARIABLES_CHANGED: object
   MOTION_CHANGED: object
-  /** A field that the user changed became a keyframe at the playhead. */
+  /** The user changed a field, and the new value was stored as a keyframe at the playhead. */
   KEYFRAME_SET: object
   COLOR_PICK: Point
   REQUEST_INLINE_EDIT: EditedField & { field: string; value: number | string }
   REQUEST_RENAME: EditedField
   GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
   /**
-   * The user clicked an annotation, or a layer with the annotation tool; `index` is -1 then. `dot`: whether the
-   * annotation shows as a dot instead of a card.
+   * The user clicked an annotation, or clicked a layer with the annotation tool to add one. In the second case, `index`
+   * is -1. `dot`: whether the annotation is shown as a dot instead of a card.
    */
   ANNOTATION_OPEN: Box & { ref: string; index: number; dot: boolean }
   /** The user clicked the label of a pinned measurement. */
   MEASUREMENT_EDIT: Box & { id: string; text: string }
   /**
-   * The user clicked a design's status label ('status'), its mark for changes since then ('changed'), or the button
-   * that gives it a first status ('mark').
+   * The user clicked one of the labels of a design's development status: the status itself ('status'), the mark saying
+   * that the design has changed since ('changed'), or the button that sets a first status ('mark').
    */
   DEV_STATUS: Box & { ref: string; action: 'status' | 'changed' | 'mark' }
   PROTOTYPE_CONNECTED: { refs: string[] }
@@ -401,7 +400,10 @@ export interface DocumentChange {
   readonly refs: readonly string[]
   /** The message in its binary encoding, created when first read. */
   readonly bytes: Uint8Array
-  /** Whether the change only sets positions, sizes and simple values. Such a change refers to no images. */
+  /**
+   * Whether the change only sets positions, sizes and simple values. Such a change can't add images, so it needn't be
+   * searched for them.
+   */
   readonly plain?: boolean
   payload?: number
 }
@@ -419,11 +421,11 @@ export type EngineEvent<T extends EngineEventType = EngineEventType> = {
 // ---------------------------------------------------------------- calls
 
 /**
- * For callers that read the same whole records again and again. Comparing thousands of records takes as long as reading
- * them, so the engine reports the fields that changed.
+ * Options for reading the same records repeatedly. The engine reports which fields have changed since the last time,
+ * because comparing thousands of records would take the caller as long as reading them.
  */
 export interface RereadOptions {
-  /** The records that the caller has, in the order of the requested layers. */
+  /** The records that the caller received last time, in the order of the requested layers. */
   known: readonly (NodeRecord | null)[]
   /**
    * Receives the names of the fields that changed in any of the layers, or `ANY_FIELD` if the engine can't tell which.
@@ -448,8 +450,9 @@ export interface ReadCalls {
        */
       rough?: boolean
       /**
-       * Whether to read only the requested fields (with default values filled in), or all stored fields. Fast enough to
-       * search whole pages. Layers inside instances that are read this way cause no change events later.
+       * Whether to read the stored values, including stored positions and sizes. This is fast enough to search whole
+       * pages. Returns only the requested fields (with default values filled in), or all stored fields if none are
+       * requested. Layers inside instances that are only read this way cause no change events later.
        */
       glance?: boolean
       limit?: number
@@ -462,8 +465,8 @@ export interface ReadCalls {
   componentInfo(ref: string): ComponentInfo | null
   documentFonts(): FontName[]
   /**
-   * Finds the fonts of all texts, as `documentFonts` does, but in time slices of up to `ms` milliseconds. Returns null
-   * until all texts were read.
+   * Finds the fonts of all texts, as `documentFonts` does, but works for at most `ms` milliseconds per call. Returns
+   * null until all texts have been read.
    */
   documentFontsNext(ms: number): FontName[] | null
   fontInfo(family: string, style: string): FontInfo | null
@@ -498,8 +501,8 @@ export interface ReadCalls {
    */
   localAssets(options?: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] }): AssetInfo[]
   /**
-   * Gives these assets (or all) a permanent key if they lack one, and returns the keys. Assets keep an empty key if the
-   * user may not edit the file.
+   * Gives each of these assets a permanent key if it has none, and returns the keys. Without `ids`, handles all assets.
+   * If the user may not edit the file, missing keys stay empty.
    */
   ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
   libraryUsage(): Record<string, unknown>[]
@@ -531,15 +534,15 @@ export interface ReadCalls {
     [value: string]: unknown
   }): Record<string, unknown> | null
   listBrushes(): Record<string, unknown>[]
-  /** Whether no drag, undo step or agent's write is open. */
+  /** Whether no drag, undo step or agent's write is in progress. */
   idle(): boolean
   stats(): EngineStats
   memoryBytes(): number
   heapUsed(): number
   undoState(): UndoState
   /**
-   * Returns when the step that undo would revert was made, in milliseconds since 1970, or 0 if there is none. No two
-   * steps have the same time.
+   * Returns the time of the step that the next undo would revert, in milliseconds since 1970, or 0 if there is nothing
+   * to undo. No two steps have the same time, so the time identifies the step.
    */
   undoAt(): number
   blob(index: number): Uint8Array | null
@@ -554,7 +557,10 @@ export interface ReadCalls {
 export interface LoadOptions {
   /** The id of the page to show. */
   page?: string
-  /** Whether this is the open document, read again. The user can then go on typing in the text that is being edited. */
+  /**
+   * Whether the document that is already open is being loaded again. The user can then continue typing in the text that
+   * is being edited.
+   */
   again?: boolean
 }
 
@@ -576,8 +582,9 @@ export interface WriteCalls {
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status
   /**
-   * Loads a document. The engine keeps a decoded message and changes it. It also keeps bytes and decodes them when
-   * needed, so the caller must not change them.
+   * Loads a document from its bytes or from a decoded message. The engine keeps using what it was given: it modifies a
+   * decoded message, and decodes bytes only when they are needed. The caller must therefore not change either of them
+   * afterwards.
    */
   loadKiwi(document: Uint8Array | Message, options?: LoadOptions): Status
   loadPageOf(other: { readonly handle: number }, page: string): Status
@@ -595,8 +602,8 @@ export interface WriteCalls {
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
   /**
-   * Moves layers into a parent, keeping their order. `index` counts the parent's other children, from back to front.
-   * Returns how many layers were moved.
+   * Moves layers into a parent, in the order in which they are painted. `index` is their new index among the parent's
+   * other children, counted from the back. Returns how many layers were moved.
    */
   moveNodes(refs: readonly string[], parent: string, index: number, options?: MoveOptions): number
   /**
@@ -609,8 +616,8 @@ export interface WriteCalls {
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
   /**
-   * Sets the key of the document's file, which identifies its assets in other files. `names` holds other keys of the
-   * same file, and the address for links to its layers.
+   * Sets the key of the document's file, which identifies its assets in other files. `names` contains other keys of the
+   * same file, and the key that is used in links to its layers.
    */
   setFileKey(fileKey: string, names?: Partial<Omit<FileKeys, 'key'>>): void
   /**
@@ -625,8 +632,8 @@ export interface WriteCalls {
   forgetUndoHistory(): void
   exportUndoHistory(): Uint8Array
   /**
-   * Encodes part of the undo history in advance, for up to `ms` milliseconds, so that `exportUndoHistory` is fast.
-   * Returns whether some is left.
+   * Encodes part of the undo history in advance, for up to `ms` milliseconds, so that `exportUndoHistory` is fast
+   * later. Returns whether a part still has to be encoded.
    */
   prepareUndoHistory(ms: number): boolean
   setStyleRange(range: { from: number; to: number } | null): void
@@ -635,8 +642,8 @@ export interface WriteCalls {
   setVectorEditTool(tool: string): void
   endVectorEdit(): void
   /**
-   * Lets auto layout make room for paths that were still being drawn with the pen when the application closed
-   * unexpectedly. Until then they lie on top of the layout.
+   * Adds paths to the auto layout of their parent that were still being drawn with the pen when the application closed
+   * unexpectedly. Until then, they are on top of the layout and take up no space in it.
    */
   letFlow(refs: readonly string[]): void
   startPaintEdit(ref: string, options: { paints: 'fillPaints' | 'strokePaints'; index: number }): Status
@@ -655,8 +662,9 @@ export interface StepCalls {
   txnBeginRun(label: string, join: boolean): Status
   txnBeginAmend(label: string): Status
   /**
-   * Within a step begun by `txnBeginRun`: gives the running program its own selection and current page until
-   * `endAside`. Commands then select and show what they create there, without changing what the user sees.
+   * Within a step begun by `txnBeginRun`: gives the running program its own selection and current page, until
+   * `endAside` is called. The program's commands can then select layers and switch pages without changing what the user
+   * sees.
    */
   beginAside(options: { refs: readonly string[]; page?: string }): Status
   /** Ends `beginAside` and returns the ids of the layers that the program left selected. */
@@ -757,17 +765,18 @@ export interface ViewCalls {
   setMotion(state: Record<string, unknown>): void
   /**
    * Sets whether the document is only a subset of a larger one (`subset`). The engine then records which nodes are
-   * missing, for `takeLacking`. `screens` has no effect.
+   * missing, and `takeLacking` returns them. `screens` has no effect.
    */
   setPartial(state: { subset: boolean; screens?: boolean }): void
   /**
-   * Works ahead for up to `ms` milliseconds: lays out pages that weren't shown yet, and computes the derived fields of
-   * document copies. Returns whether some of it remains.
+   * Does pending work for up to `ms` milliseconds, so that it needn't be done later when the user waits: lays out pages
+   * that weren't shown yet, and computes the fields that are only stored in copies of the document. Returns whether any
+   * work remains.
    */
   deriveNext(ms: number): boolean
   /**
-   * Returns the ids of nodes that layers refer to but that are missing in the document, as far as they were noticed
-   * since the last call.
+   * Returns the ids of missing nodes: layers refer to them, but the document doesn't contain them. Includes only those
+   * that were noticed since the last call.
    */
   takeLacking(): string[]
 }
@@ -802,12 +811,14 @@ export interface ImageCalls {
     },
   ): ExportResult
   /**
-   * Writes one page of a PDF, starting with 0, so that a long export doesn't block. After the last page, returns the
-   * finished file.
-   * `next` is the page to pass to the following call. It stays the same while images of that page remain to be drawn:
-   * each call draws images for `sliceMs`, by default all of them. The caller must compress the returned images before
-   * requesting the file, and must keep the document unchanged meanwhile. `spare` is memory that can be reused for
-   * pixels.
+   * Writes one page of a PDF, so that a long export doesn't block. `page` starts with 0. After the last page, returns
+   * the finished file.
+   * - `next` in the result is the page to pass to the following call. It stays the same while images of that page
+   *   remain to be drawn.
+   * - `sliceMs` limits how long one call draws images. By default, it draws all of them.
+   * - `spare` is memory that can be reused for pixels.
+   * The caller must compress the returned images before it requests the finished file, and must not change the document
+   * during the export.
    */
   exportPage(
     refs: readonly string[],
@@ -842,8 +853,8 @@ export interface ImageCalls {
   vectorizeEnd(apply: boolean): string | null
   brushPreview(source: unknown, width: number, height: number, weight: number): EnginePixels | null
   /**
-   * Adds a decoded image. The engine takes over the bitmap, and `copies`: scaled versions that were created in a
-   * worker, so that drawing doesn't have to create them.
+   * Adds a decoded image. The engine takes ownership of the bitmap and of `copies`. These are scaled versions that a
+   * worker has created, so that drawing doesn't have to.
    */
   addImage(hash: string, bitmap: ImageBitmap, flags?: number, copies?: readonly ScaledImage[]): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
@@ -946,8 +957,9 @@ export interface PasteOptions {
   /** Pastes the layers at the position that they had on their page. */
   inPlace?: boolean
   /**
-   * With `inPlace`: whether the user pointed at the position of the layers' top left corner. In auto layout, that point
-   * then decides between which neighbours they are inserted, instead of their centre.
+   * With `inPlace`: whether the user chose the position with the pointer. It is the position of the layers' top left
+   * corner. In auto layout, the layers are then inserted between the neighbours at that point, and not at those around
+   * their centre.
    */
   pointed?: boolean
   /**
@@ -956,7 +968,7 @@ export interface PasteOptions {
   into?: string
 }
 
-/** The calls of one engine instance that return their result immediately. */
+/** The calls of one engine instance. They return their result immediately, not as a promise. */
 export interface EngineCalls
   extends ReadCalls,
     WriteCalls,
@@ -988,7 +1000,7 @@ export interface EngineObject {
   readonly refusal: Refusal | null
   readonly colorProfile: 'DISPLAY_P3' | 'SRGB'
   readonly motionRenderBusy: boolean
-  /** What the last requested video frame is waiting for, if it wasn't drawn. */
+  /** The images and fonts that the last requested video frame is waiting for. Null if the frame was drawn. */
   readonly motionRenderAwaits: PendingAssets | null
   readonly frameTelemetry: FrameTelemetry
   onRender: (() => void) | null
@@ -1006,8 +1018,8 @@ export interface EngineObject {
    */
   together<T>(run: () => T): T
   /**
-   * Listens to all changes of the document: the user's own, undone ones and other users'. The latter have the kind
-   * "SYSTEM". GUIDs are text.
+   * Listens to all changes of the document: the user's own changes, undo and redo, and changes by other users, which
+   * have the kind "SYSTEM". GUIDs are text.
    */
   onDocumentChanged(
     handler: (changes: EngineNodeChange[], event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) => void,
@@ -1093,7 +1105,7 @@ export interface LibraryImport {
   libraryKey: string
   /** Keys of the assets to import. By default, all assets in the payloads. */
   keys?: readonly string[]
-  /** Whether components and styles are added again if the document already has a copy. */
+  /** Whether to add components and styles again if the document already has a copy of them. */
   asNew?: boolean
 }
 export interface ImportedAsset {
@@ -1116,7 +1128,7 @@ export interface LibraryUpdate {
   keys?: readonly string[]
   /** Ids of the local copies to update. By default, all copies of the updated assets. */
   copies?: readonly string[]
-  /** Library assets to replace by other ones. All layers that use them switch to the replacement. */
+  /** Library assets to replace by others. All layers that use a replaced asset switch to its replacement. */
   redirects?: readonly AssetRedirect[]
 }
 export interface UpdatedAsset {
@@ -1141,7 +1153,7 @@ export interface FontInfo {
   axes: { tag: string; name: string; min: number; max: number; default: number }[]
   instances: Record<string, unknown>[]
   features: string[]
-  /** The line height in em. The following metrics are in em too. */
+  /** The line height in em, like all metrics below. */
   lineHeight: number
   ascent: number
   descent: number
@@ -1151,7 +1163,7 @@ export interface FontInfo {
 }
 /** Formatted text that was copied from a text layer. */
 export interface CopiedText {
-  /** The id of the text layer that it was copied from; null if that is in another file. */
+  /** The id of the text layer from which the text was copied. Null if that layer is in another file. */
   ref: string | null
   textData: object
 }

@@ -13,14 +13,14 @@ import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'
 
 /**
- * An engine for tests. It has no canvas, runs without the wrapper that pages use, offers every call directly and
- * collects all events.
+ * An engine for tests, without a canvas. Tests call it directly, without the wrapper that pages use, and can read all
+ * events that it has sent.
  */
 export type TestEngine = EngineCalls & {
   it: EngineInstance
   /** Returns the events since the last call. */
   events(): EngineEvent[]
-  /** The document as it would be stored, built from the change events alone. */
+  /** A copy of the document that is only updated by the engine's change events, like the stored document. */
   table: NodeTable
 }
 

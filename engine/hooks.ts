@@ -22,8 +22,8 @@ export interface Hooks {
   // ---------------------------------------------------------------- views: variables, styles, components
 
   /**
-   * Returns the fields in which a layer shows other values than its record, because of variables, styles or component
-   * properties. Null if the record says it all.
+   * Returns the visible values of fields that differ from the layer's record, because of variables, styles or component
+   * properties. Null if no field differs.
    */
   resolvedFields(node: DocNode): Partial<Fields> | null
   /** Returns the layers that an instance shows, back to front. */
@@ -31,20 +31,20 @@ export interface Hooks {
   /** Returns the ids of an instance's inner layers that pages have read. Only changes of these have to be reported. */
   trackedInnerLayers(instance: DocNode): Iterable<string>
   /**
-   * Returns the shared layer tree that is painted for an instance. All equal instances share one. Null for layers that
-   * are painted themselves.
+   * Returns the shared layer tree that is painted for an instance. Instances that look the same share one tree. Null
+   * for layers that have no shared tree and are painted directly.
    */
   sharedLayerOf(layer: Layer): Layer | null
   /**
-   * Returns the box around everything that an instance shows, if some of it is outside the instance's own box;
-   * otherwise null. `lines`: in outline mode, where nothing is clipped.
-   * If very many instances have changed, this returns the former box for some of them and adds them to
+   * Returns the box around an instance's content if some of the content is outside the instance's own box; otherwise
+   * null. `lines`: measures for outline mode, where nothing is clipped.
+   * If very many instances have changed, the result can be outdated. The instance is then added to
    * `doc.instancesToMeasure`.
    */
   contentOutsideBox(instance: DocNode, lines: boolean): Box | null
   /**
-   * Measures an instance from `doc.instancesToMeasure`. Returns true if `contentOutsideBox` had returned a wrong box
-   * for it.
+   * Measures an instance from `doc.instancesToMeasure` again. Returns true if `contentOutsideBox` had returned an
+   * outdated box for it.
    */
   remeasureOverhang(instance: DocNode, lines: boolean): boolean
   /**
@@ -55,13 +55,13 @@ export interface Hooks {
   /** Returns the layer with an id "I…;…", which names a layer inside an instance. */
   findInnerLayer(doc: Doc, id: string): Layer | null
   /**
-   * Writes fields of a layer as the user sees it, by changing whichever record they come from. For a layer inside an
-   * instance, that is the instance's list of overrides.
+   * Writes fields of a layer so that the layer shows the new values. Changes whichever record the visible values come
+   * from: for a layer inside an instance, this is the instance's list of overrides.
    */
   writeVisibleFields(write: Write, layer: Layer, fields: Partial<NodeChange>, keepChildren: boolean): Status
   /**
-   * Shows new field values on a layer inside an instance without writing them, as while a colour is being picked. Null
-   * ends that.
+   * Temporarily shows new field values on a layer inside an instance without writing them, for example while the user
+   * is choosing a colour. If `fields` is null, the preview ends.
    */
   preview(layer: Layer, fields: Partial<NodeChange> | null): void
   /**
@@ -87,29 +87,38 @@ export interface Hooks {
    */
   nestingProblem(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null
   /**
-   * Hides components that are about to be deleted but are still used by instances. Returns them, so that the caller
-   * doesn't delete them.
+   * Protects components that are about to be deleted but are still used by instances: hides them, and returns them so
+   * that the caller doesn't delete them.
    */
   hideUsedComponents(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
-  /** Removes from `going`, the nodes to be deleted, the components, variables and styles that remaining layers use. */
+  /**
+   * Removes assets from `going`, the set of nodes to be deleted, if remaining layers still use them. Assets are
+   * components, variables and styles.
+   */
   spareUsedAssets(doc: Doc, going: Set<DocNode>): void
   /** Returns the components, styles and variables that copied layers need in another file. */
   assetsNeededBy(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
   /** Returns the version of a copied asset: a hash of its content. */
   assetVersionOf(asset: DocNode): string | undefined
-  /** Adds the assets that come with pasted layers, or finds the document's own ones. */
+  /**
+   * Adds the components, styles and variables that pasted layers use. If the document already has one of them, the
+   * existing one is used.
+   */
   pasteAssets(
     write: Write,
     assets: readonly NodeChange[],
     message: Message,
     /** Whether the layers were copied from this file or a branch of it. */
     same: boolean,
-    /** New ids by their ids in the copy. Contains the pasted layers, and receives the assets. */
+    /**
+     * Maps ids in the copied data to ids in this document. Already contains the pasted layers; this function adds the
+     * assets.
+     */
     guids: Map<string, GUID>,
   ): void
   /**
-   * Returns the fields of an instance if `node`, copied into `home`, must become an instance: a copied component does.
-   * Null for an ordinary copy with all children.
+   * Returns the fields of the new instance if copying `node` into `home` has to create an instance, as for a component.
+   * Null if `node` is copied as it is, with all its children.
    */
   instanceFieldsForCopy(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
   /**
@@ -118,13 +127,15 @@ export interface Hooks {
    */
   fieldsWithoutParent(node: DocNode): Partial<NodeChange> | null
   /**
-   * Runs after copies were created, from these records. Decides which copies keep their keys and their marks as
-   * published assets. `elsewhere`: the other file that they come from, if any.
+   * Runs after layers were copied, and decides which copies keep their keys and their marks as published assets.
+   * `copies` maps each copy to the record from which it was created. `elsewhere`: the other file that the layers come
+   * from, if any.
    */
   settleCopies(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, elsewhere?: PasteOrigin): void
   /**
-   * Finds components that were cut out of this file while instances still used them, and are now pasted back from
-   * another file. Returns the hidden components by their ids in the pasted message.
+   * Finds components that were cut out of this file while instances still used them, and are now pasted back by way of
+   * another file. Such components were hidden instead of deleted. Returns the hidden components by their ids in the
+   * pasted message.
    */
   findReturningComponents(
     doc: Doc,
@@ -139,15 +150,14 @@ export interface Hooks {
    */
   beforeStepLayout(write: Write, written: ChangeLog): void
   /**
-   * Runs after layout at the end of the user's undo step, and enlarges component sets whose variants have grown.
-   * Returns true if anything moved, as layout must then run again.
+   * Runs after layout, at the end of the user's undo step. Enlarges component sets whose variants have grown. Returns
+   * true if anything moved, because layout must then run again.
    */
   growComponentSets(write: Write, written: ChangeLog): boolean
   /** Runs after a document was loaded, to rebuild the indexes. */
   onDocumentLoaded(doc: Doc): void
   /**
-   * Continues building the indexes that aren't needed at once, until the time `until`. Returns whether they are
-   * complete.
+   * Continues to build those indexes that can wait, until the time `until`. Returns whether all indexes are complete.
    */
   index(doc: Doc, until: number): boolean
   /**
@@ -161,8 +171,10 @@ export interface Hooks {
    */
   updateSkippedInstances(doc: Doc, view: VisibleArea | null): void
   /**
-   * Frees the shared layer trees of instances. 'idle': those that no instance shows any more. 'unused': also those that
-   * nobody needed since the last such call. 'all': every one. Returns whether any were freed.
+   * Frees shared layer trees of instances. Returns whether any were freed. `what` selects the trees:
+   * - 'idle': those that no instance shows any more
+   * - 'unused': also those that haven't been needed since the last such call
+   * - 'all': every tree
    */
   freeSharedLayers(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
   /** Returns the number of shared layer trees, and how many were ever built. */
@@ -181,8 +193,8 @@ export interface Hooks {
    */
   beforeWrite(write: Write, node: DocNode, fields: Partial<NodeChange> | null, keepChildren: boolean): void
   /**
-   * Runs before layout. Keeps the size of instances that the current write removed from the auto layout that determined
-   * it.
+   * Runs before layout. If the current write takes instances out of an auto layout that determined their size, they
+   * keep this size.
    */
   keepInstanceSizes(doc: Doc): void
   /**
@@ -193,7 +205,10 @@ export interface Hooks {
   layout(doc: Doc, marked: NodesWithBits): void
   /** Whether the current write resizes containers, so that layout will move or resize their children. */
   resizesContainers(doc: Doc): boolean
-  /** Returns the layers whose computed position and size must be stored in their records with the user's write. */
+  /**
+   * Returns the layers whose positions and sizes, as computed by layout, must be stored in their records together with
+   * the user's write.
+   */
   layoutResultsToStore(doc: Doc, written: ChangeLog): Iterable<DocNode>
   /**
    * Returns where a layer that is dragged over an auto layout container would be inserted. Null if the container has no
@@ -202,7 +217,7 @@ export interface Hooks {
   findDropPosition(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /**
    * Returns the fields to write when the user resizes a layer: its size, and fixed sizing for the sides in `axes`.
-   * `rest`: the layer's fields without its animation, while the canvas shows an animation at some time.
+   * `rest`: the layer's fields without animation, needed while the canvas shows a moment of an animation.
    */
   resizeFields(
     layer: Layer,
@@ -249,7 +264,7 @@ export interface Hooks {
 
   // ---------------------------------------------------------------- calls and commands
 
-  /** The functions behind the page's calls. A call without a function returns an empty result. */
+  /** The functions that run when a page calls the engine. A call without a function here returns an empty result. */
   calls: {
     [K in keyof EngineCalls]?: (
       instance: EngineInstance,
@@ -275,19 +290,20 @@ export interface ChangeLog extends Iterable<[DocNode, NodeChangeLog]> {
 }
 
 export interface NodeChangeLog {
-  /** Absent if the node existed before. */
+  /** Whether the write created the node. */
   created?: true
-  /** Absent if the node still exists. */
+  /** Whether the write removed the node. */
   removed?: true
   /** Old values of the changed fields; undefined if the field was absent. */
   before: Partial<NodeChange>
   /**
-   * The text that an instance showed before its record got a text of its own. Other users' typing is merged from there.
+   * The text that a layer showed before the write, if its own record contained none. Characters that other users type
+   * at the same time are merged based on this text.
    */
   seen?: Partial<NodeChange>
   /**
-   * Which layer inside an instance this new layer was copied from. Other users' later changes to that layer then reach
-   * the new one.
+   * The layer inside an instance from which this new layer was created, when the instance was detached. Changes that
+   * other users still make to the old layer are then applied to the new one.
    */
   madeOf?: DetachedLayer
   /** The fields that only layout changed, set when the write ends. */
@@ -305,11 +321,14 @@ export interface NodeChangeLog {
 }
 
 export interface DropSlot {
-  /** Index among the container's other children. */
+  /** The index at which the layer would be inserted, not counting the dragged layers themselves. */
   index: number
   /** The line that marks the insertion point, in the container's coordinates. */
   line?: { x1: number; y1: number; x2: number; y2: number }
-  /** In a grid: the box of the cell. `fields` are to be written to the layer, to put it there. */
+  /**
+   * In a grid: the box of the cell in which the layer would be placed. `fields` are the field values that put the layer
+   * into this cell.
+   */
   box?: Box
   fields?: Partial<NodeChange>
 }
@@ -320,7 +339,10 @@ export interface PaintSettings {
   readonly instance: EngineInstance
   /** Device pixels per unit of the layer's own coordinates, for details that depend on the resolution. */
   readonly scale: number
-  /** Whether `scale` is below 1. A recording that depends only on this can be reused at other scales. */
+  /**
+   * Whether `scale` is below 1. Recorded drawing commands that depend on this but not on the exact scale can be reused
+   * at other scales.
+   */
   readonly isFar?: boolean
   /** Whether to paint into memory with the processor. Images must then be in memory too, not on the graphics card. */
   readonly raster: boolean
@@ -336,11 +358,11 @@ export interface PaintSettings {
    * scrolls.
    */
   place?(layer: Layer): Matrix
-  /** Returns the layer to paint instead while a prototype animates a change of this layer. */
+  /** Returns the layer to paint instead of this one, while a prototype animates a change between them. */
   standIn?(layer: Layer): Layer | null
   /**
-   * Whether a layer is currently painted apart from its siblings, or isn't where layout put it: because it is being
-   * dragged, or a prototype scrolls or animates it. The same applies if only something inside the layer is.
+   * Whether a layer or something inside it is currently painted apart from its siblings, or isn't where layout put it.
+   * This happens while the layer is dragged, or while a prototype scrolls or animates it.
    */
   isAway?(layer: Layer): boolean
   /**
@@ -349,8 +371,8 @@ export interface PaintSettings {
    */
   child(canvas: Canvas, layer: Layer): void
   /**
-   * The same paint settings without culling, to paint also layers outside the visible region. Shadows, blurs and
-   * repeats can bring their content into it.
+   * The same paint settings without culling, so that layers outside the visible region are painted too. Shadows, blurs
+   * and repeats can make such layers visible inside the region.
    */
   whole?: PaintSettings
 }

@@ -182,7 +182,6 @@ export class EngineInstance implements StepsHost {
   board: readonly BoardGrid[] = []
   boardDrop: { grid: string; ids: string[] } | null = null
   readonly layerLog = new LayerChangeLog()
-  /** The message of the last error. */
   lastError = ''
 
   #kit: CanvasKit | null
@@ -397,7 +396,7 @@ export class EngineInstance implements StepsHost {
     if (doc.trace) hooks.keepInstanceSizes(doc)
     const view = this.#gestureView()
     const changed = doc.recentChanges.size > 0
-    // handling changes can mark further layers as changed
+    // handling changes can mark further layers as changed, so repeat this until there are none
     for (let round = 0; round < 4 && doc.recentChanges.size; round++) {
       const recent = doc.recentChanges
       doc.recentChanges = new IndexedChangeLog(true, recent.size)
@@ -433,8 +432,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Frees the shared layer trees of instances, with their cached pixels. `what` says which, as for
-   * `Hooks.freeSharedLayers`.
+   * Frees shared layer trees of instances that are no longer needed, with their cached pixels. `what` selects the
+   * trees, as in `Hooks.freeSharedLayers`.
    */
   freeSharedLayers(what: 'idle' | 'unused' | 'all') {
     if (hooks.freeSharedLayers(this.doc, what)) this.canvas?.dropUnusedSharedLayers()
@@ -587,8 +586,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Whether the open document was just loaded a second time. Text editing then continues as soon as the changes that
-   * followed the loaded state were applied.
+   * Whether the open document was just loaded again. Once the changes made since the loaded state have been applied
+   * too, the text editor reads its text again and continues.
    */
   #wasLoadedAgain = false
 
@@ -611,7 +610,7 @@ export class EngineInstance implements StepsHost {
     this.view = view
     this.redraw()
     if (PAINTED_OPTIONS.every((name) => old[name] === view[name])) return
-    // outlines also show layers that frames clip
+    // discard the lists of painted layers, because outline mode also shows layers that frames clip
     this.scenes?.discardAll()
     this.canvas?.discardCachedPixels()
   }
@@ -751,7 +750,7 @@ export class EngineInstance implements StepsHost {
     }
     const refs = this.selection
     const known = sameRefs(told.refs, refs)
-    // keep the new array even if it is equal, as comparing it again later is slow
+    // keep the new array even if its content is the same: comparing the same array again is fast
     told.refs = refs
     if (!known) this.emit({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     const undo = this.undoState()

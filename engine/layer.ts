@@ -31,9 +31,7 @@ export interface TextElementAnimation {
   /** How animation moves, scales and rotates the element from that box, in the layer's coordinates. */
   matrix: Matrix
   opacity: number
-  /**
-   * Animated colours that replace those of the layer's fills, by the index of the fill. Null keeps a fill's own colour.
-   */
+  /** Animated colours for the layer's fills, in the order of the fills. Null for a fill that keeps its own colour. */
   colors: readonly (Color | null)[] | null
   /** Whether the element is clipped to its box, so that it can slide in from outside. */
   clips: boolean
@@ -55,7 +53,10 @@ export interface AnimationState {
   applyMotion(rest: Matrix, size: Vector): Matrix
 }
 
-/** Shows one design at a time of its timeline, and lets writes see the document without animation. */
+/**
+ * Shows how a design looks at a certain time of its animation timeline. Also lets writes work on the document without
+ * this animation.
+ */
 export interface AnimationView {
   /** Whether layers currently show their animation. While commands write, it is switched off. */
   readonly shows: boolean
@@ -70,13 +71,13 @@ export interface AnimationView {
    * whether any instance looks different.
    */
   updateInstanceAnimation(resized: boolean): boolean
-  /** Runs `fn` with all layers as they are in the document. */
+  /** Runs `fn` with all layers as they are in the document, without animation. */
   withoutAnimation<T>(fn: () => T): T
-  /** Runs writes that refer to what the user sees, such as those of a drag. */
+  /** Runs writes that refer to what the user sees, including the animation, such as those of a drag. */
   asShown<T>(fn: () => T): T
   /** Runs a call's own write: without animation, unless `asShown` is running. */
   runCallWrite<T>(fn: () => T): T
-  /** Keeps the animation off until this write is over. */
+  /** Keeps the animation switched off until this write has ended. */
   pauseDuringWrite(write: Write): void
   /**
    * Whether resizing this layer on the canvas sets keyframes for its scale. That is so for groups and vectors, which
@@ -93,8 +94,8 @@ export interface AnimationView {
 }
 
 /**
- * A layer as the user sees it. Everything that needs appearance, size or children reads through this interface, so that
- * layers inside instances need no code of their own. A stored node implements it directly.
+ * A layer as the user sees it. All code that needs a layer's appearance, size or children uses this interface. It
+ * therefore works the same for stored nodes, which implement the interface directly, and for layers inside instances.
  */
 export interface Layer {
   /** "session:local", or "I…;…" for a layer inside an instance. */
@@ -103,7 +104,7 @@ export interface Layer {
   readonly node: DocNode
   /** The instance that contains the layer, or null outside instances. */
   readonly holder: Layer | null
-  /** For layers inside instances: discards cached pixels of the layer, though none of its fields changed. */
+  /** Discards the layer's cached pixels, although none of its fields changed. Only for layers inside instances. */
   redraw?(): void
   readonly parent: Layer | null
   /** The layer's children as the user sees them, back to front. The children of an instance come from its component. */
@@ -116,8 +117,8 @@ export interface Layer {
    */
   get<K extends keyof Fields>(field: K): Fields[K]
   /**
-   * All values that `get` returns as one record, for quick reading of many fields; absent fields stay absent. Null if
-   * the values first have to be combined with variables, styles or overrides.
+   * A record with all values that `get` returns, for reading many fields quickly. Absent fields aren't filled in with
+   * default values. Null if the values must first be combined with variables, styles or overrides.
    */
   readonly whole?: Readonly<Partial<NodeChange>> | null
   /** The effect of animation on this layer; null or absent if it isn't animated at the moment. */
@@ -128,11 +129,11 @@ export interface Layer {
   /** Whether this layer is shared by all equal instances, and so has no position on a page. */
   readonly shared?: true
   /**
-   * The real layer, if this object replaces it while a prototype animates a change. Nothing must be cached for the
-   * replacement.
+   * The real layer, if this object temporarily replaces it while a prototype animates a change. Nothing may be cached
+   * for the replacement itself.
    */
   readonly standsFor?: Layer
-  /** Whether the layer casts the shadow of everything that it shows, whatever its fill is. */
+  /** Whether the layer's shadow has the shape of everything that the layer shows, and not that of its own outline. */
   readonly castsPicture?: boolean
   /** Whether no instance shows this shared layer any more, so that everything cached for it can be freed. */
   readonly ended?: boolean

@@ -1,5 +1,5 @@
-// Generates the code for reading and writing documents, their types and tables of their fields from `schema/document`.
-// The files are in `src/shared/schema`.
+// Generates TypeScript files in `src/shared/schema` from the schema `schema/document`: the code for reading and writing
+// documents, their types, and tables of their fields.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { generateCodec } from './schema/codec.ts'
 import { parseSchema } from './schema/parse.ts'

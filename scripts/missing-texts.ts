@@ -73,7 +73,8 @@ function collectMissingTexts(path: string): void {
 }
 
 /**
- * Checks the names of the editor's commands. Only the bundler can find the editor's features, so it has to load them.
+ * Finds names of editor commands without a translation. Commands are registered by the editor's features, which only
+ * the bundler can find and load.
  */
 async function collectMissingCommandNames(): Promise<void> {
   const bundler = await createServer({

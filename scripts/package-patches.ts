@@ -6,19 +6,16 @@ interface Patch {
   to: string
 }
 
-/**
- * Changes to the code of packages that would otherwise slow down the start of pages. The packages have no options for
- * this.
- */
+/** Changes to the code of packages, to make pages start faster. The packages have no options for this. */
 const PATCHES: Patch[] = [
-  // the drawing library receives its WebAssembly module compiled, instead of fetching and compiling it on the page's
-  // thread
+  // pass the compiled WebAssembly module to the drawing library. Otherwise, the library would fetch and compile it on
+  // the page's thread
   {
     file: /canvaskit-wasm.bin.full.canvaskit\.js$/,
     from: /var (\w+)=fetch\(\w+,\{credentials:"same-origin"\}\);return await WebAssembly\.instantiateStreaming\(\1,(\w+)\)/,
     to: 'return{instance:await WebAssembly.instantiate(moduleArg.compiled,$2)}',
   },
-  // the table of line breaks is unpacked when a text first needs it, which is rare
+  // unpack the table of line breaks only when a text first needs it, which is rare
   {
     file: /linebreak.src.linebreaker\.js$/,
     from: /const classTrie = new UnicodeTrie\(data\);/,

@@ -1,8 +1,9 @@
 import { JsonReporter, type SerializedError, type TestModule } from 'vitest/node'
 
 /**
- * Writes the JSON report of a test run. Unlike Vitest's own report, `hasOtherErrors` says whether there were errors
- * outside the failed files. If the process of a test file is killed, for example, the file doesn't count as failed.
+ * Writes the JSON report of a test run, and adds `hasOtherErrors` to it. This field says whether there were errors that
+ * don't belong to a failed file, for example because the process of a test file was killed. Vitest's own report doesn't
+ * show them.
  */
 export default class TestReport extends JsonReporter {
   #errors: readonly SerializedError[] = []

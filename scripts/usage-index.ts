@@ -87,7 +87,7 @@ function* elementsOf(source: string): Generator<JsxElement> {
 const isControl = ({ name, inputs }: JsxElement) =>
   /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
 
-/** Returns the text that a reader sees between the tags, or undefined if it is computed. */
+/** Returns the text that users see between the element's tags. Returns undefined if the text is computed. */
 function findVisibleText(childrenSource: string): string | undefined {
   const [, translated] = /\bt\(\s*'([^']+)'/.exec(childrenSource) ?? []
   const plain = childrenSource.replace(/<[^>]*>/g, '').trim()

@@ -66,8 +66,8 @@ export interface Access {
 
 /**
  * Determines what a user may do with a file. All requests, WebSockets and pages check access with this function. Throws
- * `fileDeletedError`, `link_expired` or `not_found`; the last one also if the file exists but the user has no access,
- * so that this isn't revealed.
+ * `fileDeletedError`, `link_expired` or `not_found`. A user without access also gets `not_found`, so that they don't
+ * learn that the file exists.
  */
 export async function accessOf(
   service: Service,
@@ -85,8 +85,8 @@ export async function accessOf(
       [fileKey, user.id],
     ),
   )
-  // The rows of deleted files are kept. A file without a row can still exist on clients if the service was restored
-  // from a backup.
+  // Deleted files keep their rows. If there is no row at all, the service may have been restored from an older backup,
+  // and clients may still have the file. `unknown` tells them that.
   if (!row) throw notFound({ unknown: true })
   if (row.main_key !== null)
     return accessOfBranch(service, user, { ...row, main_key: row.main_key }, linkPass, db)
@@ -110,8 +110,8 @@ export async function accessOf(
 }
 
 /**
- * Determines the access to many files, whose rows were read already. Files that the user can't access are left out.
- * Only files of organisations and branches need more queries.
+ * Determines a user's access to many files whose rows were already read. Files that the user can't access are left out.
+ * More queries are needed only for branches and for files of organisations.
  */
 export async function accessByFileKey(
   service: Service,
@@ -134,8 +134,8 @@ export async function accessByFileKey(
 }
 
 /**
- * Throws if the file's team was deleted or its folder is in the trash. With this error, local copies stay linked to the
- * file and wait until it is restored.
+ * Throws if the file's team was deleted or its folder is in the trash. The error `place_closed` lets clients keep their
+ * local copies linked to the file until it is restored.
  */
 async function requireFolderNotDeleted(db: Db, { folder_id }: FileRow): Promise<void> {
   const closed = folder_id && (await findTrashedContainer(db, folder_id))
@@ -145,7 +145,7 @@ async function requireFolderNotDeleted(db: Db, { folder_id }: FileRow): Promise<
     throw new Refusal('place_closed', 'This file’s folder is in the trash. Restore it to open the file.')
 }
 
-/** Whether a user has access to a file by more than its link, which opens it for everybody. */
+/** Whether a user has access to a file in another way than by its link, for example because they were invited. */
 export const hasAccessBeyondLink = (service: Service, user: UserOrGuest, fileKey: string): Promise<boolean> =>
   accessOf(service, user, fileKey).then(
     ({ rights, main = rights }) => !main.via.includes('link'),
@@ -156,9 +156,9 @@ export const hasAccessBeyondLink = (service: Service, user: UserOrGuest, fileKey
   )
 
 /**
- * Throws if a user can edit the file only through its link. Such users may invite others, but can't take the file away
- * from invited people or the team. They can't invite themselves either, or they would keep access after the link is
- * closed.
+ * Throws if a user can edit the file only because of its link. Such users may invite others, but they may not take the
+ * file away from invited people or the team. They may not invite themselves either, because they would then keep their
+ * access after the link is closed.
  */
 export function requireAccessBeyondLink({ rights }: Access): void {
   if (rights.via.includes('link'))
@@ -174,8 +174,8 @@ async function isExcluded(db: Db, fileKey: string, userId: string): Promise<bool
 }
 
 /**
- * Determines the access to a branch. It has the same people and link as its main file, and is read-only after it was
- * merged or archived.
+ * Determines the access to a branch. A branch has the same people and the same link as its main file. After it was
+ * merged or archived, it is read-only.
  */
 async function accessOfBranch(
   service: Service,

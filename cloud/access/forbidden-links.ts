@@ -3,8 +3,8 @@ import type { Db, Value } from '../engines/db.ts'
 import { deletePreviews } from '../files/previews.ts'
 
 /**
- * Closes the links and deletes the previews that an organisation's rules forbid, before the files are moved elsewhere.
- * They were blocked until now, and would start to work in the new location although nobody intended that.
+ * Closes links and deletes previews that break an organisation's rules. Call this before files are moved to a place
+ * with other rules: until now the links and previews were only blocked, and they would start to work there.
  * `fileConditionSql` is an SQL condition that selects the files.
  */
 export async function revokeForbiddenSharing(
@@ -31,8 +31,8 @@ export async function revokeForbiddenSharing(
 }
 
 /**
- * Checks a preview against an organisation's rules for links, and returns the broken rule or null. Everybody can open a
- * preview without a password.
+ * Checks a preview against an organisation's rules for links, and returns the broken rule or null. A preview counts as
+ * a link without a password, because it never has one.
  */
 export const brokenPreviewRule = (rules: LinkRules, endsAt: number | null, now: number): string | null =>
   linkRuleViolation(rules, { hasPassword: false, endsAt }, now)

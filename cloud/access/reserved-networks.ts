@@ -6,14 +6,19 @@ import { type Db, placeholders } from '../engines/db.ts'
 import type { MessageBus } from '../engines/message-bus.ts'
 import { Refusal } from '../refusal.ts'
 
-/** IP ranges that organisations have reserved. From there, only their own accounts may use the service. */
+/**
+ * Protects networks that organisations have reserved. From these IP ranges, only the organisation's own accounts may
+ * use the service.
+ */
 export interface NetworkAccessGuard {
   check(userId: string, ip: string): Promise<void>
   /** Makes all processes of the service read the ranges again */
   reloadEverywhere(): void
 }
 
-/** How long the ranges are cached, in ms, in case the notification of a change gets lost. */
+/**
+ * How long the ranges are cached, in ms. Processes also notify each other of changes, but such a message can get lost.
+ */
 const CACHE_MS = 60_000
 const WEEK_MS = 7 * 86_400_000
 
@@ -83,8 +88,8 @@ export function createNetworkAccessGuard(db: Db, bus: MessageBus): NetworkAccess
 
 /**
  * Returns a function that says whether an IP range blocks an account. Any organisation can reserve a range without
- * proving that it is its own. The range therefore blocks only accounts with the organisation's own verified domains, or
- * all others if an operator of the service has added it.
+ * proving that it owns it. Such a range therefore blocks only accounts with email addresses at the organisation's
+ * verified domains. If an operator of the service has added the range, it blocks all accounts outside the organisation.
  */
 async function createAccountBlockCheck(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
   const makers = ranges.map(({ createdBy }) => createdBy.id)

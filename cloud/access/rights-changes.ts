@@ -4,9 +4,9 @@ import type { Service } from '../service.ts'
 export type RightsScope = `file:${string}` | `user:${string}`
 
 /**
- * Records that access rights have changed. Call this in the transaction that changes them. Before storing a change, the
- * service compares this counter, so that nothing from a removed user is stored afterwards. `recheckRights` then makes
- * it check all connected users immediately.
+ * Records that access rights have changed, by increasing a counter. Call this in the transaction that changes the
+ * rights. Before the service stores a change to a file, it compares the counter, so that nothing is stored from a user
+ * who has lost access. Then call `recheckRights`, which makes the service check all connected users immediately.
  */
 export const markRightsChanged = (t: Db, scope: RightsScope) =>
   t.all('INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1', [
@@ -43,7 +43,7 @@ export async function markRightsToOrgFilesChanged(
 }
 
 /**
- * Records that the rights of everybody in an organisation have changed, for all files. Returns the scopes for
+ * Records that the rights of all members of an organisation have changed, for all files. Returns the scopes for
  * `recheckRights`.
  */
 export async function markRightsOfMembersChanged(t: Db, orgId: string): Promise<RightsScope[]> {

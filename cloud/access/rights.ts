@@ -31,8 +31,8 @@ export type Rights =
 const ROLE_RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
 
 /**
- * Combines all permissions of a user; the highest one counts. Returns null if there are none, in which case the file
- * must appear not to exist.
+ * Combines everything that gives a user access to a file. The role with the most rights applies. Returns null if the
+ * user has no access; the response must then be the same as for a file that doesn't exist.
  */
 export function combineRights(facts: AccessFacts): Rights {
   const given = facts.member ?? 'none'

@@ -1,7 +1,7 @@
 import type { FromRoom } from '../../src/shared/cloud/room.ts'
 import type { Service } from '../service.ts'
 
-/** A notification for users who have a file open. It isn't stored for others. */
+/** A notification for users who have a file open. It isn't stored for users who open the file later. */
 export interface RoomNotice {
   key: string
   /** The ID of one user, all users who may edit the file, or everybody who has it open */
@@ -21,8 +21,8 @@ export const notifyRoom = (
 ) => sendRoomNotice(service, { key: fileKey, to: recipients, notice: { t: 'notice', ...notice } })
 
 /**
- * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests
- * again.
+ * Notifies a file's editors that someone has answered a request for permission to edit, so that their clients update
+ * the number of open requests.
  */
 export const notifyRequestAnswered = (service: Service, key: string) =>
   sendRoomNotice(service, { key, to: 'editors', notice: { t: 'requests' } })

@@ -31,8 +31,8 @@ export async function orgMembershipsOf(
 }
 
 /**
- * Returns the organisations that don't allow this user to edit files elsewhere. Settings contain no free text, so their
- * JSON can be searched directly.
+ * Returns the organisations that don't allow this user to edit files elsewhere. The query searches the JSON of their
+ * settings as text. That is safe because settings contain no text from users.
  */
 export async function orgsForbiddingExternalEdits(db: Db, userId: string): Promise<Set<string>> {
   const rows = await db.all<{ id: string }>(

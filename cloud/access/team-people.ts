@@ -63,8 +63,8 @@ const MAX_COLLEAGUES = 2000
 
 /**
  * Returns everybody who can be mentioned in a file and notified of replies. This includes members of the organisation
- * who haven't joined the file's team but could. `readerId` is the user who receives the list: guests and people outside
- * don't see who else is in the organisation.
+ * who could join the file's team but haven't. `readerId` is the user who receives the list. Guests and people outside
+ * the organisation don't see who else is in it.
  */
 export async function mentionablePeople(
   db: Db,

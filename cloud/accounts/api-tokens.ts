@@ -6,7 +6,7 @@ import type { Service } from '../service.ts'
 import { type Caller, suspendedError } from './sessions.ts'
 import type { UserRow } from './users.ts'
 
-/** Minimum time between two updates of when a token was last used, in ms. */
+/** Minimum time between two updates of a token's `last_used_at`, in ms. */
 const LAST_USE_INTERVAL_MS = 60_000
 
 type Row = Pick<UserRow, 'email' | 'name' | 'picture' | 'suspended_at'> & {

@@ -10,8 +10,8 @@ import { anonymizeSessions, closeEndedSockets } from './sessions.ts'
 const NOTIFICATION_TABLES = ['notifications', 'notification_prefs', 'comment_reads']
 
 /**
- * Deletes a user's comments and reactions, and returns the files that contained them. If others have replied to a
- * comment, an empty one takes its place.
+ * Deletes a user's comments and reactions, and returns the files that contained them. A comment to which others have
+ * replied is only emptied, so that the replies stay.
  */
 async function deleteComments(t: Db, userId: string): Promise<Set<string>> {
   const rows = await t.all<{ file_key: string }>(

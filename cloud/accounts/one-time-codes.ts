@@ -43,8 +43,8 @@ export async function redeemCode<T>(
 }
 
 /**
- * Returns the data of a code without using it up. This is needed for links in emails, because some mail programs open
- * them to check them.
+ * Returns the data of a code without using it up. This is needed for links in emails: some mail programs open links to
+ * check them, and the user must still be able to use the code afterwards.
  */
 export async function readCode<T>(
   service: Service,

@@ -34,7 +34,8 @@ export const storeSetupCode = (service: Service, code: string) =>
   )
 
 /**
- * Checks the set-up code and uses it up. It makes only one operator, even if several people send it at the same time.
+ * Checks the set-up code and uses it up. Even if several people send the code at the same time, only one of them
+ * becomes the operator.
  */
 export const redeemSetupCode = async ({ db }: Service, code: string): Promise<boolean> => {
   const taken = await db.all(
@@ -49,8 +50,8 @@ export const setupCodeMessage = (code: string): string =>
   `Set-up code: ${code}\nWhoever signs up with it runs the service.`
 
 /**
- * Creates a new set-up code after an account was deleted, if that was the last operator. The code is printed to the
- * service's console.
+ * Creates a new set-up code if the service has no operator any more, and prints it to the service's console. Call this
+ * after an account was deleted.
  */
 export async function printSetupCodeIfNeeded(service: Service): Promise<void> {
   const known = await firstRow(service.db.all("SELECT hash FROM codes WHERE kind = 'setup' LIMIT 1"))

@@ -61,8 +61,8 @@ export async function usageOf(db: Db, userId: string) {
 }
 
 /**
- * The organisations to which a user belongs. Fonts that were shared in others don't count, because the user can no
- * longer remove them.
+ * SQL query for the organisations to which a user belongs. Only fonts that are shared in these organisations count for
+ * the user's storage. The user couldn't remove fonts from any other organisation.
  */
 const ORGS_OF_USER = 'SELECT org_id FROM org_people WHERE user_id = $1'
 
@@ -80,8 +80,8 @@ export async function countOrgsCreatedBy(db: Db, userId: string): Promise<number
 }
 
 /**
- * Throws if an account would exceed its number of files or previews, or its storage. `added` is the number of files or
- * bytes to add.
+ * Throws if an account would exceed its limit for files, previews or storage. `added` is the number of files, previews
+ * or bytes to add.
  */
 export async function requireQuota(
   service: Service,
@@ -136,8 +136,8 @@ export async function bytesLeftForChanges(service: Service, db: Db, userId: stri
 }
 
 /**
- * Counts actions that are limited per day, and throws above the limit, in which case they don't count. A negative
- * `more` takes back actions that have failed. Don't call this inside a transaction.
+ * Counts actions whose number per day is limited. If the limit is exceeded, throws and doesn't count them. A negative
+ * `amount` takes back actions that have failed. Don't call this inside a transaction.
  */
 export async function consumeDailyQuota(service: Service, userId: string, kind: QuotaKind, amount = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
@@ -157,13 +157,16 @@ const QUOTA_MESSAGES: Partial<Record<ExceededQuota, string>> = {
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-/** Creates the error for the limit of a file's owner, which applies to everybody who changes the file. */
+/**
+ * Creates the error for an exceeded limit of a file's owner. Everybody who changes the file gets it, so it contains the
+ * id of the owner's account.
+ */
 export const quotaErrorOfOwner = (userId: string, kind: QuotaKind, limit: number) =>
   Object.assign(quotaError(kind, limit), { account: userId })
 
 /**
- * Creates the error for an exceeded limit. `left` is how many actions are still possible today, if fewer would have
- * been accepted.
+ * Creates the error for an exceeded limit. `left` is the number of actions that are still possible today, for requests
+ * that contained more than that.
  */
 export const quotaError = (kind: ExceededQuota, limit: number, left?: number) =>
   new Refusal('quota_exceeded', QUOTA_MESSAGES[kind] ?? 'That was enough for today. Go on tomorrow.', {

@@ -7,13 +7,13 @@ import { isLocalOnly } from '../settings.ts'
 /** Settings of the whole service, which its operators can change. */
 interface ServerSettings {
   /**
-   * Who may sign up. Null until an operator has chosen: then users of this device may sign up, and others need an
-   * invitation.
+   * Who may sign up. Null until an operator has chosen. Until then, people at the device on which the service runs may
+   * sign up, and others need an invitation.
    */
   signupMode: (typeof SIGNUP_MODES)[number] | null
   /** Email addresses in lower case that are treated as invited */
   allowlist: string[]
-  /** Maximum size of all stored data in bytes; null for most of the disk */
+  /** Maximum size of all stored data in bytes; null for the default, which is most of the disk */
   storageLimit: number | null
 }
 
@@ -55,7 +55,10 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
   return invited.length > 0
 }
 
-/** Whether a user may sign up. `isLocalRequest` says whether the request comes from this device. */
+/**
+ * Whether a user may sign up. `isLocalRequest` says whether the request comes from the device on which the service
+ * runs.
+ */
 export async function maySignUp({ db }: Service, email: string, isLocalRequest: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await readServerSettings(db)
   if (signupMode === 'closed') return false
@@ -71,7 +74,7 @@ const CACHE_MS = 60_000
 
 export interface StorageUse {
   used: number
-  /** Null if there is no limit, because a bucket has none */
+  /** Null if there is no limit, because the data is stored in a bucket and not on a disk */
   limit: number | null
 }
 

@@ -45,8 +45,8 @@ interface Row {
 }
 
 /**
- * Hashes of sessions that have ended because of inactivity. Pages send several requests at once, and each of them must
- * get this reason.
+ * Hashes of sessions that were deleted because of inactivity. Pages send several requests at once, and only the first
+ * one still finds the session. The others get the same error because of this set.
  */
 const idleSessions = new Set<string>()
 const MAX_IDLE_SESSIONS = 10_000
@@ -137,8 +137,8 @@ export async function createSession(
 }
 
 /**
- * Deletes an account's sessions, or one of them. Call this in a transaction: changes from these sessions are no longer
- * stored afterwards. Then call `closeEndedSockets`.
+ * Deletes one session of an account, or all of them. Call this in a transaction. Afterwards, changes that come from
+ * these sessions are no longer stored. Then call `closeEndedSockets`.
  */
 export async function deleteSessions(
   t: Db,

@@ -30,8 +30,8 @@ export async function recoveryCodesLeft(service: Service, userId: string): Promi
 }
 
 /**
- * Creates a new key for the user's authenticator app. Two-factor login is off until `turnOnTwoFactor` has received a
- * code from it.
+ * Creates a new key for the user's authenticator app. Two-factor login stays off until the user has sent a code from
+ * the app to `turnOnTwoFactor`.
  */
 export async function startTwoFactorSetup(service: Service, user: { id: string; email: string }) {
   if (await encryptedStateOf(service, user.id)) throw alreadyOnError()

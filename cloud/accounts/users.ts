@@ -45,8 +45,8 @@ export async function createUser(
   },
 ): Promise<UserRow> {
   const now = service.now()
-  // Databases convert only ASCII letters to lower case. Addresses with other letters are therefore stored in lower
-  // case, or they would never be found again.
+  // Queries compare addresses in lower case, but databases convert only ASCII letters. An address with other letters is
+  // therefore stored in lower case, or it would never be found again.
   const email = /[^ -~]/.test(user.email) ? user.email.toLowerCase() : user.email
   return db.tx(async (t) => {
     const [row] = await t.all<UserRow>(

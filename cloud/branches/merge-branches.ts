@@ -19,8 +19,8 @@ interface CopiedChanges {
 }
 
 /**
- * Runs an operation on a branch and its main file, after everything that was sent to them before is stored. Throws if
- * either file has changed since the user has seen the preview.
+ * Runs an operation on a branch and its main file. Waits until all changes that were sent to the two files before are
+ * stored. Throws if either file has changed since the user saw the preview.
  */
 async function runWithLockedBranchAndMain<T>(
   { service, words }: CopiedChanges,
@@ -66,8 +66,8 @@ export function requireActive({ status }: BranchRow) {
 }
 
 /**
- * Adds a change to a room, with the images of the file from which it comes. An empty change is skipped. Returns the
- * number of the room's last change.
+ * Adds a change that comes from another file to a room, and copies that file's images. An empty change is skipped.
+ * Returns the number of the room's last change.
  */
 async function addChange(
   { service, user, words, batch }: CopiedChanges,
@@ -106,8 +106,8 @@ async function addChange(
 }
 
 /**
- * Copies the main file's changes to the branch. The main file's document, on which the branch is based from now on, was
- * uploaded before.
+ * Copies the main file's changes to the branch. The client must have uploaded the main file's document before, because
+ * the branch is based on it from now on.
  */
 export async function updateBranchFromMain(
   changes: CopiedChanges,

@@ -99,8 +99,8 @@ export async function commentsOf(
 }
 
 /**
- * Returns the comments that mention an email address, the oldest first. They are needed when an account with that
- * address gets access to the file.
+ * Returns the comments that mention an email address, the oldest first. When an account with that address gets access
+ * to the file, it is notified of them.
  */
 export async function mentionsOf(
   t: Db,
@@ -204,8 +204,8 @@ async function requireComment(
 }
 
 /**
- * Changes a comment's text, or resolves or moves a thread. Only its author can change a text. Threads can be changed by
- * the user who started them and by everybody who may edit the file.
+ * Changes a comment's text, or resolves or moves a thread. Only the author can change a text. A thread can be resolved
+ * and moved by the user who started it, and by everybody who may edit the file.
  */
 export async function changeComment(
   t: Db,

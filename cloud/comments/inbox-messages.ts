@@ -23,8 +23,8 @@ export const sendToInbox = (service: Service, notice: InboxMessage) =>
   service.bus.publish('inbox', JSON.stringify(notice))
 
 /**
- * Asks the application of a file's owner to open the file in the background. An external program needs it, and nobody
- * has it open.
+ * Asks the application of a file's owner to open the file in the background. This is needed when an external program
+ * requests a file that no user has open.
  */
 export async function requestBackgroundEditor(service: Service, fileKey: string): Promise<void> {
   const file = await firstRow(

@@ -6,17 +6,21 @@ import type { Service } from '../service.ts'
 import { deleteNotificationsOfFile } from './notifications.ts'
 
 /**
- * What a user may learn about a file from notifications: "all", only its "name" in an invitation to its prototype, or
- * "nothing" until the user meets the conditions of its link or organisation. "lost" means that the user no longer has
- * access, and "gone" that the file was deleted, so that access can't be checked any more.
+ * What notifications may tell a user about a file:
+ * - `all`: everything
+ * - `name`: only the file's name, in an invitation to its prototype
+ * - `nothing`: nothing until the user meets a condition, such as entering the link's password
+ * - `lost`: nothing, because the user has lost access
+ * - `gone`: nothing, because the file was deleted and access can't be checked any more
  */
 export type NotificationVisibility = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
 
 const LOST_ACCESS_CODES: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
 /**
- * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is
- * in a network that the organisation has approved. `OUTSIDE_ALLOWED_NETWORKS` counts as outside all of them.
+ * Determines what notifications may tell a user about a file. Some organisations allow access only from certain
+ * networks. This is checked only if `ip` is set. With `OUTSIDE_ALLOWED_NETWORKS`, the user counts as outside these
+ * networks.
  */
 export async function notificationVisibilityOf(
   service: Service,
@@ -31,14 +35,16 @@ export async function notificationVisibilityOf(
     if (!(error instanceof Refusal)) throw error
     if (LOST_ACCESS_CODES.has(error.code)) return 'lost'
     if (error.code === 'gone') return 'gone'
-    // A file that is temporarily closed for everybody may still be named.
+    // The file is closed for everybody for a while, for example because its folder is in the trash. Notifications may
+    // still name it.
     return error.detail.gate ? 'nothing' : 'all'
   }
 }
 
 /**
- * Determines what a user may learn about several files, and deletes the notifications about files to which the user has
- * lost access. Access can end in many ways, so this is checked whenever the application or an email names files.
+ * Determines what notifications may tell a user about several files. Deletes the notifications about files to which the
+ * user has lost access. Access can end in many ways, so this is checked each time the application or an email names
+ * files.
  */
 export async function pruneAndGetVisibility(
   service: Service,
@@ -55,7 +61,7 @@ export async function pruneAndGetVisibility(
   return found
 }
 
-/** Removes the details from a notification that its reader may not learn about the file. */
+/** Removes details about the file from a notification if the user who reads it may not learn them. */
 export function hideFileDetails(
   item: NotificationItem,
   visibility: NotificationVisibility = 'all',

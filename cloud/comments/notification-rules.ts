@@ -15,8 +15,8 @@ export interface CommentEvent {
 }
 
 /**
- * Returns who is notified of a comment, and as what. Everybody gets one notification: a mention is more important than
- * a reply, and a reply more than another comment. People who have the file through their team are notified only of
+ * Returns who is notified of a comment, and of what kind the notification is. Everybody gets only one: "mention" comes
+ * before "reply", and "reply" before "comment". People who have the file through their team are notified only of
  * mentions and replies, because a team has many files.
  */
 export function commentRecipients({
@@ -77,16 +77,21 @@ export function wantsEmail({ email, devMode }: NotificationPrefs, kind: string):
   return INVITE_KINDS.has(kind) ? email.invites === 'all' : email.workspace === 'all'
 }
 
-/** Kinds of notifications about which an email was already sent together with the invitation. */
+/** Kinds of notifications that cause no email, because the invitation itself was already sent by email. */
 const ALREADY_EMAILED_KINDS = new Set(['invite', 'org_invite'])
 const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
-/** Delay of emails about comments, in ms. Most comments have been read by then. */
+/**
+ * Delay of emails about comments, in ms. Most comments are read in the application within this time and need no email.
+ */
 const COMMENT_EMAIL_DELAY_MS = 10 * MINUTE_MS
 /** Time of the daily summary, in ms after midnight (UTC). */
 const DIGEST_TIME_MS = 6 * 60 * MINUTE_MS
 
-/** Returns when to send an email about a notification that hasn't been read by then; null for never. */
+/**
+ * Returns when to send an email about a notification, unless it is read before. Returns null if no email should be
+ * sent.
+ */
 export function emailDueAt(prefs: NotificationPrefs, kind: string, now: number): number | null {
   if (ALREADY_EMAILED_KINDS.has(kind) || !wantsEmail(prefs, kind)) return null
   if (prefs.email.digest) return Math.ceil((now - DIGEST_TIME_MS) / DAY_MS) * DAY_MS + DIGEST_TIME_MS

@@ -21,8 +21,8 @@ const MAX_MESSAGE_BYTES = 100
 const IDLE_TIMEOUT_MS = 3 * 60_000
 
 /**
- * Accepts the WebSockets through which users receive notifications, whether or not a file is open. Nothing is kept here
- * for users who aren't connected.
+ * Accepts the WebSockets through which users receive notifications, even if they have no file open. Notifications for
+ * users who aren't connected aren't kept here.
  */
 export function acceptNotificationSockets(service: Service, server: Server): { stop(): void } {
   const sockets = new WebSocketServer({
@@ -77,8 +77,8 @@ export function acceptNotificationSockets(service: Service, server: Server): { s
   }
 
   /**
-   * Notifications are sent one after another. Each contains the number of unread ones, and the last number must be the
-   * current one.
+   * Settles when the last notification has been sent. They are sent one after another: each contains the number of
+   * unread notifications, so the newest must arrive last.
    */
   let told = Promise.resolve()
   const quit = [

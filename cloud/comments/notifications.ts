@@ -13,11 +13,11 @@ export interface NewNotification {
   role?: string
   text?: string
   /**
-   * The design that the notification is about. If something happens to the same design again, it isn't counted a second
-   * time.
+   * The design that the notification is about. If the same design changes again before the notification is read, the
+   * notification's count doesn't increase.
    */
   about?: string
-  /** The result of a request, if the notification doesn't wait for an answer */
+  /** The result of a request, if this notification reports it */
   state?: string
   /** When to send an email about this, unless the notification was read before */
   letterAt?: number | null
@@ -50,7 +50,8 @@ export async function storeOrMergeNotification(
     about = null,
   } = notification
   if (threadId !== null) {
-    // Clients choose the IDs of threads, so another file may have a thread with the same ID.
+    // Compare the file as well as the thread. Clients choose the IDs of threads, so another file may have a thread with
+    // the same ID.
     const again = await firstRow(
       t.all<{ id: string }>(
         `UPDATE notifications SET updated_at = $5, actor_id = $6, letter_at = COALESCE(letter_at, $8),

@@ -5,8 +5,8 @@ import { emailDueAt, isCommentKind, wantsDesktopNotification } from './notificat
 import { listNotifications, type NewNotification, storeOrMergeNotification } from './notifications.ts'
 
 /**
- * Stores notifications and sends them to connected users. Errors are only logged: the events themselves are stored
- * already.
+ * Stores notifications and sends them to connected users. Errors are only logged, because the events that caused the
+ * notifications are already stored.
  */
 export async function sendNotifications(
   service: Service,

@@ -9,7 +9,10 @@ import { type Db, firstRow } from './db.ts'
  */
 export interface DataKeyStore {
   keyNamed(name: string): Promise<Buffer>
-  /** Encrypts data. `place` says where it will be stored; it can be decrypted only for the same place. */
+  /**
+   * Encrypts data with the key called `name`. `place` says where the data will be stored, and `open` can decrypt it
+   * only with the same `place`.
+   */
   encrypt(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
   open(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
 }

@@ -7,19 +7,19 @@ export type Value = string | number | Uint8Array | boolean | null
 export interface Db {
   all<T = Record<string, unknown>>(sql: string, args?: Value[]): Promise<T[]>
   /**
-   * Runs a transaction, which is committed completely or not at all. Use only `t` inside. Statements that are sent
-   * without waiting run in their order. After a conflict, `run` is called again, so its effects outside the database
-   * must be repeatable.
+   * Runs a transaction, which is committed completely or not at all. Inside `run`, use only `t`. Statements that are
+   * sent without waiting run in their order. After a conflict with another transaction, `run` is called again, so
+   * everything that it does outside the database must be repeatable.
    */
   tx<T>(run: (t: Db) => Promise<T>): Promise<T>
-  /** Returns the time that all processes of the service share, in ms. */
+  /** Returns the current time in ms, by a clock that all processes of the service share. */
   clock(): Promise<number>
   /**
-   * Reserves the database until this process ends, either alone or together with other processes that don't need it
-   * alone. Returns false if another process prevents this.
+   * Reserves the database until this process ends. If `alone` is true, no other process may use it. Otherwise, it is
+   * shared with other processes that don't need it alone. Returns false if another process prevents this.
    */
   reserve(alone: boolean): Promise<boolean>
-  /** Simulates a full disk, for `/dev`. */
+  /** Simulates a full disk. Used by the test routes under `/dev`. */
   pretendFull(full: boolean): Promise<void>
   close(): Promise<void>
 }

@@ -10,12 +10,15 @@ export interface ProviderIdentity {
   name: string
 }
 
-/** Random values that connect the provider's response to our request. The service keeps them until then. */
+/**
+ * Random values with which the service checks that a response of the provider belongs to its own request. They are
+ * stored until the response arrives.
+ */
 export interface SignInRequest {
   state: string
   nonce: string
   verifier: string
-  /** The URL to which the provider returns */
+  /** The URL to which the provider sends the user back */
   back: string
 }
 
@@ -25,15 +28,15 @@ export interface IdentityProvider {
   /** Returns the URL of the page on which the user signs in at the provider */
   address(question: SignInRequest): Promise<string>
   /**
-   * Reads the user's identity from the URL to which the provider has returned. Throws if that isn't the response to
-   * this request.
+   * Reads the user's identity from the URL with which the provider has sent the user back. Throws if the URL doesn't
+   * belong to this request.
    */
   person(question: SignInRequest, answer: URL): Promise<ProviderIdentity>
 }
 
 /**
- * Creates a client for an OpenID Connect provider. `address` has the form https://client:secret@issuer. The provider's
- * configuration is loaded when it is first needed.
+ * Creates a client for an OpenID Connect provider. `providerUrl` has the form https://client:secret@issuer. The
+ * provider's configuration is loaded when it is first needed.
  */
 export function createIdentityProvider(providerUrl: string): IdentityProvider {
   const issuer = new URL(providerUrl)

@@ -13,7 +13,10 @@ export interface ObjectStore {
   put(id: string, bytes: ByteStream, size: number): Promise<void>
   /** Whether the object exists with all its bytes */
   has(id: string, size: number): Promise<boolean>
-  /** `range.end` is the position of the last byte. Throws if the object doesn't exist. */
+  /**
+   * Returns an object or a part of it. `range.end` is the position of the last byte that is included. Throws if the
+   * object doesn't exist.
+   */
   get(id: string, range?: { start: number; end: number }): Promise<Readable>
   /** Returns the whole object, or null if it is missing or incomplete */
   find(id: string, size: number): Promise<Readable | null>
@@ -31,7 +34,10 @@ export interface ObjectStore {
 
 export class SizeError extends Error {}
 
-/** Deletes the incomplete files of a killed process. Call this only while no other process uses the folder. */
+/**
+ * Deletes incomplete files that a killed process has left behind. Call this only while no other process uses the
+ * folder.
+ */
 export const deleteUnfinished = (folder: string) => rm(join(folder, 'new'), { recursive: true, force: true })
 
 export function openFolderStore(folder: string): ObjectStore {

@@ -4,7 +4,10 @@ import { request } from 'node:https'
 import { isIP } from 'node:net'
 import { isLocalHost } from '../../src/shared/cloud/ip-addresses.ts'
 
-/** Requests to other servers that users cause: to URLs that they enter, and for the DNS records of a domain. */
+/**
+ * Sends requests to other servers on behalf of users: to URLs that they have entered, and for the DNS records of a
+ * domain.
+ */
 export interface OutgoingHttpClient {
   /** Throws if `call` would refuse the URL */
   check(address: string): Promise<void>
@@ -38,7 +41,7 @@ export class OutgoingRequestError extends Error {}
 
 export function createOutgoingHttpClient({ local, dns }: OutgoingSettings): OutgoingHttpClient {
   /**
-   * Returns the IP address for a host name. Throws if any of its addresses is local, because the next lookup could
+   * Returns the IP address of a host. Throws if any of the host's addresses is local, because another lookup could
    * return that one.
    */
   async function addressOf(hostname: string) {

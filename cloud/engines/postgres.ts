@@ -4,15 +4,16 @@ import { steps } from './steps.mjs'
 
 /** Maximum number of connections per process. Each runs one transaction at a time. */
 const MAX_CONNECTIONS = 20
-/** How often a transaction is tried if it conflicts with others. */
+/** How often a transaction that conflicts with others is tried before it fails. */
 const MAX_TRIES = 30
 /**
- * How long to wait for a statement's result, in ms. If the database server loses power, the connection doesn't report
- * it.
+ * How long to wait for a statement's result, in ms. Without this limit, a statement would wait forever if the database
+ * server lost power, because the connection doesn't notice that.
  */
 const STATEMENT_TIMEOUT_MS = 30_000
 /**
- * Maximum number of prepared statements per connection. Lists of different lengths lead to many different statements.
+ * Maximum number of prepared statements per connection. A statement with a list of values is different for each length
+ * of the list, so there could be any number of them.
  */
 const MAX_PREPARED_STATEMENTS = 1000
 /**
@@ -60,7 +61,9 @@ function errorKindOf(code: string | undefined): DbError['kind'] {
   return away ? 'away' : 'other'
 }
 
-/** Adds a time limit. The library supports this option, but its types don't contain it. */
+/**
+ * Adds a time limit to a statement. The library supports the option `query_timeout`, but its types don't contain it.
+ */
 const withTimeLimit = (statement: pg.QueryConfig): pg.QueryConfig =>
   Object.assign(statement, { query_timeout: STATEMENT_TIMEOUT_MS })
 
@@ -184,8 +187,8 @@ export async function openPostgres(databaseUrl: string, schemaSql: string): Prom
       )[0].now,
     async reserve(alone) {
       const client = new pg.Client({ connectionString: databaseUrl, options: KEEP_ALIVE })
-      // If this connection breaks, the lock is lost. Each room's epoch still prevents other processes from writing to
-      // it.
+      // If this connection breaks, the lock is lost. This does no harm: if another process takes over a room, the
+      // room's `epoch` increases, and this process can't write to it any more.
       client.on('error', () => {})
       await client.connect()
       const lock = alone ? 'pg_try_advisory_lock' : 'pg_try_advisory_lock_shared'

@@ -4,9 +4,9 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { type ByteStream, createSizeCheck, type ObjectStore } from './object-store.ts'
 
 /**
- * Stores each object where its organisation wants it, and encrypted if it wants that. An object's ID begins with "eu-"
- * if it is in the store of the European Union, then with "k…-" if it is encrypted with the key of that name. Other IDs
- * have no such beginning.
+ * Creates a store that keeps each object where its organisation wants it, encrypted if the organisation wants that. The
+ * beginning of an object's ID says which applies: "eu-" for the store in the European Union, then "k…-" for encryption
+ * with the key of that name. Other IDs have no such beginning.
  */
 export function createRegionalStore(
   defaultStore: ObjectStore,
@@ -19,8 +19,8 @@ export function createRegionalStore(
     return europeanStore
   }
   /**
-   * Returns an object's encryption key, or null if it isn't encrypted. Every object has its own key, so the number of a
-   * chunk is sufficient to encrypt each chunk differently.
+   * Returns an object's encryption key, or null if it isn't encrypted. Each object has its own key, which is derived
+   * from the organisation's key. The number of a chunk is therefore enough as a nonce.
    */
   async function keyOf(id: string): Promise<Buffer | null> {
     const name = encryptionKeyName(id)

@@ -3,7 +3,7 @@ import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
 import { type ByteStream, createSizeCheck, type ObjectStore } from './object-store.ts'
 
-/** How long a store may send nothing before a request fails, in ms. */
+/** How long a request may receive no data from the store before it fails, in ms. */
 const IDLE_TIMEOUT_MS = 20_000
 
 /** The location of a bucket, from a URL such as `https://id:secret@host/bucket/folder?region=…`. */
@@ -33,8 +33,8 @@ export function parseBucketUrl(address: string): Bucket | null {
 }
 
 /**
- * Delays each chunk until the next one is available. If the data fails at its end, the store has then received too
- * little and keeps nothing.
+ * Delays each chunk until the next one is available. If an error occurs at the end of the data, the last chunk is
+ * therefore never sent. The store has then received too few bytes and keeps nothing.
  */
 async function* holdBackLastChunk(bytes: ByteStream) {
   let held: Uint8Array | undefined
@@ -82,7 +82,7 @@ export async function openBucketStore({
     const sending = new AbortController()
     body.on('error', (error) => {
       failed = error
-      // Otherwise the store would wait for the missing bytes.
+      // Abort the request. Otherwise, the store would wait for the missing bytes.
       sending.abort()
     })
     await client

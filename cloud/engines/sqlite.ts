@@ -8,8 +8,9 @@ interface WorkerReply {
 }
 
 /**
- * Opens the database `cloud.db` in a folder, which no other process can use meanwhile. A worker thread accesses the
- * disk. Queries have a separate connection, so they never wait for a transaction.
+ * Opens the database `cloud.db` in a folder. No other process can use it at the same time. A worker thread accesses the
+ * disk, so that this thread is never blocked. Queries have their own connection, so that they never wait for a
+ * transaction.
  */
 export async function openSqlite(folder: string, schemaSql: string): Promise<Db> {
   const worker = new Worker(new URL('./sqlite-worker.mjs', import.meta.url), {
@@ -47,8 +48,8 @@ export async function openSqlite(folder: string, schemaSql: string): Promise<Db>
     })
 
   /**
-   * Resolves when the last write or transaction has ended; only one runs at a time. The next one waits here and not in
-   * the worker, which would be blocked for queries too.
+   * Settles when the last write or transaction has ended, because only one can run at a time. The next one waits here.
+   * If it waited in the worker, it would block queries, too.
    */
   let line: Promise<unknown> = Promise.resolve()
   function runInOrder<T>(run: () => Promise<T>): Promise<T> {
@@ -87,7 +88,7 @@ export async function openSqlite(folder: string, schemaSql: string): Promise<Db>
     clock: inside.clock,
     // The open file is locked for all other processes, so the database can't be shared.
     reserve: async (alone) => alone,
-    // SQLite never sets this limit below the current size of the database.
+    // With a limit of 1 page, the database can't grow any more. SQLite never sets the limit below the current size.
     pretendFull: async (full) => {
       await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
     },

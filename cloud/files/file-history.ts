@@ -21,7 +21,10 @@ export const addHistoryEvent = (
 /** Time within which viewing or editing a file again counts as the same visit, in ms. */
 const VISIT_MS = 60 * 60 * 1000
 
-/** Stores when a user has last viewed a file. The user's list of shared files and the file's history show it. */
+/**
+ * Stores when a user has viewed a file. This time is shown in the user's list of shared files and in the file's
+ * history.
+ */
 export async function recordVisit(service: Service, fileKey: string, userId: string) {
   const now = service.now()
   const last = await firstRow(
@@ -46,8 +49,8 @@ export async function recordVisit(service: Service, fileKey: string, userId: str
 }
 
 /**
- * Adds to a file's history that a user has edited it, but at most once per hour. The history shows who has worked on a
- * file, not each change.
+ * Adds to a file's history that a user has edited it. This is done at most once per hour, because the history shows who
+ * has worked on a file and not each change.
  */
 export async function recordEdit(service: Service, t: Db, fileKey: string, userId: string) {
   const recent = await t.all(

@@ -42,8 +42,8 @@ export function reserveLayerIds(
 }
 
 /**
- * Returns the number with which a device's layer IDs begin in a file and its branches. Prefers the device's own number
- * if it is free, so that its IDs look alike in all files.
+ * Returns the number with which the IDs of a device's layers begin in a file and its branches. If possible, this is the
+ * device's own number, so that its IDs begin alike in all files.
  */
 async function findFreeDeviceNumber(t: Db, family: string, installationId: string): Promise<number> {
   const own = await firstRow(

@@ -6,8 +6,8 @@ import type { Service } from '../service.ts'
 type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder_id'>
 
 /**
- * Adds an event about a file to its organisation's log, in the transaction of the event. Private files have no such
- * log, and branches belong to their main file.
+ * Adds an event about a file to the log of its organisation. Call this in the transaction of the event. Does nothing
+ * for private files, which have no such log, and for branches.
  */
 export async function logFileEvent(
   service: Service,
@@ -47,7 +47,7 @@ export async function folderNameOf(t: Db, id: string | null): Promise<string | n
 const LINK_COLUMNS = ['link_access', 'org_link_access', 'proto_link_access', 'proto_org_link_access'] as const
 
 /**
- * Logs that a file's link gives access to other people than before. Only changing its password or expiry date isn't
+ * Logs a change of who can open a file by its link. If only the link's password or expiry date has changed, nothing is
  * logged.
  */
 export async function logLinkAccessChange(

@@ -1,6 +1,9 @@
 import type { Db } from '../engines/db.ts'
 
-/** Deletes the previews with this ID, or all of a user or a file. A regular cleanup deletes their data later. */
+/**
+ * Deletes a single preview, or all previews of a user or file: those whose `column` has this `value`. A regular cleanup
+ * deletes their data later.
+ */
 export async function deletePreviews(
   t: Db,
   column: 'id' | 'user_id' | 'file_key',

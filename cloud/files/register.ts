@@ -31,7 +31,8 @@ export const registerFile = (
       )
     const known = await firstRow(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
     if (known) {
-      // After "gone", the client would delete its draft. After "taken", it tries another key.
+      // Respond with "taken" even if the file was deleted, so that the client tries another key. After "gone", it would
+      // delete the user's draft.
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
       if (place && known.org_id === null) {
@@ -40,14 +41,16 @@ export const registerFile = (
         if (known.trashed_at !== null) throw new Refusal('already', 'This file is in the trash')
         await addFileMembersToOrg(service, t, actor, key, place.orgId)
       }
-      // `accessOf` throws if the file is in a deleted team or in a trashed folder, so it can't be moved out of them.
+      // The file is in an organisation already. `accessOf` throws if its team was deleted or its folder is in the
+      // trash, so it can't be moved out of them.
       else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)
         throw forbidden()
       if (place) await moveFileTo(t, key, place, service.now())
       return answer(known)
     }
 
-    // The account was deleted while the request waited. A new file would never be cleaned up.
+    // The account was deleted while this request was waiting. Don't create the file, because it would never be cleaned
+    // up.
     if (!(await userById(t, user.id))) throw new Refusal('account_deleted', 'This account was deleted.')
     const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
     if (source && !source.rights.canExport) throw forbidden()
@@ -64,7 +67,7 @@ export const registerFile = (
          SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2`,
         [key, source.file.key],
       )
-      // includes the images that were just copied
+      // Check the storage only now, so that it includes the images that were just copied.
       await requireQuota(service, t, user.id, 'storage_bytes', 0)
     }
     if (place) {

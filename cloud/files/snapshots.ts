@@ -54,8 +54,8 @@ export const hasNoSnapshot = async (db: Db, roomKey: string): Promise<boolean> =
   (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [roomKey])).length === 0
 
 /**
- * Returns a room's newest snapshot, or the newest that contains no changes after number `maxSeq`. If that one is lost,
- * returns the one before it: the changes since then are kept for this case.
+ * Returns a room's newest snapshot. With `maxSeq`, returns the newest one that contains no later changes than this. If
+ * the snapshot is lost, returns the one before it. The changes since then are still stored, so clients can apply them.
  */
 export async function readLatestSnapshot(
   service: Service,
@@ -70,26 +70,29 @@ export async function readLatestSnapshot(
     if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
     snapshot = await newestSnapshotOf(service.db, roomKey, seq - 1)
   }
-  // A client that still has the file will upload it again.
+  // Clients that still have the file upload it again after this error.
   throw noContentError()
 }
 
 /**
- * A plausible snapshot consists of the previous one and the changes since. These may take up to this many times their
- * size, because outlines of characters are added.
+ * Limits the plausible size of a snapshot. It may be as large as the previous snapshot plus this many times the size of
+ * the changes since then. Snapshots grow by more than the changes, because outlines of characters are added.
  */
 const MAX_GROWTH = 4
 /**
- * Bytes that a small change may add to a snapshot beyond that. They are granted once for an account, not for each of
- * its files.
+ * Bytes by which a snapshot may exceed the size that `MAX_GROWTH` allows, because even a small change can add more.
+ * This allowance is shared by all files of an account.
  */
 const SLACK_BYTES = 2 ** 20
 
 /**
- * Throws if a file's owner has no storage for a snapshot of `size` bytes, of which `more` aren't counted yet. The first
- * snapshot is limited like any upload. Later ones contain the changes of users and make it possible to delete them, so
- * any plausible snapshot is accepted as long as changes are. After that, one more is accepted, which must contain the
- * last change. It may be sent again if the response got lost.
+ * Throws if a file's owner has no storage for a snapshot. `size` is the snapshot's size, and `more` the part of it that
+ * isn't counted yet. The first snapshot of a file is limited like any upload. Later ones are needed even if the storage
+ * is full: they contain changes that were already accepted, and make it possible to delete those. So they are accepted
+ * in two cases:
+ * - Changes are still accepted, and the snapshot has a plausible size.
+ * - Changes are no longer accepted, and this is the one snapshot that contains the last change. It may be sent again if
+ *   the response got lost.
  */
 export async function requireSnapshotQuota(
   service: Service,
@@ -154,8 +157,8 @@ export async function storeSnapshot(
 }
 
 /**
- * Throws if another device is uploading the first content of this file. The device that has registered the file may do
- * that, and others only if it hasn't finished after some time.
+ * Throws if another device is uploading the first content of this file. Only the device that registered the file may do
+ * that. If it hasn't finished after some time, other devices may, too.
  */
 function requireUploadingDevice(
   service: Service,
@@ -168,9 +171,11 @@ function requireUploadingDevice(
 }
 
 /**
- * Deletes old snapshots and changes. Keeps the newest snapshots, those that versions need, and the last one that is a
- * month old with all changes since. Even if a user stores unreadable snapshots again and again, the file can
- * therefore be recovered.
+ * Deletes old snapshots and changes. Keeps these:
+ * - the newest snapshots
+ * - snapshots and changes that versions need
+ * - the newest snapshot that is at least a month old, and all changes since then, so that the file can be recovered
+ *   even if a user stores unreadable snapshots again and again
  */
 async function pruneSnapshotsAndChanges(t: Db, roomKey: string, now: number) {
   const newest = await t.all<{ seq: number }>(

@@ -37,8 +37,8 @@ export function hashWhileReading(bytes: Bytes) {
 }
 
 /**
- * Reads the body of a request, and keeps the connection open if an error occurs here. The client then receives the
- * error, for example about a full disk, instead of a broken connection.
+ * Reads the body of a request. If an error occurs here, the connection stays open, so that the client receives the
+ * error, for example about a full disk. Otherwise, the client would only notice a broken connection.
  */
 export async function* readBody(stream: Readable): AsyncGenerator<Uint8Array> {
   try {
@@ -56,8 +56,8 @@ interface StorageOwner {
 
 /**
  * Receives data and passes it to `onReceived`, which stores it permanently. The data counts for the owner's storage
- * from the beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer
- * counts. `checkQuota` throws if `more` additional bytes aren't allowed.
+ * from the beginning, so that unfinished uploads can't exceed the limit. After an error, the data is deleted and no
+ * longer counts. `checkQuota` throws if there is no storage for `more` additional bytes.
  */
 export async function receiveUploadWithQuota<T>(
   service: Service,
@@ -92,8 +92,8 @@ export async function receiveUploadWithQuota<T>(
 const CLEAR_ARRIVING = 'UPDATE objects SET arriving_for = NULL'
 
 /**
- * After a restart, stops counting the uploads that were interrupted. Call this only while no other process uses the
- * database.
+ * Stops counting uploads that were interrupted by a restart of the service. Call this only while no other process uses
+ * the database.
  */
 export const releaseInterruptedUploadQuota = (db: Db) =>
   // Ignore a full disk: the service must start, so that a user can delete files.
@@ -174,8 +174,8 @@ interface StoredData {
 }
 
 /**
- * Returns stored data, or null if it is lost or damaged. That is noted in the database, so that clients with the same
- * data can upload it again.
+ * Returns stored data, or null if it is lost or damaged. In that case, also marks the data as lost, so that clients
+ * that still have it can upload it again.
  */
 export async function openStoredOrMarkLost(
   service: Service,

@@ -40,7 +40,10 @@ export interface NewVersion {
   libraryVersion?: number | null
 }
 
-/** Adds a version to a file's history. It only stores the number of a change in the room, so it takes no storage. */
+/**
+ * Adds a version to a file's history. A version takes no storage, because it consists only of the number of a change in
+ * the room.
+ */
 export async function addVersion(
   service: Service,
   t: Db,

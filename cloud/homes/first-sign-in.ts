@@ -10,7 +10,7 @@ import { pickAt } from './teamwork.ts'
 const MAX_COMPUTERS = 3
 
 /**
- * A random test in which Ada works before she has an account, copies her folder to other computers, and signs in on
+ * A random test. Its user, Ada, works before she has an account, copies her folder to other computers, and signs in on
  * each of them at some time.
  */
 export class FirstSignInTest {
@@ -44,7 +44,7 @@ export class FirstSignInTest {
     try {
       await home.at.draw(fileKey, layer)
     } catch (error) {
-      // another computer is still uploading the file
+      // the file can't be edited yet, because another computer is still uploading it
       if ((error as { code?: string }).code === 'unavailable') return
       throw error
     }
@@ -84,7 +84,8 @@ export class FirstSignInTest {
       await this.#waitForUploads(home)
       const folder = await mkdtemp(join(tmpdir(), 'mirelo-copied-'))
       const from = await home.at.quit()
-      // A record that is being written to disk is missing in the folder for a moment.
+      // Wait until all records are written to disk. While a record is being written, it is missing in the folder and
+      // would be missing in the copy.
       await new Promise((done) => setTimeout(done, 300))
       await cp(from, folder, { recursive: true })
       await home.start(from)

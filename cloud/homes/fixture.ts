@@ -32,7 +32,7 @@ export class TestComputer {
     this.at.net.isDown = this.isOffline
     if (this.isLoggedOut) return
     const signing = this.#signIn()
-    // Signing in doesn't finish without a connection, so don't wait for it.
+    // Without a connection, signing in doesn't finish, so wait only a moment.
     if (this.isOffline)
       await Promise.race([signing.catch(() => {}), new Promise((done) => setTimeout(done, 50))])
     else await signing
@@ -59,13 +59,13 @@ export class TestComputer {
   }
 
   /**
-   * Copies the computer's folder while the program is running and has no unsent changes. Other tests cover incomplete
-   * backups.
+   * Copies the computer's folder while the program is running. Waits until all changes are sent, because other tests
+   * cover incomplete backups.
    */
   async backUp() {
     if (!this.isOffline) await this.waitForUploads()
     const copy = await mkdtemp(join(tmpdir(), 'mirelo-backup-'))
-    // files that are replaced during this are missing in the copy
+    // ignore errors: files that are replaced during the copying are only missing in the copy
     await promisify(execFile)('cp', ['-r', `${this.at.store.documents.store.parts.dirs.root}/.`, copy]).catch(
       () => {},
     )

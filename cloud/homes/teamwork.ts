@@ -32,8 +32,8 @@ interface ActionContext {
 const OFFLINE = /^(offline|unavailable)$/
 
 /**
- * A random test in which Ada works on two computers and Ben on one. It keeps track of what their lists must show in the
- * end.
+ * A random test in which one user, Ada, works on two computers and another one, Ben, on a third. It keeps track of what
+ * the computers' lists of files must show in the end.
  */
 export class TeamworkTest {
   readonly files: File[] = []
@@ -86,7 +86,10 @@ export class TeamworkTest {
     return this.files.find((file) => file.key === key)
   }
 
-  /** Returns the known files in one of the lists that a computer shows. */
+  /**
+   * Returns the files in one of a computer's lists, together with their expected state. Files that the test doesn't
+   * track are left out.
+   */
   async listTrackedFiles({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
     const rows = await home.at.api.workspace.listFiles({ in: where })
     return rows.flatMap(({ fileKey, name }) => {
@@ -115,7 +118,7 @@ export class TeamworkTest {
       this.told.push(`${line}: ${code} ${message}`)
       const isElsewhere = file && (file.isGone || file.isTrashed || file.isInTeam)
       const isMeanwhile = isElsewhere || (file && file.owner !== home.account)
-      // another computer of the same user is still uploading the file
+      // the file can't be changed yet, because another computer of the same user is still uploading it
       const isComing = message.includes('still being uploaded')
       if (!(home.isOffline && OFFLINE.test(code)) && !isMeanwhile && !isComing)
         throw new Error(`refused: ${code} ${message}`)

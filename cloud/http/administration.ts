@@ -50,9 +50,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   type Need = 'admin' | 'member'
 
   /**
-   * Runs the organisation's rules on behalf of a user and stores what they change. After writing, everybody in the
-   * organisation is notified. Some rules need more data than the organisation's own: `add` puts it into the state that
-   * they read.
+   * Runs a function of the shared rules on the stored organisation, on behalf of a user, and stores what it changes.
+   * After a write, everybody in the organisation is notified. Some rules need data from outside the organisation: `add`
+   * puts it into the state that they read.
    */
   async function runRules<T>(
     call: AdminCall,
@@ -72,7 +72,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     if (isWrite) await notifyOrgAndRecheckRights(service, call.params.org, { what: 'org' })
     return answer
   }
-  /** Registers a route whose response is the result of a rule. */
+  /** Registers a route that runs one of the shared rules and responds with its result. */
   const serveRule = <R extends RouteName>(
     name: R,
     run: (rules: OrganisationRules, call: CheckedRequest<R>, org: string) => unknown,
@@ -205,7 +205,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const { params, body } = call
     const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
     const workspace = await runRules(call, true, change, undefined, undefined, 'member')
-    // New members of a workspace have also joined its default teams.
+    // Members who were added to a workspace have also joined its default teams, so their applications reload the teams.
     if (body.members) await notifyOrgAndRecheckRights(service, params.org, { what: 'teams' })
     return { workspace }
   })
@@ -250,8 +250,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     loadUnassigned,
   )
   /**
-   * Finds the drafts of removed people that a request selects, by owner or by file. Also returns a function that puts
-   * all drafts of removed people into the state that the rules read.
+   * Finds the drafts of removed people that a request selects: those of one owner, or single files. Also returns `add`,
+   * which puts the drafts of all removed people into the state that the rules read.
    */
   async function selectUnassignedDrafts(
     call: AdminCall,
@@ -405,7 +405,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     await requireOrg(db, call.caller, org, 'admin')
     const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
     await runRules(call, true, set, await loadStoredObjects(org), (t) => updateNewObjectLocation(t, org))
-    // Read the stored objects again: those that were already in the new region count as moved.
+    // Read the list of stored objects again. Objects that were in the new region before count as moved.
     return runRules(call, false, ({ identity }) => identity.dataRegion(org), await loadStoredObjects(org))
   })
   serve('POST /orgs/:org/admin/data-region/move', async (call) => {
@@ -536,8 +536,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   )
 
   /**
-   * Finds accounts with email addresses at the organisation's verified domains that don't belong to the organisation.
-   * Returns a function that puts them into the state that the rules read.
+   * Finds accounts outside the organisation whose email addresses are at one of its verified domains. Returns a
+   * function that puts these accounts into the state that the rules read.
    */
   async function loadOutsideAccounts(org: string, _call?: unknown, additionalDomain?: string) {
     const { domains } = await readStatePart(db, org, 'identity')

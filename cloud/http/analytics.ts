@@ -47,7 +47,7 @@ export const registerAnalytics: RouteGroup = (serve, service) => {
     ])
     const editable = new Set<string>()
     for (const file of new Set(recent.map((event) => event.file))) {
-      // A use of a library isn't counted if the user has lost access to the file since.
+      // Don't count the use of a library if the user has lost access to the file since.
       const access =
         orgs.has(file) && (await accessOf(service, { id, guest: false, ip }, file).catch(() => null))
       if (access && access.rights.canEdit) editable.add(file)

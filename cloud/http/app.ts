@@ -90,7 +90,7 @@ const ROUTE_GROUPS: RouteGroup[] = [
  */
 const IDLE_TIMEOUT_MS = 5 * 60 * 1000
 /**
- * Time in which a request's headers must arrive, in ms. This closes connections that clients block by sending headers
+ * Time in which a request's headers must arrive, in ms. Otherwise, clients could block connections by sending headers
  * very slowly. A body may take hours.
  */
 const HEADERS_TIMEOUT_MS = 30_000

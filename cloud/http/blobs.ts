@@ -27,8 +27,8 @@ interface Upload {
 }
 
 /**
- * Registers the routes for images and other media of files. Knowing a hash isn't enough to read an image: a user must
- * have uploaded it to a file that the user can open.
+ * Registers the routes for images and other media of files. Their URLs contain the hash of the content, but knowing a
+ * hash isn't enough to read an image. The image must also belong to a file that the user can open.
  */
 export const registerBlobs: RouteGroup = (serve, service) => {
   const { db, objects } = service
@@ -75,8 +75,8 @@ export const registerBlobs: RouteGroup = (serve, service) => {
   serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
     if (await isBlobStored(service, params)) return { done: true as const }
     const now = service.now()
-    // Continue an upload that the user started before, for example if the response was lost. Its size is already
-    // included in the used storage.
+    // The user has already started this upload, for example because the first response got lost. Continue it. Its size
+    // is already included in the used storage.
     const begun = await firstRow(
       db.all<Upload>(
         `SELECT id, size FROM uploads WHERE file_key = $1 AND sha1 = $2 AND size = $3 AND user_id = $4

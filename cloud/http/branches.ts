@@ -124,8 +124,8 @@ export const registerBranches: RouteGroup = (serve, service) => {
       await recheckAccess()
       await storePermanently(service, received, async (t, object) => {
         const { base_seq } = await requireBranch(t, key)
-        // Merging compares with the state from which the branch was created or last updated, so that state can't be
-        // replaced.
+        // Merging compares the branch with the state from which it was created or last updated. The document of that
+        // state therefore can't be replaced.
         const isFixed = Number(query.seq) <= base_seq
         await t.all(
           `INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, $2, $3, $4)
@@ -191,7 +191,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
     return done
   }
   const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
-  /** Throws if a review was answered or closed that isn't the branch's current one. */
+  /** Throws if a request answers or closes a review that isn't the branch's current one. */
   const requireCurrentReview = (review: BranchReview | null, id: string) => {
     if (review?.id !== id) throw new Refusal('invalid', 'No review was requested')
   }
@@ -199,8 +199,8 @@ export const registerBranches: RouteGroup = (serve, service) => {
   serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
     requireMainFileEditor(access)
     const person = { user: personOf(caller), now: service.now(), newId: () => randomCharacters(16) }
-    // Only people with access to the file can review it. Others would learn the branch's name from the notification,
-    // and the response would reveal their names.
+    // Only people with access to the file can review it. The notification would otherwise reveal the branch's name to
+    // strangers, and the response would reveal the strangers' names to the caller.
     const allowed = new Set<string>()
     for (const id of new Set(body.reviewerIds))
       if (await hasAccessBeyondLink(service, { id, guest: false }, key)) allowed.add(id)

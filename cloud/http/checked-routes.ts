@@ -131,8 +131,8 @@ export function createRouteRegistrar(app: FastifyInstance, service: Service): Re
         await requireConditionsForRequest(service, params, { id: caller.user.id, ip })
       if (route.ofMain) params.key = await mainFileKeyOf(service.db, params.key)
       const answer = async () => {
-        // Check the rights only when it is the request's turn in the room's queue, because they may have changed while
-        // it waited.
+        // This runs when it is the request's turn in the room's queue. Check the rights only now, because they may have
+        // changed while the request waited.
         const access =
           caller && 'key' in params
             ? await requireFileAccess(service, route, caller, params.key, request)
@@ -173,8 +173,8 @@ export function createRouteRegistrar(app: FastifyInstance, service: Service): Re
         ? (request: FastifyRequest, reply: FastifyReply) =>
             handle(request, reply).catch((error) => sendErrorPage(service, request, reply, error))
         : handle
-    // Forwards the request to the process that owns the file's room, before the body is read. Otherwise the body
-    // couldn't be forwarded.
+    // Forwards a request to the process that owns the file's room. This must happen before the body is read, because it
+    // can be read only once.
     const forwardToRoomOwner = async (request: FastifyRequest, reply: FastifyReply) => {
       const { key = '' } = request.params as { key?: string }
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
@@ -241,9 +241,9 @@ const PROXY_HEADERS = [
 ]
 
 /**
- * Whether a request comes directly from the device on which the service runs, where users may do more. The URL must
- * contain a loopback address, because the name of a website could also lead here. No proxy may have forwarded the
- * request, because then it could come from anywhere.
+ * Whether a request comes directly from the device on which the service runs. Users of that device may do more. The URL
+ * must contain a loopback address, because the domain of any website could also lead here. The request must not come
+ * through a proxy, because it could then be from anywhere.
  */
 const isFromOwnDevice = ({ headers }: FastifyRequest): boolean =>
   isLoopbackUrl(`http://${headers.host}`) && !isForwarded(headers)
@@ -256,8 +256,8 @@ const MISSING_PROXIES_HINT =
   'A proxy stands before this service. MIRELO_CLOUD_PROXIES names its address: until then, limits take everybody behind it for one person.'
 
 /**
- * Returns a function that checks requests from other devices. The first time that such a request shows that a setting
- * is missing, it prints a hint for the operator.
+ * Returns a function that checks requests from other devices. If such a request shows that a setting of the service is
+ * missing, prints a hint for the operator, but only once.
  */
 function createMissingSettingsReporter({ settings }: Service) {
   let told = false
@@ -386,7 +386,8 @@ function sendErrorPage(service: Service, request: FastifyRequest, reply: Fastify
     sendPage(reply, { html: renderMessagePage(languages, title, text), status: refusal?.status ?? 500 })
   if (refusal && CLOSED_FILE_CODES.has(refusal.code))
     return answer(refusal.message, 'Ask whoever shared it with you.')
-  // Browsers themselves check the fields of forms. So a wrong field here means that a part of the link is missing.
+  // Browsers check the fields of forms before they send them. So if a field is wrong here, a part of the link is
+  // missing.
   const sentence = refusal?.detail.field
     ? 'This link isn’t complete. Start again from Mirelo.'
     : (refusal?.message ?? INTERNAL_ERROR_MESSAGE)

@@ -17,7 +17,8 @@ export function clientIpOf(
   const reportedIps = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
   const ipChain = [...reportedIps.map((part) => part.trim()).filter(Boolean), socketIp]
   const isProxy = (ip: string) => trustedProxies.some((range) => isIpInCidr(ip, range))
-  // Go back from the nearest address to the first one that isn't a known proxy.
+  // The addresses lead from the client to this service. Remove known proxies from the end; the last address that
+  // remains is the client's.
   while (ipChain.length > 1 && isProxy(ipChain.at(-1) ?? '')) ipChain.pop()
   return ipChain.at(-1) ?? socketIp
 }

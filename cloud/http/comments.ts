@@ -45,7 +45,7 @@ export const registerComments: RouteGroup = (serve, service) => {
     return commentsOf(db, key, reader)
   }
 
-  /** Marks the notifications about threads as read that the user has just read in the file. */
+  /** Marks notifications as read if they are about threads that the user has just read in the file. */
   const markNotificationsAsRead = async (
     key: string,
     threadIds: readonly string[],
@@ -160,8 +160,8 @@ async function notifyOfComment(
     ),
   ])
   const known = new Set(members.map(({ userId }) => userId))
-  // Users who wrote here after opening the file by its link are also notified of replies. `sendNotifications` leaves
-  // them out when the link no longer works for them.
+  // Also notify users who have written in this thread but have the file only by its link. `sendNotifications` leaves
+  // them out if the link no longer works for them.
   const visitors = rows.filter((row) => !known.has(row.user_id))
   const hears = commentRecipients({
     actor: user.id,

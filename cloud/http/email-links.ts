@@ -98,7 +98,8 @@ export const registerEmailLinks: RouteGroup = (serve, service) => {
       )
       if (!user) throw expiredLinkError()
       await claimInvitations(t, userId, user.email, now)
-      // If the address was confirmed before, the account has already joined the organisation that owns the domain.
+      // If this request has confirmed the address, the account joins the organisation that owns the address's domain.
+      // If the address was confirmed before, the account has done so already.
       if (user.confirmed_at === now) await joinOrgByEmailDomain(service, t, user)
       // Another person may have known the old password. Delete all codes and access tokens, and end all sessions.
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])

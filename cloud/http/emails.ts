@@ -27,8 +27,8 @@ const removeLineBreaks = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ')
 
 /**
  * Sends an email. `createText` returns its text in the recipient's language. Returns false if the recipient has reached
- * the hourly limit, or if sending failed, which is only logged. Don't wait for it in a room's queue, because mail
- * servers can be slow.
+ * the hourly limit, or if sending failed; the error is only logged. Don't wait for this function in a room's queue,
+ * because mail servers can be slow.
  */
 export async function sendEmail(
   service: Service,

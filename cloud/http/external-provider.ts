@@ -79,8 +79,8 @@ async function findOrCreateUser(
   if (known) return known
   if (!identity.confirmed) return 'email_unconfirmed'
   if (await userByEmail(db, email)) {
-    // Link only an account with a confirmed address that isn't linked yet. Otherwise it may belong to another person
-    // who had this address before.
+    // Link this identity only to an account that has a confirmed address and no other identity. Any other account may
+    // belong to another person who had this address before.
     const [joined] = await db.all<UserRow>(
       `UPDATE users SET provider = 'google', subject = $2
        WHERE lower(email) = $1 AND subject IS NULL AND confirmed_at IS NOT NULL RETURNING *`,

@@ -31,8 +31,8 @@ const LOGGED_NAMES: Record<RestJob['kind'], string> = {
 }
 
 /**
- * Registers the routes with which external programs read files, and the route on which editors upload the results. The
- * service itself can't read documents, so an editor that has the file open computes each response.
+ * Registers the routes with which external programs read files. The service itself can't read documents. An editor that
+ * has the file open computes each response, and uploads it on another of these routes.
  */
 export const registerFileApi: RouteGroup = (serve, service) => {
   const { objects, jobs, db } = service
@@ -59,7 +59,8 @@ export const registerFileApi: RouteGroup = (serve, service) => {
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
     await consumeDailyQuota(service, caller.user.id, 'rest_calls_per_day')
     await logForOrg(access, caller, ip, job.kind)
-    // Reading the last change's number in the room's queue includes all changes that were received before this request.
+    // Read the number of the last change in the room's queue, so that it includes all changes that were received before
+    // this request.
     const head = await service.line.run(file.key, () => lastSeqOf(db, file.key))
     return jobs.runJobInEditor(file.key, job, `${head} ${file.name}`)
   }

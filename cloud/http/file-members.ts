@@ -118,7 +118,7 @@ export const registerFileMembers: RouteGroup = (serve, service) => {
         key,
         address,
       ])
-      // Remove the file from the user's list of shared files. It would remain there if the file's link is on.
+      // Remove the file from the user's list of shared files. If the file's link is on, it would otherwise stay there.
       if (user) {
         await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
         await deleteNotificationsOfFile(t, user.id, key)
@@ -184,7 +184,7 @@ export const registerFileMembers: RouteGroup = (serve, service) => {
     if (added.length > 0) {
       notifyRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
       const editors = (await peopleWithAccess(db, access.file)).filter(({ role }) => role !== 'viewer')
-      // Don't notify editors whose seat doesn't include editing, because they can't answer.
+      // Editors whose seat doesn't include editing can't answer the request, so don't notify them.
       const mayEdit = await createSeatEditCheck(db, access.file)
       await sendNotifications(
         service,
@@ -237,8 +237,9 @@ type SharingContext = LoggedInActor & { languages: string }
 type AddedToOrg = { org: Org; entry: InvitationResult }
 
 /**
- * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
- * them the file. Returns null if they are in the organisation already, or if no organisation owns the file.
+ * Adds a person to the organisation that owns the file, according to the organisation's rules. Call this before giving
+ * the person access to the file. Returns null if they are already in the organisation, or if no organisation owns the
+ * file.
  */
 async function inviteToOrgIfNeeded(
   service: Service,
@@ -310,7 +311,7 @@ export async function answerEditRequest(
     return { email, entered }
   })
   notifyRequestAnswered(service, key)
-  // An admin must approve the person first. They are notified afterwards.
+  // If an admin must approve the person first, the person is notified only after that.
   if (given?.entered && (await notifyOrgOfNewPerson(service, actor, given.entered, given.email))) return
   // Notify the user before their rights change, because that closes the connection on which they receive the
   // notification.

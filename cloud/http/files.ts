@@ -85,8 +85,8 @@ export const registerFiles: RouteGroup = (serve, service) => {
         'UPDATE files SET name = $2, editor_type = $3 WHERE key = $1 RETURNING *',
         [key, body.name ?? name, body.editorType ?? editor_type],
       )
-      // The history contains the time at which the user entered the name, possibly offline. Before clients send a name
-      // that was entered offline, they check here whether there is a newer one.
+      // Users can rename a file offline. The history therefore contains the time at which they entered the name, and
+      // not when it was sent. Before a client sends such a name, it looks in the history for a newer one.
       const at = Math.max(created_at, service.now() - (body.ago ?? 0))
       if (renamed) await addHistoryEvent(service, t, key, 'renamed', caller.user.id, row.name, at)
       return row

@@ -13,9 +13,9 @@ import { type InvitationTarget, sendOrgInvitationEmail } from './orgs.ts'
 type InvitationContext = LoggedInActor & { languages: string }
 
 /**
- * Sends notifications and emails after an invitation to a team, folder or file: to the invited person, or to the admins
- * who must approve a guest first. Returns false if a person who is new to the organisation gets no email, so that the
- * inviter can tell them.
+ * Sends notifications and emails after a person was invited to a team, folder or file. They go to the person, or to the
+ * admins if these must approve a guest first. Returns false if the person is new to the organisation but gets no email,
+ * so that the inviter can tell them.
  */
 export async function notifyAfterInvitation(
   service: Service,

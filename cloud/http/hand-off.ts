@@ -132,8 +132,8 @@ export const registerHandOff: RouteGroup = (serve, service) => {
     const { file } = access
     const email = body.email.toLowerCase()
     if (email === caller.user.email.toLowerCase()) requireAccessBeyondLink(access)
-    // Members of a file can open its prototype anyway. People who have the file only through their team can be invited,
-    // because they may lose that access.
+    // Don't invite members of the file, because they can open its prototype anyway. People who have the file only
+    // through their team can be invited, because they may lose that access.
     const members = await membersOf(db, file.main_key ?? key)
     if (members.some((member) => member.email.toLowerCase() === email)) return {}
     const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [

@@ -18,7 +18,8 @@ export const registerLinks: RouteGroup = (serve, service) => {
     const person = { id: caller.user.id, guest: caller.guest }
     if (file.link_password === null) return { pass: createLinkPass(service, person, file) }
     const scope = `file:${file.key}`
-    // The user has unlocked the file as a guest and logged in afterwards.
+    // The user has unlocked the file as a guest and then logged in. Replace the guest's pass by one for the user's
+    // account, without asking for the password again.
     if ('guestToken' in body) {
       const guest = await authenticate(service, body.guestToken, ip)
       if (!guest.guest || !isLinkPassValid(service, { id: guest.user.id, guest: true }, file, body.guestPass))
@@ -40,7 +41,8 @@ export const registerLinks: RouteGroup = (serve, service) => {
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
     const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
-    // Users who came by the link could otherwise keep their access after its end, or open it to everybody.
+    // Users who have the file only by its link may not change the link's password or expiry date. Otherwise, they could
+    // prolong their own access or open the file to everybody.
     if (loosens) requireAccessBeyondLink(access)
     const bounds = await orgAccessPolicyFor(service.db, file, caller.user.id)
     if (

@@ -29,8 +29,8 @@ export const registerOwnAccount: RouteGroup = (serve, service) => {
 
   serve('POST /accounts/deleted', async ({ body: { ids } }) => {
     if (ids.length === 0) return { ids }
-    // Files keep their owner's ID after the account was deleted. An ID that never owned a file here is therefore not
-    // reported as deleted.
+    // Files keep their owner's ID after the account was deleted. Only IDs that are found in this way are reported as
+    // deleted, and not IDs that this service has never known.
     const rows = await db.all<{ id: string }>(
       `SELECT DISTINCT owner_id AS id FROM files
        WHERE owner_id IN ${placeholders(ids.length)} AND NOT EXISTS (SELECT 1 FROM users u WHERE u.id = owner_id)`,
@@ -73,7 +73,8 @@ export const registerOwnAccount: RouteGroup = (serve, service) => {
   serve('POST /devices', async ({ body, caller, languages }) => {
     const span = ORDINALS.lastDevice - ORDINALS.first + 1
     const ordinal = await db.tx(async (t) => {
-      // Rows of devices are never deleted, so a number is reused only after all others were given.
+      // Each new device gets the next number. Rows of devices are never deleted, so a number is reused only after all
+      // others were given.
       const [device] = await t.all<{ ordinal: number }>(
         `INSERT INTO devices (installation, ordinal, user_id, seen_at)
          SELECT $1, $4 + COUNT(*) % ${span}, $2, $3 FROM devices WHERE true

@@ -26,7 +26,8 @@ export const registerNotifications: RouteGroup = (serve, service) => {
     const page = await listNotifications(db, id, query)
     const files = page.items.map(({ fileKey }) => fileKey)
     const heard = await pruneAndGetVisibility(service, { id, ip }, files)
-    // Notifications about files that the user can no longer open were just deleted. Read the page again to fill it up.
+    // Some notifications on this page were just deleted, because the user can no longer open their files. Read the page
+    // again, so that it is full.
     if ([...heard.values()].includes('lost')) return readNotificationPage({ caller, ip }, query)
     return { ...page, items: page.items.map((item) => hideFileDetails(item, heard.get(item.fileKey ?? ''))) }
   }
@@ -76,7 +77,7 @@ export const registerNotifications: RouteGroup = (serve, service) => {
       return readNotificationPage(call, { filter: 'requests' })
     }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
-    // The user's current rights count, not those from when the request was made.
+    // Check the user's right to edit again, because they may have lost it since they received this request.
     const access = await accessOf(service, { id: caller.user.id, guest: false, ip: call.ip }, entry.file_key)
     if (!access.rights.canEdit || access.locked) throw forbidden()
     await answerEditRequest(service, access.file, entry.actor_id, approve, call)

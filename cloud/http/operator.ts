@@ -15,7 +15,9 @@ import type { Service } from '../service.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
 const MAX_ALLOWED_EMAILS = 1000
-/** Maximum number of accounts per response. Calculating the used storage takes time for each of them. */
+/**
+ * Maximum number of accounts per response. It is limited because calculating each account's used storage takes time.
+ */
 const ACCOUNTS_PER_PAGE = 50
 /** Number of accounts that a search reads from the database at a time */
 const ACCOUNTS_PER_SEARCH = 1000
@@ -66,7 +68,7 @@ export const registerOperator: RouteGroup = (serve, service) => {
 
   serve('GET /operator/accounts', async ({ query }) => {
     const wanted = normalizeForSearch(query.text?.trim() ?? '')
-    // Filter here and not in the database, because databases ignore upper and lower case only for English letters.
+    // Compare the texts here and not in the database, which ignores upper and lower case only for English letters.
     const fits = ({ email, name }: UserRow) =>
       normalizeForSearch(email).includes(wanted) || normalizeForSearch(name).includes(wanted)
     const most = wanted ? ACCOUNTS_PER_SEARCH : ACCOUNTS_PER_PAGE + 1

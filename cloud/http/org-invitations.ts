@@ -12,8 +12,8 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /**
- * Notifies people whom an admin has just added to an organisation, or given a higher role. They are asked whether they
- * accept. People with an email address at the organisation's own domain have joined already and are only informed.
+ * Notifies people whom an admin has just added to an organisation, or given a higher role, and asks whether they
+ * accept. People with an email address at the organisation's own domain are members already, so they are only informed.
  */
 export async function notifyInvitedMembers(
   service: Service,
@@ -23,8 +23,8 @@ export async function notifyInvitedMembers(
 ) {
   const { id: actorId } = actor.caller.user
   await sendNotifications(service, await createInvitationNotifications(service.db, { orgId }, actorId))
-  // For people who have joined already, the notification was stored before. Only the number of unread notifications
-  // must be sent to them.
+  // People at the organisation's own domain have joined automatically, and their notification is already stored. Only
+  // send them their new number of unread notifications.
   const people = await service.db.all<{ email: string; user_id: string }>(
     'SELECT email, user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],

@@ -13,10 +13,7 @@ import { notFound, Refusal } from '../refusal.ts'
 import { notifyAdminsOfSeatRequest } from './admin-requests.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
-/**
- * Registers the routes that members of an organisation use apart from its files: requests for seats, policies, user
- * groups and icons.
- */
+/** Registers an organisation's routes for seat requests, policies, user groups and icons. */
 export const registerOrgPeople: RouteGroup = (serve, service) => {
   const { db } = service
 
@@ -73,8 +70,9 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
   })
 
   /**
-   * Runs rules about user groups. Members must meet the organisation's access conditions first. Admins needn't, because
-   * the admin console uses these routes and must stay usable for changing the conditions.
+   * Runs an operation on an organisation's user groups. Members must first meet the organisation's access conditions,
+   * such as accepting its policies. Admins needn't, so that they can always use the admin console to change the
+   * conditions.
    */
   async function runGroupRules<T>(
     call: LoggedInActor,
@@ -128,7 +126,7 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
     const isOwn = group.createdBy === call.caller.user.id
     const answer = await runGroupRules(call, org, isOwn ? 'member' : 'admin', run)
     await notifyOrgAndRecheckRights(service, org, { what: 'org' })
-    // People who were added or removed now have access to other teams.
+    // User groups give access to teams. So the people who were added or removed may now see other teams.
     await notifyOrgAndRecheckRights(service, org, { what: 'teams' })
     return answer
   }

@@ -13,7 +13,10 @@ import { notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
-/** Maximum number of webhooks of an organisation. For each, the service searches for new events every few seconds. */
+/**
+ * Maximum number of webhooks of an organisation. It is limited because the service searches for new events every few
+ * seconds, separately for each webhook.
+ */
 const MAX_WEBHOOKS = 50
 /** Stands for the acting user in requests that belong to an organisation and not to a person. */
 const NO_USER = { id: '', email: '', name: '', picture: '' }

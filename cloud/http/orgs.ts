@@ -61,7 +61,8 @@ export const registerOrgs: RouteGroup = (serve, service) => {
       if (call.body.importSharedFiles) await importSharedFiles(service, t, org, user)
       return org
     })
-    // Notify the creator, and people who became guests because files that are shared with them were imported.
+    // The creator's shared files may have been imported into the organisation. The people who have access to these
+    // files are now guests, so notify them too.
     await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
     return { org: await readOrgInfo(db, org, user.id) }
   })
@@ -183,7 +184,7 @@ export interface InvitationTarget {
  */
 export function orgUrl({ origin }: Service, orgId: string, target?: InvitationTarget): string {
   const query = new URLSearchParams({ org: orgId })
-  // The URL never contains a file's key, because anybody who has it might be able to open the file.
+  // Never add a file's key to the URL, because anybody who has the key might be able to open the file.
   if (target?.id && target.type !== 'file') query.set(target.type, target.id)
   return `${origin}/?${query}`
 }

@@ -5,7 +5,7 @@ import { t } from '../../src/shared/i18n/index.ts'
 import { ICON } from '../../src/shared/icon.ts'
 import { runWithLocale } from '../language.ts'
 
-/** Text that is HTML already and isn't escaped again */
+/** Text that is already HTML, so it isn't escaped when it is inserted into a page */
 export class Html {
   readonly text: string
   constructor(text: string) {
@@ -88,7 +88,7 @@ const able=is=>{for(const button of document.querySelectorAll("form button"))but
 addEventListener("submit",()=>setTimeout(able,0,false))
 addEventListener("pageshow",()=>able(true))
 addEventListener("pagehide",()=>{for(const field of document.querySelectorAll("[type=password]"))field.value=""})`
-/** Hash of the pages' own script, for the content security policy. Browsers run no other script. */
+/** Hash of `SCRIPT` for the content security policy, so that browsers run no other script on these pages */
 export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest('base64')}`
 
 /**

@@ -78,7 +78,8 @@ export const registerPlugins: RouteGroup = (serve, service) => {
         service.now(),
         body,
       )
-      // The storage is checked now, because it already includes the manifest and the announced sizes of the parts.
+      // The used storage already includes the new version, with the announced sizes of its parts. So check the limit
+      // without additional bytes.
       await requireQuota(service, t, id, 'storage_bytes', 0)
       return started
     }),
@@ -164,7 +165,7 @@ export const registerPlugins: RouteGroup = (serve, service) => {
     return { requests: requests.filter(({ requestedBy }) => requestedBy.id === caller.user.id) }
   })
 
-  /** Runs a rule about plugins on behalf of a member, and stores what it changes. */
+  /** Runs an operation on the organisation's plugins on behalf of a member, and stores the changes. */
   async function runPluginRules<T>(
     call: LoggedInActor & { params: { org: string } },
     run: (plugins: Plugins) => T,

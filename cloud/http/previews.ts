@@ -46,7 +46,10 @@ export const registerPreviews: RouteGroup = (serve, service) => {
       ]),
     )
 
-  /** Returns a preview that anybody may open now. Throws if it isn't published, has expired, or its file is closed. */
+  /**
+   * Returns a preview that anybody may open now. Throws if the preview isn't published or has expired, or if its file
+   * is no longer accessible.
+   */
   async function requireOpenPreview(id: string): Promise<PreviewRow & { manifest: string }> {
     const preview = await findPreview(db, id)
     if (!preview?.manifest) throw notFound()
@@ -107,8 +110,8 @@ export const registerPreviews: RouteGroup = (serve, service) => {
   }
 
   /**
-   * Throws if the user may not change this preview. If it belongs to a file, they must still have the right to publish
-   * the file, because visitors see the preview as the file's.
+   * Throws if the user may not change this preview. Visitors see the preview as a publication of its file, so the user
+   * must still have the right to publish that file.
    */
   async function requireRightToChange(by: LoggedInActor, id: string): Promise<void> {
     await requireOwnPreview(id, by.caller)
@@ -117,8 +120,8 @@ export const registerPreviews: RouteGroup = (serve, service) => {
   }
 
   /**
-   * Returns the key of the file to which the preview already belongs. It can't be assigned to another file, because
-   * that would bypass the rules of the file's organisation.
+   * Returns the key of the file to which the preview already belongs, or null. The preview can't be assigned to another
+   * file, because that would bypass the rules of the file's organisation.
    */
   async function fileKeyOfPreview(id: string): Promise<string | null> {
     const key = (await findPreview(db, id))?.file_key ?? null

@@ -9,8 +9,8 @@ import type { RouteGroup } from './checked-routes.ts'
 import { type Html, html, renderPage } from './page-template.ts'
 
 /**
- * Registers the public pages, such as those that a file's link opens, and `/health`, with which monitoring checks the
- * service.
+ * Registers the pages that can be opened without logging in, such as the page behind a file's link. Also registers
+ * `/health`, with which monitoring checks the service.
  */
 export const registerPublicPages: RouteGroup = (serve, service) => {
   serve('GET /health', async () => {
@@ -28,7 +28,8 @@ export const registerPublicPages: RouteGroup = (serve, service) => {
 
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
     if (service.settings.web) {
-      // The user isn't known here. The editor page itself switches to the prototype for users who may only play it.
+      // The user's rights aren't known here. If they may only play the prototype, the editor page itself switches to
+      // it.
       const view = query.m === 'proto' ? 'present' : 'editor'
       return { redirect: `/?${view}&file=${key}${linkQueryOf(query)}` }
     }

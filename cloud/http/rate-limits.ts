@@ -3,8 +3,8 @@ import { RATES, type RateKind } from '../../src/shared/cloud/limits.ts'
 import { Refusal } from '../refusal.ts'
 
 /**
- * Returns a function that limits the requests per minute of a user or IP address. It counts in memory. Daily limits and
- * password attempts are stored in the database, see counters.ts.
+ * Returns a function that limits the requests per minute of a user or IP address. The requests are only counted in
+ * memory. Daily limits and password attempts are counted in the database, see counters.ts.
  */
 export function createMinuteRateLimiter() {
   const limiters = new Map<RateKind, RateLimiterMemory>()

@@ -7,8 +7,8 @@ import type { ProcessRegistry } from '../rooms/service-processes.ts'
 import type { Vault } from '../secrets.ts'
 
 /**
- * Header with the signed data of the original request. One process of the service sends it to another with each
- * forwarded request.
+ * Header that a process of the service adds when it forwards a request to another process. Contains the request's
+ * original method, URL and IP address, with a signature.
  */
 const FORWARDED_REQUEST_HEADER = 'x-mirelo-peer'
 /** How long the signature of a forwarded request is valid, in ms */
@@ -53,8 +53,8 @@ export const noForwarding: RequestForwarder = {
 export function createRequestForwarder(processRegistry: ProcessRegistry, vault: Vault): RequestForwarder {
   /** The connections of forwarded requests, each with the address of the process that handles it */
   const open = new Map<{ destroy(): unknown }, string>()
-  // A process that hangs doesn't close its connections. They are closed here as soon as other processes may take over
-  // its rooms.
+  // A process that hangs doesn't close its connections. Close them here as soon as other processes may take over its
+  // rooms, so that the clients connect again.
   processRegistry.onCheck(() => {
     for (const [line, address] of open) if (!processRegistry.isAlive(address)) line.destroy()
   })

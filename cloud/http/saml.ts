@@ -60,7 +60,7 @@ export const registerSaml: RouteGroup = (serve, service) => {
     const { org, idp } = await requireTenant(params.tenant)
     if (query.test)
       return { redirect: await createLoginUrl(service, idp, { flow: null } satisfies SamlPurpose) }
-    // A session belongs to the client that requested it, so the application must start the sign-in itself.
+    // Only the client that starts a sign-in can get its session. So open the application and let it start the sign-in.
     if (service.settings.web) return { redirect: `/?sso=${idp.tenantId}` }
     const link = `quorix://sso?tenant=${idp.tenantId}`
     return {
@@ -76,8 +76,8 @@ export const registerSaml: RouteGroup = (serve, service) => {
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
     const tenant = await requireTenant(params.tenant)
     const question = extractRequestId(body.SAMLResponse)
-    // The user has started at the identity provider's own page. Such a response could have been planted by
-    // another person, so a new sign-in is started that this service has requested.
+    // This response doesn't belong to a request of this service: the user has started at the identity provider's own
+    // page. An attacker could have planted such a response, so start a new sign-in from here.
     if (!question) return { redirect: tenant.idp.startUrl }
     const purpose = await redeemLoginPurpose<SamlPurpose>(service, question, tenant.idp.tenantId)
     if (!purpose) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
@@ -125,8 +125,8 @@ function findSamlProblem(
       '{domain} isn’t a verified domain of {org}. An admin can add it in the console.',
       { domain, org: org.name },
     ]
-  // A test also accepts domains that aren't assigned to this provider yet, so that admins can try it before their
-  // people use it.
+  // A test also accepts domains that aren't assigned to this provider yet, so that admins can try the provider before
+  // members log in through it.
   if (!isTest && !isResponsibleForDomain(domain))
     return [
       'People at {domain} log in through another identity provider of {org}.',
@@ -142,12 +142,12 @@ async function findOrCreateSamlUser(
 ): Promise<UserRow | SignInErrorCode> {
   const user = await userByEmail(service.db, email)
   if (!user) {
-    // The organisation's provider vouches for the user like an invitation. So only a service that accepts no new
-    // accounts at all refuses them.
+    // The identity provider vouches for the user, which counts as an invitation. So new users are refused only if the
+    // service accepts no new accounts at all.
     if ((await readServerSettings(service.db)).signupMode === 'closed') return 'signup_closed'
     return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
   }
-  // If the address was never confirmed, the account may belong to another user who has typed it and still knows the
+  // If the address was never confirmed, another person may have created this account with it, and may still know the
   // password.
   return user.confirmed_at === null ? 'email_unconfirmed' : user
 }

@@ -27,8 +27,8 @@ import { createMinuteRateLimiter } from './rate-limits.ts'
 const SCIM_CONTENT_TYPE = 'application/scim+json'
 
 /**
- * Delay before people are notified of changed members, in ms. Identity providers send thousands of changes in a row,
- * which are reported together.
+ * Delay before an organisation is notified that its members have changed, in ms. Identity providers send thousands of
+ * changes in a row, which then cause only a few notifications.
  */
 const NOTIFY_DELAY_MS = 1000
 

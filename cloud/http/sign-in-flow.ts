@@ -9,12 +9,13 @@ import type { Service } from '../service.ts'
 import type { PageResponse } from './checked-routes.ts'
 import { renderTwoFactorPage, signInPageUrl } from './sign-in-pages.ts'
 
-/** The parameters with which a sign-in started. They determine where it leads back to. */
+/** The parameters with which a sign-in was started. They say where to redirect the user afterwards. */
 export type SignInParameters = Query<'GET /auth/login'>
 
 /**
- * How a user has proved their identity: with a password, the configured identity provider, or an organisation's single
- * sign-on (SAML), which may limit the session to the time `until`
+ * How a user has proved their identity: with a password, through the configured identity provider, or through an
+ * organisation's single sign-on (SAML). `until` is the time at which single sign-on ends the session; null if it sets
+ * no end.
  */
 export type IdentityProof =
   { by: 'password' | 'google' } | { by: 'saml'; tenant: string; until: number | null }
@@ -23,8 +24,8 @@ export type IdentityProof =
 const TWO_FACTOR_TIME_MS = 10 * 60 * 1000
 
 /**
- * Continues a sign-in after the user has proved their identity in one way. If their organisation requires another way,
- * they are redirected to it. If they use two-factor login, the page for the code follows.
+ * Continues a sign-in after the user has proved their identity. If their organisation requires another login method,
+ * redirects them to it. If they use two-factor login, asks for the code.
  */
 export async function continueSignIn(
   service: Service,
@@ -67,7 +68,10 @@ export interface SignInCodeData {
   until: number | null
 }
 
-/** Redirects back to where the sign-in started, with a code that only the client that started it can redeem. */
+/**
+ * Redirects the user back to the client that has started the sign-in. The URL contains a code that only this client can
+ * exchange for a session.
+ */
 export async function completeSignIn(
   service: Service,
   flow: SignInParameters,

@@ -66,7 +66,10 @@ export const renderSignInPage = (
 <a href="${cancelUrl}">${t('Cancel')}</a></nav>`,
   }))
 
-/** Returns the page that asks for a work email address. It determines which organisation's single sign-on is used. */
+/**
+ * Returns the page that asks for a work email address. The address determines which organisation's single sign-on is
+ * used.
+ */
 export const renderSsoPage = (
   acceptLanguage: string,
   flow: SignInQuery,

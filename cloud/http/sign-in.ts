@@ -74,8 +74,8 @@ export const registerSignIn: RouteGroup = (serve, service) => {
     await enforceAttemptLimit(service, account, 'password', all, window)
     const user = await userByEmail(service.db, body.email)
     if (!(await verifyPassword(body.password, user?.password)) || !user) {
-      // If the organisation requires single sign-on, most of its people have no password. All of them are redirected,
-      // so that this doesn't reveal who has one.
+      // In an organisation that requires single sign-on, most people have no password. Redirect all of them after a
+      // failed attempt, so that the response doesn't reveal who has a password.
       const tenant = await findRequiredSsoTenant(service.db, body.email)
       if (tenant) return redirectToSsoProvider(service, query, tenant.idp.tenantId)
       const filled = {
@@ -131,7 +131,8 @@ export const registerSignIn: RouteGroup = (serve, service) => {
       await enforceAttemptLimit(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
       await enforceAttemptLimit(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
       const isOpen = near || (await readServerSettings(service.db)).signupMode === 'open'
-      // The address must be confirmed by email, except on the user's own device without a mail server.
+      // The address must be confirmed by email. The only exception is a service without a mail server that can only be
+      // reached from its own device.
       if (!near || service.settings.smtp) {
         void sendConfirmationEmail(service, { email, name, password }, near, languages)
         return {

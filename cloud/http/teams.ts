@@ -71,7 +71,8 @@ export const registerTeams: RouteGroup = (serve, service) => {
     const org = await requireOrg(db, caller, params.org, 'member')
     if (orgSettingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
       throw new Refusal('admins_only', 'Only admins of the organization can create teams')
-    // A workspace may allow more than the organisation, so only people who can see it may create teams in it.
+    // A workspace can have less strict sharing rules than its organisation. So only people who can see the workspace
+    // may create teams in it.
     if (body.workspaceId && !(await canSeeWorkspace(db, org, caller.user.id, body.workspaceId)))
       throw notFound()
     const id = randomCharacters(20)

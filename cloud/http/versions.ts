@@ -59,8 +59,8 @@ export const registerVersions: RouteGroup = (serve, service) => {
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
     const { seq, object, size } = await requireVersion(params)
     const bytes = object && (await openStoredOrMarkLost(service, { object, size }))
-    // If the version has no document of its own, or it was lost, return the last snapshot before the version. Clients
-    // add the changes since then.
+    // If the version's own document was never stored, or was lost, return the last snapshot before the version. The
+    // client then applies the changes between that snapshot and the version.
     if (!bytes) return readLatestSnapshot(service, params.key, seq)
     return { bytes, size, headers: { 'x-seq': String(seq) } }
   })

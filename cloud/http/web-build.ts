@@ -14,13 +14,13 @@ const MEDIA_TYPES: Readonly<Record<string, string>> = types
 const COMPRESSIBLE_TYPES = new Set(['.css', '.js', '.json', '.svg', '.ttf', '.wasm'])
 const compress = promisify(gzip)
 
-/** Reads the page of the web build and marks it, so that it knows that users log in on this server. */
+/** Reads the HTML page of the web build, and adds an attribute that tells the application to use this server. */
 const readMarkedPage = async (path: string) =>
   Buffer.from((await readFile(path, 'utf8')).replace('<html', '<html data-server=""'))
 
 /**
- * Whether the user has entered another name for this device, such as "localhost". They are then redirected to `origin`,
- * because logging in works only there.
+ * Whether the user has opened the service under another name of this device, such as "localhost" instead of
+ * "127.0.0.1". They are then redirected to `origin`, because logging in works only there.
  */
 function isLoopbackAlias(origin: string, host: string): boolean {
   const asked = `http://${host}`

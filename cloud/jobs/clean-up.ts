@@ -7,9 +7,12 @@ import { deleteUnfinishedPluginVersions } from '../orgs/published-plugins.ts'
 import type { Service } from '../service.ts'
 
 const HOUR_MS = 60 * 60 * 1000
-/** Number of rows to delete at a time. Users' changes have to wait meanwhile, so it is limited. */
+/** Number of rows to delete at a time. It is limited because users' changes have to wait during each deletion. */
 const ROWS_AT_ONCE = 1000
-/** How long stored objects may exist without anything that refers to them, in ms */
+/**
+ * How long unused stored objects are kept, in ms. This time applies twice: before an object is marked for deletion, and
+ * before it is deleted.
+ */
 const UNUSED_OBJECT_LIFETIME_MS = 24 * HOUR_MS
 
 /** Deletes unused data every hour. Returns a function that stops the clean-up. */
@@ -32,7 +35,7 @@ export function startCleanUp(service: Service): () => void {
   }
 }
 
-/** Deletes data that nobody can access any more. It can be interrupted anywhere, and the next run continues. */
+/** Deletes data that users can no longer access. If this is interrupted, the next run deletes the rest. */
 export async function deleteExpiredData(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
@@ -57,7 +60,8 @@ export async function deleteExpiredData(service: Service): Promise<void> {
 
   await deleteUnfinishedPluginVersions(db, now - LIFETIMES.upload)
 
-  // The history of a deleted file is deleted last. As long as there is one, the clean-up of the file may be incomplete.
+  // Find deleted files whose data hasn't been completely deleted yet. A file's activity history is deleted last, so as
+  // long as it exists, the clean-up isn't finished.
   const files = await db.all<{ key: string }>(
     `SELECT key FROM files f WHERE deleted_at <= $1
        AND EXISTS (SELECT 1 FROM file_activity a WHERE a.file_key = f.key)`,
@@ -68,8 +72,8 @@ export async function deleteExpiredData(service: Service): Promise<void> {
 }
 
 /**
- * Deletes all data of a deleted file except its row in `files`. Requests with its key are still told that it was
- * deleted.
+ * Deletes all data of a deleted file except its row in `files`. The row is kept, so that requests for the file can
+ * still be told that it was deleted.
  */
 async function deleteFileData({ db }: Service, fileKey: string) {
   for (;;) {
@@ -115,8 +119,8 @@ const WITHOUT_REFERENCES = [
 
 /**
  * Deletes stored objects to which nothing refers, such as interrupted uploads and the data of deleted or changed files.
- * They are first marked and deleted a day later, because backups copy the database before the objects and may still
- * refer to them.
+ * Objects are first marked, and deleted a day later. Backups copy the database before the objects, so a backup in
+ * progress may still refer to them.
  */
 async function deleteUnusedObjects({ db, objects }: Service, now: number) {
   for (let after = ''; ; ) {

@@ -95,8 +95,8 @@ const setEmailTime = (db: Db, rows: readonly NotificationRow[], at: number | nul
   })
 
 /**
- * Returns the beginning of the text to quote: the acting user's last comment in the thread, or the comment of their
- * review.
+ * Returns the beginning of the comment that the email quotes: the acting user's last comment in the thread, or the
+ * comment of their review.
  */
 async function commentExcerptOf(db: Db, row: NotificationRow): Promise<string> {
   const letters = Array.from(

@@ -6,7 +6,8 @@ import type { Service } from '../service.ts'
 
 const CHECK_INTERVAL_MS = 5000
 /**
- * Minimum age of an event before it is reported, in ms. The transactions that store younger ones may not be finished.
+ * Minimum age of an event before it is reported, in ms. Transactions may still be storing events with almost the same
+ * time, and the next run would skip these.
  */
 const MIN_EVENT_AGE_MS = 2000
 /** Minimum time between two reports of changed files to the same webhook, in ms, because users edit continuously */
@@ -14,8 +15,8 @@ const FILE_CHANGE_INTERVAL_MS = 60_000
 /** Delays after which a failed call is repeated, in ms. After the last one, the event is discarded. */
 const RETRY_DELAYS_MS = [60_000, 5 * 60_000, 30 * 60_000, 3 * 60 * 60_000]
 /**
- * Maximum number of events to collect, or calls to send, in one run. Events of the same time are collected together,
- * even if there are more.
+ * Maximum number of events to collect for a webhook, and of calls to send, in one run. Events with exactly the same
+ * time are always collected together, even if there are more.
  */
 const MAX_ROWS = 500
 /** Maximum number of calls at the same time */
@@ -105,8 +106,8 @@ async function queueWebhookCalls(
   let end = until
   let rows = await findEvents(end, `LIMIT ${MAX_ROWS}`)
   if (rows.length === MAX_ROWS) {
-    // There may be more events than the limit. The next run continues after the latest time found here, so all events
-    // of that time have to be reported now, however many there are.
+    // There may be more events than the limit. The next run continues after the time of the last event found here. So
+    // all events with exactly this time must be reported now, even if they exceed the limit.
     end = rows.at(-1)!.at
     rows = await findEvents(end)
   }
@@ -133,8 +134,8 @@ async function sendDueWebhookCalls(service: Service) {
      JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MAX_ROWS}`,
     [service.now()],
   )
-  // Error messages by webhook. If a webhook doesn't respond, its remaining calls are postponed, so that others don't
-  // wait for it.
+  // Error messages by webhook. If a webhook doesn't respond, its remaining calls are postponed, so that calls to other
+  // webhooks don't have to wait.
   const silent = new Map<string, string>()
   const next = async () => {
     for (let one = due.shift(); one; one = due.shift()) await sendWebhookCall(service, one, silent)

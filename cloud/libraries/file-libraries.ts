@@ -19,7 +19,10 @@ import {
 } from './library-access.ts'
 import { countRecentInsertionsByLibrary } from './usage-statistics.ts'
 
-/** Returns a function that adds the organisation's libraries to the state that its rules read. */
+/**
+ * Returns a function that adds the organisation's libraries to an `OrgContext`, which contains the data for operations
+ * on the organisation.
+ */
 async function createLibraryLoader(service: Service, db: Db, orgId: string, visibleLibraryKey = '') {
   const inserts = await countRecentInsertionsByLibrary({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isLibraryAvailable)
@@ -39,7 +42,7 @@ async function createLibraryLoader(service: Service, db: Db, orgId: string, visi
   }
 }
 
-/** Runs rules that only read an organisation's libraries, so nothing is stored. */
+/** Runs an operation that only reads an organisation's libraries. Nothing is stored afterwards. */
 export async function runReadOnlyLibraryRules<T>(
   service: Service,
   org: Org,
@@ -81,7 +84,7 @@ export async function runLibraryRules<T>(
   })
 }
 
-/** The location of a file. The settings of libraries depend on it. */
+/** The organisation, team and workspace that contain a file. Each of them can have its own settings for a library. */
 interface LibraryLocation {
   orgId: string
   teamId: string | null
@@ -169,7 +172,8 @@ export async function librariesForFile(
     const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
     return toLibraryRecord(library, {
       ...(approved && { approved }),
-      // If an editor has added the library to the file, this counts, even if the organisation or team also offers it.
+      // `via` says how the file gets the library. If an editor has added the library to the file, only this is
+      // returned, even if the organisation or team also offers it.
       via: row?.added_by ? ['file'] : offers,
       defaultModes: [...new Map(modes.map((mode) => [mode.collectionKey, mode])).values()],
     })
@@ -207,8 +211,9 @@ export async function setLibraryEnabled(
 }
 
 /**
- * Adds libraries to a new file. A duplicate gets those of the original. Other files get those that are on by default
- * for their type: the team's setting comes before the workspace's, and that before the organisation's.
+ * Adds libraries to a new file. A duplicate gets the libraries of the original. Any other file gets the libraries that
+ * are on by default for its type. A team's setting overrides the workspace's setting, which overrides the
+ * organisation's.
  */
 export async function enableInitialLibraries(
   t: Db,

@@ -90,8 +90,8 @@ export async function canReadLibrary(
 
 /**
  * Returns a function that checks whether a user may add a library of the organisation to a file. Members may add all
- * libraries that are offered to the file. Guests and users who have the file by its link may add only those that they
- * can open anyway, because adding a library makes it readable.
+ * libraries that are offered to the file. Guests, and users who only have the file's link, may add only libraries that
+ * they can open anyway. Otherwise, they could read any library by adding it.
  */
 export async function createLibraryAccessCheck(
   service: Service,
@@ -107,8 +107,8 @@ export async function createLibraryAccessCheck(
 }
 
 /**
- * Whether the user can view a file. If they must meet a condition of the organisation first, such as two-factor login,
- * this error is thrown, so that they learn about it.
+ * Whether the user can view a file. Throws if they must first meet a condition of the organisation, such as two-factor
+ * login, so that they learn about it.
  */
 const canViewFile = (access: ReturnType<typeof accessOf>) =>
   access.then(
@@ -152,7 +152,10 @@ export const toLibraryRecord = (library: Library, orgDetails: Partial<OrgLibrary
   },
 })
 
-/** Returns the assets that have moved from this library to others that are still available. */
+/**
+ * Returns the assets that have moved from this library to other libraries. Libraries that are no longer available are
+ * ignored.
+ */
 export async function findMovedAssetRedirects(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
   const others = await db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [
     org_id,

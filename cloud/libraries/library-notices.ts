@@ -3,8 +3,8 @@ import type { Service } from '../service.ts'
 import { findLibrary, type Library, toLibraryRecord } from './library-access.ts'
 
 /**
- * Notifies everybody who uses or can use a library of a new version, or of a new status such as "trashed". Call this
- * after the commit.
+ * Notifies everybody who uses or can use a library that it has a new version, or a new status such as "trashed". Call
+ * this after the commit.
  */
 export async function notifyLibraryChanged(
   service: Service,

@@ -16,7 +16,7 @@ import { findMovedAssetRedirects, isLibraryAvailable, type Library } from './lib
 
 /**
  * Returns the list of assets in a version of a library, or null if there is no such version. If the list was lost,
- * returns that of the version before, or an empty one, so that the library can still be published.
+ * returns the list of the previous version, or an empty one. This way, the library can still be published.
  */
 export async function readManifestOrPrevious(
   service: Service,
@@ -95,8 +95,8 @@ export async function compareWithLatestVersion(
   const { latest } = library
   const { history } = createLibraryHistoryReader(service, library)
   const newest = isLibraryAvailable(library) ? await history.version(latest) : null
-  // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
-  // library.
+  // If the library isn't available, or the asset list of its newest version was lost, return no changes. A comparison
+  // with an older list would undo changes in the files that use the library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
   const movedOut = await findMovedAssetRedirects(service.db, library)
   return compareWithLibraryHistory(newest, latest, assetsInFile, movedOut, history)
@@ -112,7 +112,10 @@ interface LibraryPart {
   whole: number
 }
 
-/** SQL query for the stored parts of a library. Lost ones are left out, so that the publisher uploads them again. */
+/**
+ * SQL query for the stored parts of a library. Leaves out parts whose data was lost, so that the publisher uploads them
+ * again.
+ */
 const PART_QUERY = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
   WHERE o.lost_at IS NULL AND p.library_key = $1`
 
@@ -128,7 +131,7 @@ export const findLibraryPart = (service: Service, libraryKey: string, assetKey: 
 export const readLibraryPart = ({ objects }: Service, { object, start, size }: LibraryPart) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
-/** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
+/** Leaves out the parts whose data was lost. Reading such a part would abort the response for all the others too. */
 export async function filterStoredParts(
   service: Service,
   parts: readonly LibraryPart[],
@@ -145,8 +148,8 @@ export async function filterStoredParts(
 }
 
 /**
- * Parts that are close together are read at once. `most` is the maximum length of such a range, and `gap` the maximum
- * distance between two parts, in bytes.
+ * Parts that are close together in a stored object are read at once. `most` is the maximum number of bytes to read at
+ * once. `gap` is the maximum distance between two parts, in bytes.
  */
 const RANGE_LIMITS = { most: 4 * 1024 * 1024, gap: 64 * 1024 }
 
@@ -169,10 +172,13 @@ function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] 
   return spans
 }
 
-/** If more assets than this are requested, the query returns all parts of the library instead of listing the assets. */
+/** Maximum number of assets to list in a query. If more are requested, the query returns all parts of the library. */
 const MAX_ASSETS_IN_QUERY = 1000
 
-/** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
+/**
+ * Returns the stored parts of these assets in all their versions. May also return parts of other assets, so callers
+ * must select those that they need. Images have an empty asset key.
+ */
 export async function findCandidateParts(
   { db }: Service,
   libraryKey: string,
@@ -203,8 +209,9 @@ async function findPartsOfAssetVersions(
 }
 
 /**
- * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
- * ones are left out. If `includeDependencies` is true, the assets' dependencies are included.
+ * Returns the contents of assets as binary chunks, each with a header. The contents are read while they are being sent.
+ * Assets whose data is missing are left out. `includeDependencies` also adds the assets on which the requested ones
+ * depend.
  */
 export async function streamAssetContents(
   service: Service,

@@ -54,8 +54,8 @@ interface NewLibraryPart {
 }
 
 /**
- * Stores where each part is in the received data. Parts that the library already has aren't replaced, unless their data
- * was lost.
+ * Stores the received data, and the position of each part in it. Parts that the library already has aren't replaced,
+ * unless their data was lost.
  */
 const storeLibraryParts = (
   service: Service,
@@ -146,8 +146,8 @@ function withoutUnusedDependencies(assets: readonly LibraryAsset[]): LibraryAsse
 }
 
 /**
- * Returns only the moves of assets from files that the user can edit. All files that use a moved asset are led to its
- * new library, so nobody else may claim a move.
+ * Keeps only the moves of assets from files that the user can edit. After a move, all files that use the asset are led
+ * to its new library, so other users must not be able to claim one.
  */
 async function filterPermittedMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
   const person = { id: caller.user.id, guest: false }

@@ -74,7 +74,9 @@ async function listAssetsAndVariants(service: Service, library: Library): Promis
   })
 }
 
-/** Returns how often each asset of a library is used now, and how often it was inserted and detached since a day. */
+/**
+ * Returns how often each asset of a library is used now, and how often it was inserted and detached since `firstDay`.
+ */
 async function computeAssetStatistics(
   service: Service,
   library: Library,
@@ -142,7 +144,7 @@ export async function loadLibraryOverview(service: Service, library: Library): P
   }
 }
 
-/** Returns the number of insertions in each week since a day, including weeks without any. */
+/** Returns the number of insertions in each week since `sinceDay`, including weeks without any. */
 async function countWeeklyInsertions(
   service: Service,
   library: Library,

@@ -17,7 +17,8 @@ interface AccessConditions {
 const YEAR_MS = 365 * 86_400_000
 
 /**
- * Returns the organisation's conditions, or null if it has none. Most files can then be opened without further queries.
+ * Returns the conditions for access to the organisation's content, or null if there are none. With null, files can be
+ * opened without further queries.
  */
 export function accessConditionsOf({ governance, settings }: OrgState): AccessConditions | null {
   if (!governance.governancePlus) return null
@@ -42,7 +43,7 @@ const ORG_OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.t
 
 /**
  * Throws if a user doesn't meet the conditions of the organisation to which a request belongs. The request's URL
- * contains the organisation, or one of its teams or folders.
+ * contains the ID of the organisation, or of one of its teams or folders.
  */
 export async function requireConditionsForRequest(
   service: Service,
@@ -75,14 +76,14 @@ export async function findUnmetCondition(
 }
 
 /**
- * An IP address that counts as outside all allowed networks. It is used for content that may be read anywhere, such as
- * emails.
+ * Stands for the IP address of readers who may be anywhere, such as those of emails. It counts as outside all allowed
+ * networks.
  */
 export const OUTSIDE_ALLOWED_NETWORKS = 'anywhere'
 
 /**
- * Throws if a user doesn't meet an organisation's conditions. The error's `gate` says which one. Without `ip`, the
- * network isn't checked, because it was checked before.
+ * Throws if a user doesn't meet an organisation's conditions. The error's `gate` contains the condition that isn't met.
+ * Omit `ip` if the user's network was checked before.
  */
 export async function requireAccessConditions(
   service: Service,

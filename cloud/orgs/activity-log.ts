@@ -16,8 +16,8 @@ export interface Actor {
 }
 
 /**
- * Adds an event to the organisation's activity log. The shared rules log their own events, so this is only for other
- * changes.
+ * Adds an event to the organisation's activity log. Operations that run through `runOrgRulesAndStore` log their own
+ * events, so this is only for other changes.
  */
 export async function addLogEvent(
   service: Service,
@@ -46,7 +46,7 @@ export async function storeLogEvents(t: Db, org: Pick<OrgState, 'id' | 'activity
     )
 }
 
-/** Deletes log entries from before a time, a limited number at once. */
+/** Deletes log entries from before the time `before`, a limited number at once. */
 export async function deleteOldLogEvents(db: Db, before: number): Promise<void> {
   const orgs = await db.all<{ org_id: string }>('SELECT DISTINCT org_id FROM org_log')
   for (const { org_id: orgId } of orgs)

@@ -4,8 +4,8 @@ import type { Db } from '../engines/db.ts'
 import { readStatePart } from './org-state.ts'
 
 /**
- * The tables that contain people of an organisation by email address. `place` is the column with what they belong to,
- * and `where` selects the rows of one organisation.
+ * The tables that list people of an organisation by email address. `place` is the column with the ID of their
+ * organisation, user group, team or folder. `where` selects the rows of one organisation.
  */
 const ORG_TABLES_WITH_EMAIL: [table: string, place: string, where: string][] = [
   ['org_people', 'org_id', 'org_id = $1'],
@@ -29,8 +29,8 @@ export async function changeEmailIfFree(
   now: number,
 ): Promise<boolean> {
   const taken = [
-    // If the old address belongs to a guest, refuse the change. It comes from the identity provider, but only admins
-    // can change guests.
+    // Refuse the change if the old address belongs to a guest. Such changes come from the identity provider, but only
+    // admins may change guests.
     ...(await t.all("SELECT email FROM org_people WHERE org_id = $1 AND email = $2 AND role = 'guest'", [
       orgId,
       oldEmail,
@@ -53,7 +53,7 @@ export async function changeEmailIfFree(
   )
   for (const { org_id } of others) await changeEmailInOrg(t, org_id, oldEmail, newEmail)
   for (const table of ACCOUNT_TABLES_WITH_EMAIL) {
-    // If both addresses were invited to a file, keep only the row of the account.
+    // If the new address was invited to the same file, delete that invitation. The row of the account is kept.
     await t.all(
       `DELETE FROM ${table} WHERE email = $3 AND user_id IS NULL
          AND file_key IN (SELECT file_key FROM ${table} WHERE user_id = $1 AND email = $2)`,
@@ -72,7 +72,8 @@ export async function changeEmailIfFree(
 
 async function changeEmailInOrg(t: Db, orgId: string, oldEmail: string, newEmail: string): Promise<void> {
   for (const [table, place, where] of ORG_TABLES_WITH_EMAIL) {
-    // If both addresses were invited, keep the role that the person has already.
+    // If the new address is in the same team, folder or group, delete that row. The person keeps the role of the old
+    // address.
     await t.all(
       `DELETE FROM ${table} WHERE ${where} AND email = $3
          AND ${place} IN (SELECT ${place} FROM ${table} WHERE ${where} AND email = $2)`,

@@ -7,7 +7,7 @@ import { frameEncryptionContext } from '../rooms/stored-changes.ts'
 import type { Service } from '../service.ts'
 import { readStatePart } from './org-state.ts'
 
-/** The region in which an organisation's data is stored, and the key with which it is encrypted */
+/** Manages in which region an organisation's data is stored, and with which key it is encrypted. */
 
 type StoredFileKind = 'file' | 'library'
 /** The tables that refer to stored objects of a file or a library, each with the column that contains the file's key */
@@ -30,7 +30,7 @@ const encryptionKeyNameOf = async (t: Db, orgId: string): Promise<string | null>
   (await firstRow(t.all<{ name: string }>('SELECT name FROM data_keys WHERE org_id = $1', [orgId])))?.name ??
   null
 
-/** Stores the region and key for the organisation's new objects. Both become part of the objects' IDs. */
+/** Stores the region and key for the organisation's new objects, as a prefix for the objects' IDs. */
 export async function updateNewObjectLocation(t: Db, orgId: string): Promise<void> {
   const { region } = await readStatePart(t, orgId, 'identity')
   const name = await encryptionKeyNameOf(t, orgId)
@@ -52,8 +52,8 @@ export async function createOrgEncryptionKey({ vault }: Service, t: Db, orgId: s
 }
 
 /**
- * Returns an organisation's files and libraries, with the region that contains them, and whether all data of each file
- * is encrypted.
+ * Returns an organisation's files and libraries with the region of their data, and whether all data of each file is
+ * encrypted.
  */
 export async function readFileStorageStatus(
   db: Db,
@@ -106,8 +106,9 @@ export async function readFileStorageStatus(
 const reportedObjects = new Set<string>()
 
 /**
- * Moves the data of the first waiting file to the region that the organisation has chosen, and encrypts it with its
- * key. Files with lost data are skipped, so that they don't hold up the others. Returns the skipped files.
+ * Moves the data of the next waiting file to the region that the organisation has chosen, and encrypts it with the
+ * organisation's key. Skips files with lost data, so that the files after them don't have to wait. Returns the skipped
+ * files.
  */
 export async function relocateNextFile<F extends { key: string }>(
   service: Service,
@@ -130,8 +131,8 @@ export async function relocateNextFile<F extends { key: string }>(
 }
 
 /**
- * Writes a file's objects again, in the chosen region and with the organisation's key. The clean-up job deletes the old
- * ones later. Returns the IDs of lost objects, which may still be restored from a backup.
+ * Copies a file's objects to the chosen region, encrypted with the organisation's key. The clean-up job deletes the old
+ * objects later. Returns the IDs of lost objects, which may still be restored from a backup.
  */
 async function relocateFileObjects(
   service: Service,

@@ -31,7 +31,10 @@ export async function findTakenDomain(db: Db, orgId: string, typedDomain: string
   return owner && owner !== orgId ? [domain] : []
 }
 
-/** Stores the verified domains and identity providers of an organisation, by which it can be found. */
+/**
+ * Stores the verified domains and the identity providers of an organisation, so that the organisation can be found by
+ * them.
+ */
 export async function storeDomainsAndTenants(t: Db, org: OrgState): Promise<void> {
   const { id, identity } = org
   const wanted = new Set([
@@ -54,7 +57,7 @@ export async function storeDomainsAndTenants(t: Db, org: OrgState): Promise<void
        RETURNING name`,
       [kind, name, id],
     )
-    // Two organisations have verified the same domain at the same moment.
+    // Another organisation has verified the same domain at the same moment.
     if (!stored) throw new Refusal('domain_taken', `${name} is verified by another organization`)
   }
 }

@@ -21,8 +21,8 @@ interface Row {
 /** The beginning of an SQL query for folders with the user's own roles in them */
 const FOLDER_COLUMNS = `SELECT f.*, m.role AS own_role, g.role AS group_role`
 /**
- * SQL joins for the roles that the email address `$2` has in each folder. Of several roles, `MIN` selects "editor"
- * before "viewer".
+ * SQL joins for the roles that the email address `$2` has in each folder. If several user groups give it different
+ * roles, `MIN` selects the higher one, because "editor" comes before "viewer" in the alphabet.
  */
 const JOIN_FOLDER_ROLES = `LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
   LEFT JOIN (SELECT g.place_id, MIN(g.role) AS role FROM group_people x JOIN group_places g ON g.group_id = x.group_id
@@ -41,7 +41,8 @@ export interface Folder extends Row {
 export const MAX_FOLDER_DEPTH = 12
 
 /**
- * Returns all folders of a team. Only its own members and the organisation's admins have a role in a limited folder.
+ * Returns all folders of a team, with the user's role in each. Limited folders are only accessible to people who were
+ * invited to them, and to the organisation's admins.
  */
 export async function readTeamFolders(db: Db, team: Team): Promise<Map<string, Folder>> {
   const rows = await db.all<Row>(
@@ -124,8 +125,8 @@ export async function requireFolder(
 }
 
 /**
- * Throws if the user can't edit files of this type in the team, whatever their role in the folder is. Their seat may
- * not include it, or their own organisation may forbid work elsewhere.
+ * Throws if the user may not edit files of this type in the team, whatever their role in the folder is. Either their
+ * seat doesn't include editing, or their own organisation forbids them to edit files of other organisations.
  */
 export async function requireEditingAllowed(
   db: Db,
@@ -139,8 +140,8 @@ export async function requireEditingAllowed(
 }
 
 /**
- * Throws if a folder contains files that the user can't edit. Call this before moving or deleting the folder, because
- * this affects all files in it.
+ * Throws if a folder contains design files that the user may not edit. Call this before moving or deleting the folder,
+ * because that affects all files in it.
  */
 export async function requireSeatForDesignFiles(
   db: Db,
@@ -161,8 +162,8 @@ export interface FolderRole {
 }
 
 /**
- * Returns what a user may do with the files in a folder. This doesn't change when the folder is in the trash, so that
- * local copies stay linked to files that may be restored.
+ * Returns what a user may do with the files in a folder. The result is the same while the folder is in the trash. This
+ * way, local copies stay linked to files that may be restored.
  */
 export async function findFolderRole(db: Db, userId: string, folderId: string): Promise<FolderRole | null> {
   const [team] = await findTeams(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [folderId])
@@ -171,8 +172,8 @@ export async function findFolderRole(db: Db, userId: string, folderId: string): 
 }
 
 /**
- * Returns what closes a folder's files for everybody, even their owners, until it is restored: a deleted team, or a
- * folder in the trash. Returns null if the files are open.
+ * Returns "team" if the folder's team was deleted, or "folder" if the folder or one of its parents is in the trash. Its
+ * files are then closed for everybody, even their owners, until it is restored. Otherwise returns null.
  */
 export async function findTrashedContainer(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
   const found = await firstRow(
@@ -188,8 +189,8 @@ export async function findTrashedContainer(db: Db, folderId: string): Promise<'t
 }
 
 /**
- * Throws if the user may not put a folder into this parent, or if it would be too deep. `addedLevels` is the number of
- * levels that the new folder has itself.
+ * Throws if the user may not put a folder into this parent, or if the folders would be nested too deeply. `addedLevels`
+ * is the number of levels in the folder to add, including its subfolders.
  */
 export function requireValidParent(
   team: Team,

@@ -7,8 +7,8 @@ import { activateInvitedGuest } from './org-membership.ts'
 import { setFolderMember, setTeamMember } from './team-members.ts'
 
 /**
- * The invitation of a person from outside that waits for an admin's approval. `resource` is the team, folder or file to
- * which they are invited.
+ * An invitation of a guest that an admin must still approve. `resource` is the team, folder or file to which the guest
+ * is invited.
  */
 export type PendingGuest = GuestRequest & { resource: GuestRequest['resource'] & { id?: string } }
 
@@ -35,7 +35,7 @@ export async function addApprovedGuest(
     id,
     orgId,
   ])
-  // The file was deleted or has left the organisation, whose admins can no longer decide about it.
+  // If the file was deleted or has left the organisation, its admins can no longer give access to it.
   if (there.length === 0) return
   const account = await userByEmail(t, address)
   await setMember(t, id, { email: address, userId: account?.confirmed_at ? account.id : null, role, now })

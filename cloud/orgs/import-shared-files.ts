@@ -8,8 +8,8 @@ import type { Org } from './orgs.ts'
 import { setTeamMember } from './team-members.ts'
 
 /**
- * Moves all files that a user has shared with others into a team of their new organisation. The others become guests of
- * the organisation.
+ * Moves all files that a user has shared with others into a team of their new organisation. The people with access to
+ * these files become guests of the organisation.
  */
 export async function importSharedFiles(service: Service, t: Db, org: Org, user: User): Promise<void> {
   const shared = await t.all<{ key: string; email: string; role: 'editor' | 'viewer' }>(

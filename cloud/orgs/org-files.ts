@@ -86,8 +86,8 @@ export async function returnFilesToOwners(t: Db, orgId: string) {
 }
 
 /**
- * Notifies users that a file was moved, and checks the rights of those who have it open, because they depend on the
- * folder. Call this after the commit.
+ * Notifies the organisation that a file was moved. Also checks the rights of everybody who has the file open, because
+ * rights depend on the folder. Call this after the commit.
  */
 export async function notifyFileMoved(
   service: Service,
@@ -156,7 +156,7 @@ export async function findOrgFiles(
     )
   }
   return shown.map(({ owner_name, team_id, pictured_at, branch_count, ...row }) => ({
-    // Files stay in the list while their owner's account is suspended.
+    // Ignore whether the owner's account is suspended, so that their files stay in the list.
     ...toCloudFile(
       accessTo({ ...row, place: roleInFolder(row.folder_id ?? ''), owner_suspended_at: null }),
       owner_name,
@@ -165,7 +165,6 @@ export async function findOrgFiles(
     teamId: team_id,
     projectId: row.folder_id,
     thumbnailUrl: pictured_at === null ? null : `/files/${row.key}/thumbnail?v=${pictured_at}`,
-    // PostgreSQL returns counts as 64-bit integers.
     branchCount: Number(branch_count),
     fileKey: null,
   }))
@@ -213,10 +212,13 @@ interface BrowseOptions {
   limit?: number
 }
 
-/** To return a certain number of files, so many times more are read, because the user can't see all of them. */
+/** How many times more files are read than returned, because the user can't see all of them */
 const READ_FACTOR = 4
 
-/** Returns everything in an organisation that the user can see and whose name matches `isWanted`, except the trash. */
+/**
+ * Returns the teams, folders and files of an organisation that the user can see and whose names match `isWanted`.
+ * Leaves out the trash.
+ */
 export async function listVisibleContent(
   service: Service,
   caller: Caller,
@@ -238,8 +240,8 @@ export async function listVisibleContent(
       if (isWanted(folder.name)) projects.push(toProject(own, folder))
     }
   }
-  // A colleague may have moved a user's own files to a folder that the user can't see. They stay in the list, because
-  // the user wouldn't find them anywhere else.
+  // Another member may have moved a user's own files to a folder that the user can't see. Keep these files in the list,
+  // because the user wouldn't find them anywhere else.
   const away = await db.all<{ folder_id: string }>(
     `SELECT DISTINCT folder_id FROM files WHERE owner_id = $1 AND org_id = $2 AND folder_id IS NOT NULL
        AND deleted_at IS NULL AND trashed_at IS NULL`,

@@ -29,8 +29,8 @@ const CONFIRMED_USER_QUERY = 'SELECT id FROM users WHERE lower(email) = $2 AND c
 
 /**
  * Adds a person to the organisation as a guest, because they were invited to a team, folder or file. They needn't
- * accept this, because the organisation's rules don't affect the accounts of guests. If they were offered a higher
- * role, that still waits for their answer.
+ * accept this, because the organisation's rules don't affect the accounts of guests. If they were also offered a higher
+ * role, they must still accept that role.
  */
 export async function activateInvitedGuest(t: Db, orgId: string, email: string): Promise<void> {
   const [entered] = await t.all<{ user_id: string; offered: string | null }>(
@@ -45,9 +45,9 @@ export async function activateInvitedGuest(t: Db, orgId: string, email: string):
 }
 
 /**
- * Handles an email address's invitations to organisations after it was confirmed. If it is at the organisation's own
- * domain, the user becomes a member. If it was invited to a team, folder or file, the user becomes a guest. Returns
- * whether there were any invitations.
+ * Applies the invitations to organisations that a newly confirmed email address has received. If the address is at an
+ * organisation's own domain, the user becomes a member. If it was invited to a team, folder or file, the user becomes a
+ * guest. Returns whether there were any invitations.
  */
 export async function applyInvitations(t: Db, userId: string, email: string, now: number): Promise<boolean> {
   const waiting = await t.all<{ org_id: string; joined_at: number }>(
@@ -81,8 +81,8 @@ async function hasSharedContent(t: Db, orgId: string, email: string): Promise<bo
 }
 
 /**
- * Returns the notifications that ask people whether they accept an invitation to an organisation. People who were asked
- * before are left out. `filter` selects the people of an organisation, or an email address.
+ * Returns new notifications that ask people to accept an invitation to an organisation. People who already have such a
+ * notification get no second one. `filter` selects everybody in an organisation, or one person by email address.
  */
 export async function createInvitationNotifications(
   db: Db,

@@ -40,8 +40,8 @@ type StatePart = (typeof STATE_PARTS)[number]
 const HOUR_MS = 3_600_000
 
 const initialStateParts = (): Pick<OrgState, StatePart> => ({
-  // The IDs of user groups and workspaces are created from this number. It starts at random, because they must differ
-  // between organisations.
+  // The IDs of user groups and workspaces are created from this counter. It starts at a random number, so that
+  // organisations don't use the same IDs.
   counter: 1000 + Math.floor((crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2) * 1000,
   workspaces: [],
   billingGroups: [],
@@ -92,7 +92,7 @@ export async function readStatePart<P extends StatePart>(
   return row ? JSON.parse(row.value) : (initialStateParts()[part] as OrgState[P])
 }
 
-/** Reads an organisation's state for the shared rules, together with the user who acts on it. */
+/** Reads the state of an organisation on which its operations run, including the user who runs them. */
 export async function readOrgContext(
   service: Service,
   t: Db,
@@ -124,8 +124,8 @@ export async function readOrgContext(
 }
 
 /**
- * Creates the state for shared rules from the given parts. All others have their initial values, so this is only for
- * rules that don't read them.
+ * Creates the state for an organisation's operations from the given parts. All other parts have their initial values,
+ * so use this only for operations that don't read them.
  */
 export function createOrgContext(
   service: Service,
@@ -181,7 +181,10 @@ export const storeStatePart = <P extends StatePart>(t: Db, orgId: string, part: 
     [orgId, part, text(value)],
   )
 
-/** Returns a part of the state without the data that was only loaded for the rules. That data has its own tables. */
+/**
+ * Returns a part of the organisation's state as it is stored. Leaves out data from other tables, which was only loaded
+ * for an operation.
+ */
 function toStoredPart(org: OrgState, part: StatePart) {
   const { identity, governance, [part]: whole } = org
   const { objects, outside, dns, taken, regionAvailable } = initialStateParts().identity
@@ -189,7 +192,10 @@ function toStoredPart(org: OrgState, part: StatePart) {
   return part === 'governance' ? { ...governance, files: [], developerLogs: [], callerIp: '' } : whole
 }
 
-/** Stores everything that rules have changed, except that removed people aren't deleted: see `runOrgRulesAndStore`. */
+/**
+ * Stores everything that an operation has changed in an organisation, except that it doesn't delete removed people.
+ * `runOrgRulesAndStore` does that.
+ */
 export async function storeOrgChanges(
   service: Service,
   t: Db,
@@ -318,7 +324,7 @@ export async function storeChangedPeople(
   }
 }
 
-/** Adds a person to the teams that their workspace has for new members. */
+/** Adds a person to the default teams of their workspace. */
 async function addToDefaultTeams(t: Db, context: OrgContext, { email, workspaceId }: OrgPerson) {
   const workspace = context.org.workspaces.find(({ id }) => id === workspaceId)
   for (const id of workspace?.defaultTeamIds ?? []) {

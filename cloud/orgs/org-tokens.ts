@@ -6,11 +6,11 @@ import { hashSecret } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { readStatePart } from './org-state.ts'
 
-/** How often the last use of a token is stored, in ms */
+/** Minimum time between two updates of a token's last use, in ms */
 const LAST_USE_INTERVAL_MS = 60_000
 
 interface TokenPurpose {
-  /** ID of the identity provider that manages people with this token; null for a token of other programs */
+  /** ID of the identity provider that manages people with this token; null if other programs use the token */
   tenant: string | null
   /**
    * Details of a token for the organisation's own programs, such as its scopes; null for an identity provider's token

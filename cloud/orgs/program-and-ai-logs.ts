@@ -7,14 +7,14 @@ import { readStatePart } from './org-state.ts'
 import { type LoggedInActor, type Org, orgSettingsOf } from './orgs.ts'
 
 /**
- * Logs for admins of what programs and AI do in an organisation's files. They are only written if the organisation has
- * turned them on.
+ * These logs show admins the requests of external programs to the organisation's files, and users' prompts to an AI.
+ * They are only written if the organisation has turned them on.
  */
 
 const DAY_MS = 24 * 60 * 60 * 1000
 /** How long entries are kept in each table, in ms */
 const RETENTION_MS = { dev_log: 30 * DAY_MS, prompts: 90 * DAY_MS } as const
-/** Maximum number of entries that are read, and in which the admin console can search */
+/** Maximum number of entries to read. The admin console can't search in older ones. */
 const MAX_READ_ENTRIES = 20_000
 
 interface LoggedRequest {

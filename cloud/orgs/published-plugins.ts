@@ -191,8 +191,8 @@ export async function publishPluginVersion(
 }
 
 /**
- * Deletes plugins with all their versions. Their rows stay, so that no other plugin can get their IDs. The stored data
- * is deleted later by the clean-up job.
+ * Deletes all versions of plugins. The plugins' own rows stay, so that no other plugin can get their IDs. The clean-up
+ * job deletes the stored data later.
  */
 export async function deletePluginVersions(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
@@ -202,7 +202,7 @@ export async function deletePluginVersions(t: Db, column: 'id' | 'org_id', value
   await t.all(`UPDATE plugins SET version = 0 WHERE ${column} = $1`, [value])
 }
 
-/** Deletes versions that were started before a time and never published. */
+/** Deletes versions that were started before the time `before` and never published. */
 export async function deleteUnfinishedPluginVersions(db: Db, before: number): Promise<void> {
   const old = await db.all<{ plugin_id: string; version: number; current: number }>(
     `SELECT v.plugin_id, v.version, p.version AS current FROM plugin_versions v JOIN plugins p ON p.id = v.plugin_id
@@ -218,8 +218,8 @@ export async function deleteUnfinishedPluginVersions(db: Db, before: number): Pr
 }
 
 /**
- * Returns the ID for a new plugin: the one in its manifest, by which admins approve it, or a random one if another
- * plugin has it.
+ * Returns the ID for a new plugin, by which admins approve it. This is the ID in its manifest, or a random one if
+ * another plugin already has that ID.
  */
 async function chooseFreePluginId(t: Db, preferredId: unknown): Promise<string> {
   const isFree =

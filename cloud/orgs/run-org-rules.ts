@@ -52,8 +52,8 @@ export async function readOrgPeople(db: Db, orgId: string, email?: string): Prom
   return rows.map(({ idp: said, ...row }) => {
     const idp: PersonIdp | null = said === null ? null : JSON.parse(said)
     const role = row.offered ?? row.role
-    // Until a guest has opened a file of the organisation, it doesn't learn whether they use two-factor login. Anybody
-    // can be made a guest without being asked.
+    // Anybody can be made a guest without being asked. So the organisation only learns whether a guest uses two-factor
+    // login after the guest has opened one of its files.
     const isStranger = row.role === 'guest' && row.active_at === null
     return {
       id: row.user_id ?? row.email,
@@ -76,8 +76,8 @@ export async function readOrgPeople(db: Db, orgId: string, email?: string): Prom
 }
 
 /**
- * Runs the shared rules on an organisation's stored state, on behalf of one of its people. Stores the changes and new
- * log entries. `extendContext` adds data to the state that only some rules read.
+ * Runs an operation on an organisation's stored state, on behalf of one of its people. Stores the changes and new log
+ * entries. `extendContext` adds data that only some operations need.
  */
 export async function runOrgRulesAndStore<T>(
   service: Service,
@@ -187,7 +187,7 @@ export async function removeFromAllOrgs(service: Service, t: Db, userId: string)
       ])
     else {
       await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
-      // Guests may own files in the organisation, which go back to them.
+      // No members are left, but guests may own files in the organisation. Give these files back to them.
       await returnFilesToOwners(t, orgId)
     }
   }

@@ -61,8 +61,8 @@ export const toSharedFontFaces = (rows: readonly FontRow[]): SharedFontFace[] =>
   )
 
 /**
- * Returns the organisation or team that shares fonts, if the caller may see its fonts, or with "manage" change them.
- * Otherwise throws.
+ * Returns the organisation or team if the caller may see its shared fonts ("see") or change them ("manage"). Otherwise
+ * throws.
  */
 export async function requireFontOwnerAccess(
   db: Db,
@@ -92,8 +92,8 @@ export const readFontsOfOwner = (db: Db, { orgId, teamId }: FontOwner): Promise<
       )
 
 /**
- * Returns the fonts that are shared with a user, or only those with the hash `sha1`. Guests get them too, because they
- * would otherwise see other designs than everybody else.
+ * Returns the fonts that are shared with a user, or only those with the hash `sha1`. Guests get these fonts too,
+ * because designs would otherwise look different for them.
  */
 export async function fontsSharedWithUser(
   service: Service,
@@ -176,9 +176,9 @@ export async function parseStoredFont({ objects }: Service, { id, size }: Receiv
 }
 
 /**
- * Adds a font to those of its organisation or team. A family may consist of several files with different styles. If one
- * of the styles already exists, throws, or with `replaceExisting` deletes the files that contain it. Returns the
- * deleted fonts.
+ * Stores a font file for an organisation or team. A font family may consist of several files with different styles. If
+ * one of the styles already exists, this throws. With `replaceExisting`, it deletes the files that contain the style
+ * instead, and returns them.
  */
 export async function storeFont(
   t: Db,

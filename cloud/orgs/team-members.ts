@@ -123,10 +123,7 @@ export const setFolderMember = (t: Db, folderId: string, email: string, role: Ro
     [folderId, email, role],
   )
 
-/**
- * Returns the ID of a user group, or null if `principal` stands for a person. User groups have a principal such as
- * "g:12".
- */
+/** Returns the ID of a user group from a principal such as "g:12", or null if `principal` stands for a person. */
 export const groupIdOf = (principal: string): string | null =>
   principal.startsWith('g:') ? principal.slice(2) : null
 
@@ -153,8 +150,9 @@ export async function requirePrincipalEmail(db: Db, orgId: string, principal: st
 export type InvitationResult = 'known' | 'new' | PendingGuest
 
 /**
- * Adds an invited person to the organisation, unless they are in it. People at its own domain become members, and
- * others guests. Guests may need an admin's approval. People who were removed from the organisation before always do.
+ * Adds an invited person to the organisation, unless they already belong to it. People with an email address at the
+ * organisation's own domain become members, all others become guests. An admin must approve people who were removed
+ * from the organisation before, and guests if the organisation requires it.
  */
 export async function inviteOrRequestApproval(
   service: Service,
@@ -186,9 +184,9 @@ export async function inviteOrRequestApproval(
 }
 
 /**
- * Throws if the organisation's rules don't allow inviting a person to a prototype. Unlike other invitations, this one
- * can't wait for an admin. Where guests need approval, it is allowed only if public links are, because these would show
- * the prototype anyway.
+ * Throws if the organisation's rules forbid inviting a person to a prototype. Such an invitation can't wait for an
+ * admin's approval. If guests need approval, it is therefore only allowed if public links are allowed too, because
+ * these would show the prototype anyway.
  */
 export async function requireInvitationAllowed(
   db: Db,
@@ -218,9 +216,8 @@ export const isInOrg = async (db: Db, orgId: string, email: string): Promise<boo
 }
 
 /**
- * Adds the people with whom a file is shared to the organisation into which the file is moved. They become guests, so
- * that the organisation's rules apply to them. People who were removed from the organisation before lose access to the
- * file.
+ * Called when a file is moved into an organisation. Adds the people with whom the file is shared as guests, so that the
+ * organisation's rules apply to them. People who were removed from the organisation before lose access to the file.
  */
 export async function addFileMembersToOrg(
   service: Service,

@@ -96,7 +96,10 @@ export const higherRole = (own: Role | null, other: Role | null): Role | null =>
 
 export const isTeamManager = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
 
-/** Returns a person's role in all folders of a team that aren't limited to their own members. */
+/**
+ * Returns a person's role in a team. It applies to all folders of the team, except those that are limited to invited
+ * people.
+ */
 export function roleInTeam(team: Team): Role | null {
   if (isTeamManager(team) || team.member_role === 'editor') return 'editor'
   const isNear = team.workspace_access === 'viewer' && team.workspace_id === team.own_workspace

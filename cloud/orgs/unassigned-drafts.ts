@@ -42,7 +42,7 @@ export async function listUnassignedDraftsByOwner(
   return [...byOwner.values()].sort((a, b) => b.owner.removedAt - a.owner.removedAt)
 }
 
-/** Name of the folder to which such drafts are moved if only a team was chosen */
+/** Name of the folder that receives the drafts of removed people, if an admin has chosen only a team for them */
 const NEW_FOLDER_NAME = 'Drafts'
 
 export async function moveUnassignedDrafts(

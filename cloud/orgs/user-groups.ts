@@ -43,7 +43,7 @@ export async function storeGroupMembers(t: Db, orgId: string, { id, members }: O
       await t.all('DELETE FROM group_people WHERE group_id = $1 AND email = $2', [id, email])
 }
 
-/** Removes a person who leaves the organisation from its user groups. If they come back, they are in none of them. */
+/** Removes a person who leaves the organisation from all its user groups. If they join again, they are in no group. */
 export async function removeFromGroups(t: Db, orgId: string, email: string): Promise<void> {
   const groups = await readStatePart(t, orgId, 'groups')
   const isTheirs = (member: { email: string }) => member.email.toLowerCase() === email
@@ -95,7 +95,7 @@ export async function setGroupAccess(
 ): Promise<OrgGroup> {
   const group = (await readStatePart(t, orgId, 'groups')).find(({ id }) => id === groupId)
   if (!group) throw notFound()
-  // The table of members doesn't contain groups that are older than the table.
+  // Groups that are older than the table `group_people` may be missing there, so store this group's members first.
   await storeGroupMembers(t, orgId, group)
   await t.all(
     `INSERT INTO group_places (place_id, group_id, role, admin) VALUES ($1, $2, $3, $4)

@@ -21,7 +21,8 @@ export async function admitClient(
   recheckRights: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
   const { room, hello } = session
-  // The client has disconnected while its rights were checked, so it must not replace another connection.
+  // If the client has disconnected while its rights were checked, stop here, so that it doesn't replace a newer
+  // connection.
   if (session.ended) return
   if (hello.v !== PROTOCOL_VERSION) return rejectClient(session, 'client-too-old')
   if (hello.schema && !(await isSchemaStored(service, hello.schema))) {
@@ -35,8 +36,8 @@ export async function admitClient(
 
   const { since } = hello
   const last = await readFrameFingerprint(service, room.key, since)
-  // A client may know a change before this room does, because merging a branch stores its change directly in the
-  // database.
+  // A client can know a change that this room doesn't know yet, because merging a branch stores its change directly in
+  // the database. So a client that is ahead has unknown changes only if its last change isn't in the database.
   if (!(await hasAllChangesSince(service.db, room.key, since, room.head)))
     return disconnectOutdatedClient(session, since > room.head && !last)
   const snapshotSeq = await latestSnapshotSeqOf(service.db, room.key)
@@ -73,14 +74,15 @@ export async function admitClient(
       !prototypeOnly &&
       !session.sitter.guest && { ice: iceServersFor(service, session.sitter.userId) }),
   })
-  // The client now receives notifications of changed rights. Check for changes that happened before.
+  // The client's rights may have changed while it was being admitted. Check them once more. From now on, it is notified
+  // of such changes.
   await recheckRights([session])
 
   session.at = since
   while (!session.ended && session.at < room.head) await missedChangesSender.sendNextPage(session)
   if (session.ended) return
-  // Nothing can be stored between the last change that was sent and this line. So the client gets the next one as soon
-  // as it is stored.
+  // The client has received all changes up to this moment. From now on, it gets each new change as soon as it is
+  // stored.
   room.startLiveUpdates(session)
   session.say({ t: 'ready' })
 }
@@ -90,8 +92,8 @@ async function isSchemaStored({ db }: Service, schema: string): Promise<boolean>
 }
 
 /**
- * Closes the older connection of the same local copy. Changes that it still sends would arrive after the new connection
- * has learned which changes are stored.
+ * Closes an older connection of the same local copy. Otherwise, changes that are still arriving there could be stored
+ * after the client was told which changes are stored. The client would then send them again.
  */
 function replaceOlderConnection(room: Room, { copy }: Hello, session: Session) {
   if (!copy) return
@@ -101,7 +103,7 @@ function replaceOlderConnection(room: Room, { copy }: Hello, session: Session) {
 }
 
 /**
- * Returns a client that can be disconnected to make room for this one. Guests give way to users with an account, and
+ * Returns a client that can be disconnected so that this one can join. Guests give way to users with an account, and
  * viewers to editors, so that nobody can block a team's file by opening it many times.
  */
 function findReplaceableClient(session: Session): Session | undefined {

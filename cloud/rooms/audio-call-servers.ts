@@ -11,8 +11,9 @@ export interface IceEntry {
 }
 
 /**
- * Returns the servers for a user's audio calls. Relays transfer whole calls, so they require a password. It is derived
- * from the relay's secret for this user, and is valid for a week, because users leave files open for days.
+ * Returns the servers for a user's audio calls. Relay servers transfer whole calls, so they require a password. The
+ * service derives it from the relay's secret and the user's ID. It is valid for a week, because users leave files open
+ * for days.
  */
 export function iceServersFor({ settings, now }: Service, userId: string): IceEntry[] {
   return settings.ice.map(({ address, secret }) => {

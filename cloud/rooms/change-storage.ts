@@ -12,11 +12,14 @@ import { type Frame, frameEncryptionContext } from './stored-changes.ts'
 const MB = 1024 * 1024
 /** How long a change waits for others that can be stored together with it, in ms */
 const COLLECT_MS = 3
-/** Size of waiting changes at which they are stored without waiting for others, in bytes */
+/** If the waiting changes have at least this size in bytes, they are stored immediately. */
 const MIN_BYTES_TO_STORE_AT_ONCE = MB
 /** Approximate maximum size of the changes in one transaction, in bytes */
 const MAX_TRANSACTION_BYTES = 16 * MB
-/** If more bytes than this wait to be stored, nothing is read from clients that send further changes. */
+/**
+ * Maximum size of all changes that wait to be stored, in bytes. Above it, the service stops reading from clients that
+ * send more changes.
+ */
 const MAX_WAITING_BYTES = 64 * MB
 /** How often a file that is being edited is marked as changed, in ms. */
 const TOUCH_INTERVAL_MS = 10_000
@@ -31,8 +34,8 @@ export interface CommitListeners {
 type CommitOutcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
 
 /**
- * Stores the changes of all rooms (live sessions of files) in shared transactions, so that they wait for the disk only
- * once.
+ * Stores the changes of all rooms (live sessions of files). Puts many changes into one transaction, because each
+ * transaction has to wait for the disk.
  */
 export class ChangeCommitter {
   readonly #rooms = new Set<Room>()
@@ -47,7 +50,10 @@ export class ChangeCommitter {
     readonly reactions: CommitListeners,
   ) {}
 
-  /** Accepts a change, which is stored soon. Only then is it sent to all clients. */
+  /**
+   * Accepts a client's change, which is stored with the next transaction. It is sent to all clients only after it was
+   * stored.
+   */
   enqueueChange(sender: Session, batch: number, message: Uint8Array): void {
     sender.room.enqueueChange(sender, batch, message)
     this.#rooms.add(sender.room)
@@ -105,7 +111,7 @@ export class ChangeCommitter {
       outcomes = await this.service.db.tx((t) => this.#store(t, frames, touched))
     } catch (error) {
       if (rooms.length === 1 || isStorageFull(error)) for (const room of rooms) this.#failed(room, error)
-      // If one of several rooms causes an error, store each room separately.
+      // If several rooms were stored together, only one of them may have caused the error. Store each room separately.
       else for (const room of rooms) await this.#commitRooms([room])
       return
     }

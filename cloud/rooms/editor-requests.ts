@@ -4,7 +4,7 @@ import { notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import { SharedCapacity } from '../shared-capacity.ts'
 
-/** How long an editor may take to respond, and again for each part that it uploads, in ms */
+/** Maximum time until an editor responds or uploads the next part of its response, in ms */
 const RESPONSE_TIMEOUT_MS = 20_000
 /** How long to wait until a device of the file's owner has opened the file, in ms */
 const OPEN_TIMEOUT_MS = 60_000
@@ -18,7 +18,7 @@ export interface StoredResponsePart extends RestPart {
   object: string
 }
 
-/** A client that has the file open, with the fields that matter here */
+/** A client that has a file open. Contains only the fields of `Session` that are used here. */
 interface EditorConnection {
   hello: { render?: true; helper?: true; copy?: string }
   live: boolean
@@ -41,7 +41,7 @@ interface PendingJob {
   renew: () => void
   answer: (parts: StoredResponsePart[]) => void
   /**
-   * Ends the request with an error. If it is null, this editor can't respond any more, and another one may be asked.
+   * Ends the request with an error. With null, only this editor can't respond any more, and another one may be asked.
    */
   fail: (error: Refusal | null) => void
 }
@@ -79,8 +79,8 @@ export class EditorRequests {
   ) {}
 
   /**
-   * Returns the response to a request. `fileStateId` identifies the current state of the file. For an hour, the same
-   * request for the same state gets the same response.
+   * Returns an editor's response to a request. `fileStateId` identifies the current state of the file. Responses are
+   * kept for an hour and reused for the same request and state.
    */
   runJobInEditor(fileKey: string, job: RestJob, fileStateId: string): Promise<StoredResponsePart[]> {
     if (job.kind === 'variables_post') return this.#compute(fileKey, job, 1)
@@ -95,8 +95,8 @@ export class EditorRequests {
   }
 
   /**
-   * Returns the editor to ask next. Visible tabs come before hidden editors, and among them the one that was opened
-   * first.
+   * Returns the editor to ask next. Editors that a user has opened come before hidden ones, and older connections
+   * before newer ones.
    */
   #nextEditor(key: string, tried: Set<EditorConnection>): EditorConnection | undefined {
     const able = [...this.sessionsOf(key)].filter(
@@ -181,8 +181,8 @@ export class EditorRequests {
   ): () => void {
     const given = this.#pendingJobs.get(id)
     if (given?.key !== file.key || given.to.sitter.signInId !== signInId) throw notFound()
-    // The space counts for the file's owner, whoever requests or computes responses. So the files of one account can't
-    // use up everything.
+    // Count the space for the file's owner, no matter who requests or computes the response. This way, the files of one
+    // account can't use up all space.
     const free = this.#room.reserve(file.owner_id, size)
     if (!free) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
     given.renew()
@@ -200,7 +200,7 @@ export class EditorRequests {
     if (before) this.#deletePart(before)
     given.parts.set(partName, received)
     given.renew()
-    // After this time, neither stored responses nor URLs of images refer to the part any more.
+    // Delete the part after this time, when neither stored responses nor URLs of images refer to it any more.
     setTimeout(() => this.#deletePart(received), 2 * LIFETIMES.render).unref()
   }
 
@@ -228,8 +228,8 @@ export class EditorRequests {
 
   handleEditorDisconnect(session: EditorConnection): void {
     for (const given of this.#pendingJobs.values()) {
-      // This editor may have made the changes already. Its client will connect again and say so. If another editor were
-      // asked, they would be made twice.
+      // The disconnected editor may have changed the variables already. Wait until its client connects again and
+      // reports the result, because another editor would make the same changes a second time.
       const isAwaited = given.kind === 'variables_post' && session.hello.copy !== undefined
       if (given.to === session && !isAwaited) given.fail(null)
     }

@@ -96,14 +96,14 @@ function createPendingConnection(
       greeted = true
       greet(message instanceof Uint8Array ? null : parseHello(message))
     } else if (!message) disconnectInvalidClient(socket)
-    // If `hear` is missing, the client isn't admitted yet. It can't send changes before it is told which of them are
-    // stored already.
+    // If `hear` is missing, the client isn't admitted yet. It must not send changes before it knows which of its
+    // changes are stored already.
     else if (visit.hear) visit.hear(message)
     else if (message instanceof Uint8Array) disconnectInvalidClient(socket)
   })
   socket.on('pong', () => visit.heard())
   socket.on('close', () => greet(null))
-  // After an invalid or too large message, the connection closes by itself.
+  // Ignore errors: after an invalid or too large message, the connection closes by itself.
   socket.on('error', () => {})
   return visit
 }

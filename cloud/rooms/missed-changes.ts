@@ -7,7 +7,7 @@ import { readStoredFrames } from './stored-changes.ts'
 const PAGE_BYTES = 4 * 1024 * 1024
 /** Maximum number of pages that are being sent at the same time */
 const MAX_PAGES = 64
-/** Maximum number of these pages for a single user */
+/** Maximum number of pages that are being sent to a single user at the same time */
 const MAX_PAGES_PER_USER = 8
 /** How long a client may take to receive a page while others wait, in ms */
 const MAX_RECEIVE_MS = 10_000
@@ -47,7 +47,8 @@ export class MissedChangesSender {
       const { room } = session
       const frames = await readStoredFrames(this.service, room.key, session.at, room.head, PAGE_BYTES)
       if (session.ended) return
-      // While the client waited, a new snapshot may have been stored, which deletes old changes.
+      // Storing a new snapshot deletes old changes. If this happened while the client waited, some changes that it
+      // needs are gone, and it must load the file again.
       if (frames[0]?.seq !== session.at + 1) return disconnectOutdatedClient(session)
       for (const frame of frames) session.sendFrame(frame)
       await session.drained()
@@ -65,7 +66,7 @@ export class MissedChangesSender {
     )
     if (slow) {
       slow.session.room.disconnect(slow.session, CLOSE.moving)
-      // A client that doesn't read its data wouldn't notice the normal end of the connection either.
+      // Don't close the connection normally, because a client that doesn't read its data wouldn't notice that either.
       slow.session.socket.terminate()
     }
     return crowd.length === 0

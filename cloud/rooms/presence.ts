@@ -19,8 +19,8 @@ export class Presence {
   updatePresence(session: Session, data: unknown): void {
     const { hasFileOpen } = session
     session.presence = data
-    // The client was connected in the background, and now its user opens the file. Meanwhile, others may have taken the
-    // last places for editors or cursors. The client must then connect again to learn its new limits.
+    // The client was connected in the background, and its user has just opened the file. If the file has reached its
+    // limit of editors or cursors in the meantime, the client must connect again to get its new limits.
     if (!hasFileOpen && session.hasFileOpen && !this.room.areLimitsCurrent(session))
       return this.room.disconnect(session, CLOSE.moving)
     const observed = (data as { observing?: unknown } | null)?.observing

@@ -1,6 +1,6 @@
 /**
- * Runs the requests about a file's room in order. All changes that the room received before a request are stored before
- * it runs.
+ * Runs the requests about a file one after another. Before each request, stores all changes that the file's room has
+ * received.
  */
 export interface RoomRequestQueue {
   /**
@@ -8,7 +8,9 @@ export interface RoomRequestQueue {
    * for itself forever.
    */
   run<T>(key: string, work: () => Promise<T>): Promise<T>
-  /** Sets the function that resolves when all changes received by a room are stored. The rooms call this once. */
+  /**
+   * Sets the function that waits until all changes received by a room are stored. `startRoomServer` calls this once.
+   */
   setBeforeRequest(store: (key: string) => Promise<void>): void
 }
 

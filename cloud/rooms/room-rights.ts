@@ -10,7 +10,7 @@ import type { Service } from '../service.ts'
 /** The user of a connection to a file, with the data by which the client has identified itself */
 export interface RoomUser {
   key: string
-  /** Key of the file whose members apply: for a branch its main file */
+  /** Key of the file whose members have access. For a branch, this is its main file. */
   peopleKey: string
   token: string
   pass: string | undefined
@@ -29,7 +29,7 @@ export interface RoomRights {
   canExport: boolean
   /** When the rights were checked, as `performance.now()` */
   at: number
-  /** When the rights end by themselves, in the service's time: with the link, a guest's access or the session */
+  /** When the rights expire, in the service's time, because the link, the guest's access or the session ends */
   until: number
   /**
    * Which ways of collaborating the file's organisation allows, such as audio calls; null if no organisation owns the
@@ -38,8 +38,8 @@ export interface RoomRights {
   policy: RoomPolicy | null
   label: RoomLabel
   /**
-   * Counters of changed rights, from before the rights were checked. If one has increased, the rights must be checked
-   * again.
+   * Counters that increase when rights change, as they were just before this check. If one of them is higher now, the
+   * rights must be checked again.
    */
   revs: ReadonlyMap<RightsScope, number>
 }
@@ -83,8 +83,8 @@ export async function readRoomRights(service: Service, roomUser: RoomUser): Prom
 }
 
 /**
- * Maximum number of counters per query. Queries are filled up to a power of two, so that the database has to prepare
- * only a few different statements.
+ * Maximum number of counters per query. Queries are padded to a power of two, so that the database has to prepare only
+ * a few different statements.
  */
 const MAX_SCOPES_IN_QUERY = 512
 

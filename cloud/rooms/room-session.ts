@@ -10,8 +10,8 @@ const MB = 1024 * 1024
 const SECOND_MS = 1000
 
 /**
- * How much a client may send within a time in ms. If it sends more, nothing is read from it until the time is over.
- * Nothing is lost.
+ * Limits for what a client may send: at most `most` within `time` ms. If it sends more, nothing is read from it until
+ * this time is over. No data is lost.
  */
 const MESSAGE_LIMITS = {
   bytes: { most: 20 * MB, time: 10 * SECOND_MS },
@@ -29,7 +29,7 @@ const MESSAGES_FOR_PROTOTYPE_USERS: Readonly<Record<FromRoom['t'], boolean>> = {
   ready: true,
   image: true,
   label: true,
-  // A notice is addressed to a single user.
+  // These users only get notices about their own requests for access.
   notice: true,
   'mp-signal': true,
   error: true,
@@ -61,8 +61,9 @@ export class Session {
   /** Whether the client gets each change as soon as it is stored. Before, it gets the changes that it has missed. */
   live = false
   /**
-   * Number (`n`) of the last received change that the client knows, because it has sent it or got it from the room.
-   * `Room.take` uses this to recognise changes that two clients send at the same time.
+   * Number (`n`) of the last received change that the client certainly knows: one of its own changes, or one from
+   * before its live updates started. `Room.enqueueChange` uses this to recognise a change that two clients have sent at
+   * the same time.
    */
   upTo = 0
   /** Whether the connection has ended. Nothing more is accepted or sent. */
@@ -71,9 +72,12 @@ export class Session {
   refused = false
   /** When the client last sent anything, as `performance.now()` */
   heardAt = performance.now()
-  /** Since when too much data waits to be sent to the client, as `performance.now()`; null if there is little */
+  /**
+   * Since when too much data has been waiting to be sent to the client, as `performance.now()`; null if it isn't too
+   * much
+   */
   slowSince: number | null = null
-  /** The schema of the last changes that were sent. At first, the client expects its own schema. */
+  /** SHA-1 of the schema in which the client expects the next changes. At first, this is the client's own schema. */
   #told: string | null
   readonly #flow = new Map<keyof typeof MESSAGE_LIMITS, { since: number; sum: number }>()
 

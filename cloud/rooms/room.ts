@@ -6,7 +6,7 @@ import { encodeStoredFrame, type Frame } from './stored-changes.ts'
 
 /** A received change that isn't stored yet */
 export interface PendingChange {
-  /** Number of the change in the order in which the room has received them */
+  /** Position of the change in the order in which the room has received all changes */
   n: number
   from: Session
   batch: number
@@ -44,7 +44,7 @@ export class Room {
    */
   readonly copies = new Map<string, Session>()
   readonly presence = new Presence(this)
-  /** Received changes for the next transactions */
+  /** Received changes that wait for the next transaction */
   waiting: PendingChange[] = []
   /** Changes that are being stored in the database */
   storing: PendingChange[] = []
@@ -57,7 +57,7 @@ export class Room {
   /** When the file was last marked as changed, as `performance.now()` */
   touchedAt = Number.NEGATIVE_INFINITY
   #read = 0
-  /** The last received changes by their content, the oldest first */
+  /** The last received changes by a hash of their content, the oldest first. They are used to recognise duplicates. */
   readonly #remembered = new Map<string, Pick<PendingChange, 'n'> & { session: number }>()
   #settling: { upTo: number; done: () => void }[] = []
 
@@ -140,8 +140,8 @@ export class Room {
   }
 
   /**
-   * Admits a client. It gets a number and a colour, and the limits that apply if the file is full. The others are
-   * notified.
+   * Adds an admitted client to the room, and notifies the others. The client gets a number and a colour, and limits if
+   * the file has too many editors or cursors.
    */
   addSession(session: Session, sessionId: number): void {
     const others = [...this.sessions]
@@ -156,8 +156,8 @@ export class Room {
   }
 
   /**
-   * Determines whether there are too many editors for this user to edit, and too many cursors to show theirs. Clients
-   * that only synchronise their copy in the background don't count.
+   * Determines whether the file has too many editors for this user to edit too, and too many cursors to show theirs.
+   * Clients that only synchronise their copy in the background don't count.
    */
   #limitsFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
     const others = [...this.sessions].filter((other) => other !== session && other.hasFileOpen)
@@ -189,8 +189,8 @@ export class Room {
   promoteWaitingClients({ role }: Session): void {
     this.presence.showNextHiddenCursor()
     if (role === 'viewer') return
-    // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
-    // edit.
+    // `sessions` is in the order in which the clients were added, so this finds the one that has waited longest. It is
+    // disconnected, and may edit after it has connected again.
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
     if (next && !this.#limitsFor(next).limited) this.disconnect(next, CLOSE.moving)
   }

@@ -25,9 +25,7 @@ import { Session } from './room-session.ts'
 import { ROOM_KEY_NAME_SQL, readStoredFrames } from './stored-changes.ts'
 
 const MB = 1024 * 1024
-/**
- * Number of session numbers that are reserved in the database at a time. Unused ones are lost when the process ends.
- */
+/** How many session numbers are reserved in the database at a time. Unused ones are lost when the process ends. */
 const RESERVED_SESSION_IDS = 256
 /** Maximum number of connections of one user */
 const MAX_SOCKETS_PER_USER = 1000
@@ -40,8 +38,8 @@ const EXPIRY_CHECK_INTERVAL_MS = 1000
 /** How long an unused room stays open, in ms. Requests about its file may still be running. */
 const IDLE_ROOM_LIFETIME_MS = 60_000
 /**
- * A client is disconnected if this many bytes are waiting to be sent to it for longer than `time` in ms. When it
- * connects again, it gets the changes from the database.
+ * A client is disconnected if more than `bytes` bytes wait to be sent to it for longer than `time` ms. When it connects
+ * again, it gets the missed changes from the database.
  */
 const SLOW_CLIENT_LIMITS = { bytes: 8 * MB, time: 30_000 }
 /** How long connections may take to close when the service stops, in ms */
@@ -167,10 +165,10 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
 
   /**
    * Makes this process the owner of a file's room. Returns null if there is no such file.
-   *
-   * The increased `epoch` keeps an earlier owner from storing anything, even if it only hung for a while. Session
-   * numbers are never lower than the time in seconds. After a backup was restored, the service doesn't know which
-   * numbers it has given since. If it gave one again, a client would mistake another client's changes for its own.
+   * - `epoch` is increased, so that an earlier owner that only hung for a while can't store anything any more.
+   * - Session numbers must never be used twice, because a client would mistake another client's changes for its own.
+   *   After a backup was restored, the service doesn't know which numbers it has used since. So new numbers are never
+   *   lower than the current time in seconds.
    */
   async function takeRoom(key: string): Promise<Room | null> {
     const mine = await firstRow(
@@ -210,7 +208,7 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
         'UPDATE rooms SET next_session = next_session + $2 WHERE key = $1 RETURNING next_session AS "end"',
         [key, RESERVED_SESSION_IDS],
       )
-      // Another client may have reserved new numbers at the same time.
+      // Keep the numbers that another client may have reserved in the meantime.
       if (ids.next === ids.end) Object.assign(ids, { next: end - RESERVED_SESSION_IDS, end })
     }
     return ids.next++
@@ -250,8 +248,8 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
   }
 
   /**
-   * Sends the change of a merged branch to all clients, because merging stores it directly in the database. If the room
-   * stores changes itself at this moment, that fails, and its clients connect again.
+   * Sends the change of a merged branch to all clients. Merging stores this change directly in the database, without
+   * the room. If the room is storing other changes at this moment, that fails, and its clients connect again.
    */
   async function sendMergedChange(key: string) {
     const room = open.get(key)

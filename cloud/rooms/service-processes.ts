@@ -31,9 +31,11 @@ export interface ProcessRegistry {
   otherRoomOwner(key: string): Promise<string | null>
   /** Whether the process at this address is alive, as far as this process knows. */
   isAlive(address: string): boolean
-  /** Calls `listener` after this process has been silent for so long that others may have taken its rooms. */
+  /**
+   * Calls `listener` when this process continues after hanging for so long that others may have taken over its rooms.
+   */
   onResumed(listener: () => void): void
-  /** Calls `listener` every half second. */
+  /** Calls `listener` every half second, so that it can check with `isAlive` which processes have died. */
   onCheck(listener: () => void): void
   stop(): Promise<void>
 }
@@ -96,11 +98,12 @@ export async function registerProcess(
       )
     await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
   }
-  // If this process has the database for itself, all others are dead.
+  // Delete the rows of dead processes. If this process has the database for itself, all others are dead.
   await db.all('DELETE FROM nodes WHERE alive_until <= $1', [
     address === null ? Number.MAX_SAFE_INTEGER : clock(),
   ])
-  // Processes with different keys reject each other's signatures. Half of all logins would fail, for no visible reason.
+  // Don't start if another process has a different master key. The processes would reject each other's signatures, so
+  // logins would fail at random.
   const strange = await db.all("SELECT id FROM nodes WHERE alive_until > $1 AND key_name NOT IN ('', $2)", [
     clock(),
     masterKeyName,

@@ -54,8 +54,8 @@ export const ROOM_KEY_NAME_SQL =
   '(SELECT d.name FROM data_keys d JOIN files f ON f.org_id = d.org_id WHERE f.key = $1)'
 
 /**
- * Returns the text to which the encryption of a change is bound: its file and number. So a stored change can't be
- * exchanged for another one unnoticed.
+ * Returns a text with the file and number of a change. The change's encryption is bound to this text, so that a stored
+ * change can't be replaced by another one unnoticed.
  */
 export const frameEncryptionContext = (room: string, seq: number): string => `${room} ${seq}`
 

@@ -21,8 +21,8 @@ const withConnection =
   }
 
 /**
- * Reads the connection data of an identity provider that an admin sets up, and returns a function that passes them to
- * the organisation's rules. If the admin only renames the provider, there is nothing to read.
+ * Reads the connection data of an identity provider that an admin sets up. Returns a function that adds the data to an
+ * `OrgContext`, for the operation that stores it. If the admin only renames the provider, there is nothing to read.
  */
 export const loadConnectionExtension = async (
   service: Service,

@@ -22,9 +22,9 @@ export interface SamlIdentity {
 const REQUEST_ID_PREFIX = '_'
 
 /**
- * Creates the library's SAML client, which builds requests and verifies signatures. `validateAndReadSessionEnd` checks
- * the times of a response instead of the library, and `redeemLoginPurpose` ensures that each request is answered only
- * once.
+ * Creates a client of the SAML library, which builds requests and verifies signatures. Two checks are made outside the
+ * library: `validateAndReadSessionEnd` checks the times of a response, and `redeemLoginPurpose` ensures that each
+ * request is answered only once.
  */
 const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =>
   new SAML({
@@ -71,11 +71,12 @@ export async function createLoginUrl(service: Service, idp: IdpConfig, purpose: 
 }
 
 /**
- * Returns the ID of the request that a SAML response belongs to, or "" if it names none. The response isn't verified
- * yet.
+ * Returns the ID of the request that a SAML response belongs to, or "" if it names none. Don't trust this ID yet,
+ * because the response wasn't verified.
  */
 export function extractRequestId(encodedResponse: string): string {
-  // Anybody can send a response. So only its request ID is extracted here, and the XML is parsed if that ID is known.
+  // Anybody can send a response. So extract only the request ID here. The XML is parsed later, if this service has sent
+  // that request.
   const xml = Buffer.from(encodedResponse, 'base64').toString()
   return /<(?:\w+:)?Response\s[^<>]*?\bInResponseTo="([^"<>]*)"/.exec(xml)?.[1] ?? ''
 }

@@ -46,7 +46,7 @@ export interface ScimLink {
 
 const NO_USER = { id: '', email: '', name: '', picture: '' }
 
-/** Calls `run` with the organisation's rules on behalf of the identity provider, and stores the changes. */
+/** Runs an operation on the organisation on behalf of the identity provider, and stores the changes. */
 export const runRulesForProvider = <T>(
   { service, t, org, from }: ScimContext,
   run: (rules: OrganisationRules, desk: OrgContext) => T,
@@ -64,8 +64,8 @@ export async function runPersonRulesAndStore<T>(
   mayBeRemoved = false,
 ): Promise<T> {
   const [person] = await readOrgPeople(t, org.id, email)
-  // The admin who joined first takes over what a removed person leaves behind. Loading them also shows the rules that
-  // the organisation still has an admin.
+  // If the person is removed, their files and teams go to the admin who joined first. This admin must also be loaded
+  // because the last admin of an organisation can't be removed.
   const heir =
     mayBeRemoved &&
     (await firstRow(

@@ -22,8 +22,8 @@ type GroupTargetKind = 'workspace' | 'billing' | 'group'
 const hasSameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
 
 /**
- * Returns what a new group of the identity provider corresponds to, such as "workspace:12": a workspace, billing group
- * or user group with the same name that isn't in `usedTargets`. If there is none, a user group is created.
+ * Finds the workspace, billing group or user group that has the same name as a new group of the identity provider and
+ * isn't in `usedTargets`. If there is none, creates a user group. Returns its kind and ID, such as "workspace:12".
  */
 function findOrCreateGroupTarget(
   context: OrgContext,

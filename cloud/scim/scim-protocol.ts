@@ -34,7 +34,8 @@ type Json = unknown
 export type ScimFields = { [name: string]: Json }
 
 /**
- * SCIM attributes that this service reads. Providers may use other capitals, such as "DisplayName" for "displayName".
+ * SCIM attributes that this service reads. Upper and lower case are ignored, because some providers write "DisplayName"
+ * instead of "displayName".
  */
 const SUPPORTED_ATTRIBUTES = [
   ...['id', 'externalId', 'userName', 'name', 'givenName', 'familyName', 'formatted', 'displayName', 'title'],
@@ -151,8 +152,8 @@ export function parsePatchOperations(body: Json): PatchOperation[] {
 }
 
 /**
- * Returns a copy of a person or group to which the operations of a PATCH request are applied. Attributes that this
- * service doesn't read are ignored.
+ * Applies the operations of a PATCH request to a copy of a person or group, and returns the copy. Ignores attributes
+ * that this service doesn't read.
  */
 export function applyPatch(resource: ScimFields, operations: readonly PatchOperation[]): ScimFields {
   const next = structuredClone(resource)
@@ -172,7 +173,7 @@ export function applyPatch(resource: ScimFields, operations: readonly PatchOpera
   return next
 }
 
-/** Parses the body of a request that contains a whole person or group. */
+/** Parses the body of a request that replaces or creates a person or group, and so contains all their attributes. */
 export function parseScimResource(body: Json): ScimFields {
   if (!isFields(body)) throw invalidRequestError('There is no resource', 'invalidSyntax')
   return applyPatch({}, [{ op: 'add', value: body }])
@@ -218,8 +219,8 @@ function applyOperation(
 }
 
 /**
- * Returns the attributes of an object that this service reads, with their usual capitals. Throws if the value isn't an
- * object.
+ * Removes attributes that this service doesn't read from an object, and corrects upper and lower case in the names of
+ * the others. Throws if the value isn't an object.
  */
 function keepSupportedAttributes(value: Json): ScimFields {
   if (!isFields(value)) throw invalidRequestError('That value isn’t right')
@@ -236,7 +237,7 @@ export const attributeAsText = (value: Json): string | undefined =>
     ? String(value).trim().slice(0, 400) || undefined
     : undefined
 
-/** Parses a boolean attribute. Some identity providers send the text "False". */
+/** Parses a boolean attribute. Also accepts text, because some identity providers send "False" instead of `false`. */
 export const attributeAsBoolean = (value: Json, defaultValue: boolean): boolean =>
   value === undefined ? defaultValue : String(value).toLowerCase() === 'true'
 

@@ -80,7 +80,7 @@ const toScimUser = (
   emails: [{ value: link.target, type: 'work', primary: true }],
   ...link.record,
   id: link.id,
-  // An admin may have removed the person after the provider's last update.
+  // An admin may have removed the person since the provider's last update. They are then inactive too.
   active: attributeAsBoolean(link.record.active, true) && memberEmails.has(link.target),
   meta: scimMetaOf(base, 'User', link),
 })
@@ -93,12 +93,13 @@ const membersWithoutGuests = async (t: Db, orgId: string, email?: string): Promi
   (await readOrgPeople(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
- * Returns everybody at the identity provider's domains in SCIM format. This includes people who were members before the
- * provider was connected, so that it can manage them. If `userName` is an email address, only the person with this
+ * Returns everybody at the identity provider's domains in SCIM format. People who were members before the provider was
+ * connected are linked to it, so that it can manage them. If `userName` is an email address, only the person with this
  * address is returned.
  */
 export async function listAndLinkScimUsers(context: ScimContext, userName?: string): Promise<ScimFields[]> {
-  // A `userName` that is an email address is always the one with which the person logs in.
+  // If `userName` is an email address, it is the one with which the person logs in. So only this person has to be
+  // loaded.
   const name = attributeAsText(userName)
   const email = name && EMAIL_PATTERN.test(name) ? name.toLowerCase() : undefined
   const links = await findLinks(context, 'user', email)

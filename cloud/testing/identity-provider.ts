@@ -25,11 +25,11 @@ export interface IdentityProvider {
   certificate: string
   /** Private key with which the provider signs its responses */
   key: string
-  /** Sets the services whose users can log in here. */
+  /** Sets the services that may use this identity provider. */
   trust(...services: TrustedService[]): Promise<void>
   /**
-   * Logs in as the person `name`, starting from the URL to which the service has redirected. Returns the form that the
-   * browser would now send to the service.
+   * Logs in as the user `name`. `address` is the URL to which the service has redirected the user. Returns the form
+   * that a browser would now send to the service.
    */
   logIn(address: string, name: string): Promise<PostedForm>
   stop(): Promise<void>
@@ -58,8 +58,8 @@ openssl_x509_export_to_file(openssl_csr_sign($request, null, $key, 30), $argv[1]
 openssl_pkey_export_to_file($key, $argv[1] . '/idp.key');`
 
 /**
- * Starts a real identity provider in a temporary folder. `people` contains its users by name, with the attributes that
- * it sends about each. Their passwords are the same as their names.
+ * Starts a real identity provider in a temporary folder. `attributesByUser` contains its users by name, each with the
+ * attributes that the provider sends about them. Their passwords are the same as their names.
  */
 export async function startIdentityProvider(
   attributesByUser: Record<string, Record<string, string>>,

@@ -13,8 +13,8 @@ export async function collectNotifications(cloud: TestCloud, person: keyof TestC
   const inbox = connectToNotifications(cloud, cloud.people[person].token)
   inbox.on('message', (data) => heard.push(JSON.parse(String(data))))
   await once(inbox, 'open')
-  // The service needs a moment to accept the connection. Marking notifications as read sends a message, so repeat that
-  // until one arrives.
+  // Wait until the service has accepted the connection. Marking notifications as read causes a message on this
+  // connection, so repeat that until a message arrives.
   await vi.waitFor(async () => {
     await cloud.call(person, 'POST /notifications/read', { body: { all: true, read: true } })
     if (heard.length === 0) throw new Error('not let in yet')

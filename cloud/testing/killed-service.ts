@@ -59,7 +59,7 @@ export async function editWhileServiceIsKilled(killCount: number): Promise<KillR
         ...init,
         headers: { authorization: `Bearer ${tokens.editor}`, ...init.headers },
       })
-    // The first attempt may reuse a connection to a process that was killed.
+    // Repeat a failed request once. The first attempt may have reused a connection to a process that was killed.
     return call().catch(call)
   }
   const tell = (path: string, body: object) =>
@@ -98,7 +98,8 @@ export async function editWhileServiceIsKilled(killCount: number): Promise<KillR
       if (round % 3 > 0) {
         troubled.line.delayMs = randomBetween(100, 700)
         await edit(randomBetween(100, 300))
-        // What the client has sent is still in flight when it connects again.
+        // Disconnect while the client's last changes are still in flight, so that they may arrive after it has
+        // connected again.
         troubled.link.dropConnection(round % 5 === 0 ? 2000 : 20)
         troubled.line.delayMs = 0
         await edit(700)
@@ -110,13 +111,14 @@ export async function editWhileServiceIsKilled(killCount: number): Promise<KillR
       }
       await edit(randomBetween(0, 200))
       if (round % 2 === 0) {
-        // Repeat the request until the process has ended. It may fail because it reuses a connection to an earlier
-        // process.
+        // `dieUntold` makes the process kill itself after it has stored the next changes. Repeat the request until the
+        // process has ended, because the request may fail if it reuses a connection to an earlier process.
         for (; !service.hasEnded; await edit(100)) await fault({ dieUntold: true })
       } else await service.end('SIGKILL')
       await edit(randomBetween(0, 50))
       await service.start()
-      // The service must not depend on its clock. A new process may be an hour behind the previous one, or a day ahead.
+      // Set the new process's clock back by an hour or forward by a day in some rounds, because the service must not
+      // depend on it.
       await tell('/dev/clock', { ahead: [0, -3_600_000, 86_400_000][round % 3] })
       if (round % 4 === 0) await compact(people[0].disk, people[0].link)
     }

@@ -7,7 +7,9 @@ const TXT_TYPE = 16
 /** DNS response code for a domain that doesn't exist */
 const NO_SUCH_DOMAIN = 3
 
-/** Starts a DNS server for tests. It returns only the TXT records in `records`, which are listed by domain. */
+/**
+ * Starts a DNS server for tests. `records` contains the texts of its TXT records by domain. It has no other records.
+ */
 export async function startNameServer(records: Map<string, string[]>) {
   const socket = createSocket('udp4')
   socket.on('message', (question, { port, address }) => {
@@ -29,7 +31,7 @@ export async function startNameServer(records: Map<string, string[]>) {
       const parts = text.match(/.{1,255}/g) ?? ['']
       const data = Buffer.concat(parts.map((part) => Buffer.from([part.length, ...Buffer.from(part)])))
       const start = Buffer.alloc(12)
-      // Refer to the domain name in the question, instead of repeating it.
+      // 0xc00c refers to the domain name in the question, so that the answer needn't repeat it.
       start.writeUInt16BE(0xc00c, 0)
       start.writeUInt16BE(TXT_TYPE, 2)
       start.writeUInt16BE(1, 4)

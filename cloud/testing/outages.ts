@@ -99,7 +99,7 @@ class SimulatedComputer {
 }
 
 export interface OutageReport {
-  /** Number of layers that were saved according to a computer, without those that were removed later */
+  /** Number of layers that the computers have reported as saved, except those that were removed later */
   saved: number
   kills: number
   /** Layers that differ between the computers at the end, and saved layers that are missing */
@@ -134,7 +134,7 @@ export async function editDuringOutages(stepCount: number, seed = 1): Promise<Ou
       await first.ask('find', 'Plan')
       other.fileKey = (await other.ask('find', 'Plan')) ?? ''
     }
-    // Drawing fails until the file's content is loaded.
+    // Drawing fails until the file's content is loaded, so try again until it works.
     while (
       !(await draw(other).then(
         () => true,

@@ -11,8 +11,8 @@ import { ensureDatabaseForFolder } from './service.ts'
 const CLOUD_FOLDER = fileURLToPath(new URL('../', import.meta.url))
 
 /**
- * Bundles the service into one file, which starts ten times faster than its source code. Tests start it many times.
- * Returns the folder of the bundle.
+ * Bundles the service into one file and returns the folder that contains it. Tests start the service many times, and
+ * the bundle starts ten times faster than the source code.
  */
 export async function bundleService(): Promise<string> {
   const folder = join(CLOUD_FOLDER, 'node_modules/.bundle', randomCharacters(8))
@@ -24,7 +24,8 @@ export async function bundleService(): Promise<string> {
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    // Bundle this package, because it consists of hundreds of small files.
+    // Bundle `typebox` too, because it consists of hundreds of small files, which load slowly. All other dependencies
+    // stay outside the bundle.
     external: Object.keys(dependencies).filter((name) => name !== 'typebox'),
     logLevel: 'warning',
   })
@@ -100,8 +101,8 @@ export class ServiceProcess {
 }
 
 /**
- * First port that tests may use. The operating system doesn't assign ports in this range by itself. So a port stays
- * free until its server starts, even for the second time.
+ * First port that tests may use. The operating system doesn't assign ports in this range by itself. So a free port
+ * stays free until a test starts its server there, and also while the test restarts the server.
  */
 const FIRST_PORT = 12_000
 /** Number of ports that tests may use */

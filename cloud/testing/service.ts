@@ -17,7 +17,7 @@ export type Person = (typeof PEOPLE)[number]
 
 /**
  * Returns the database and the object store for a service with this data folder. Each data folder has its own. Returns
- * null if the tests run without such servers, so the service stores everything in its data folder.
+ * null if the tests run without a database server. The service then stores everything in its data folder.
  */
 export async function ensureDatabaseForFolder(
   dataFolder: string,
@@ -67,8 +67,8 @@ export interface TestCloud {
     sent?: TestRequest<R> | (() => TestRequest<R>),
   ): Promise<number[]>
   /**
-   * Adds a file of "owner" to the database, which "editor" can edit and "viewer" can view. `columns` are values for the
-   * table `files`. Returns the file's key.
+   * Adds a file to the database. It belongs to "owner", "editor" can edit it, and "viewer" can view it. `columns`
+   * contains values for the table `files`. Returns the file's key.
    */
   addFile(columns?: Record<string, string | number | null>): Promise<string>
   /** Moves a file to the trash and deletes it there. */

@@ -21,7 +21,7 @@ export interface SeveralProcessesReport {
 /**
  * Simulates clients that edit a file through several processes of the service. First, the process that manages the
  * file's live session is paused for `pauseMs` ms, and another one takes over. When the first process continues, it must
- * notice this. Then each process is shut down and restarted.
+ * notice that it has lost the session. Then each process is shut down and restarted.
  */
 export async function editWhileProcessesFail(
   processCount: number,

@@ -28,12 +28,12 @@ interface PendingChange {
   at: number
 }
 
-/** If the service sends nothing for this long, the client disconnects and tries again, in ms. */
+/** If the client receives nothing from the service for this time in ms, it disconnects and connects again. */
 const SILENCE_TIMEOUT_MS = 10_000
 
 /**
- * What a simulated client has on disk, which stays when the application is killed: its local copy of a shared file, and
- * the changes that it still has to send
+ * The data that a simulated client has on disk, and keeps when the application is killed: its local copy of a shared
+ * file, and the changes that it must still send
  */
 export interface StoredClientState {
   copy: string
@@ -65,8 +65,8 @@ export const changeFingerprint = (batch: number, message: Uint8Array): string =>
   `${batch} ${createHash('sha1').update(message).digest('hex')}`
 
 /**
- * Simulates how the application connects to a shared file. Its own changes apply at once, and take precedence over
- * other clients' changes until the service has acknowledged them.
+ * Simulates the application's connection to a shared file. Changes of this client apply at once, and take precedence
+ * over other clients' changes until the service has acknowledged them.
  */
 export class SimulatedClient {
   ready = false
@@ -179,8 +179,8 @@ export class SimulatedClient {
   }
 
   /**
-   * Disconnects without telling the service, and connects again after `reconnectDelayMs` ms. Data that was sent before
-   * may still arrive.
+   * Cuts the connection without telling the service, and connects again after `reconnectDelayMs` ms. Data that was sent
+   * before may still arrive.
    */
   dropConnection(reconnectDelayMs = 20): void {
     const socket = this.#socket

@@ -14,7 +14,7 @@ import { ensureDatabaseForFolder, startTestCloud } from './service.ts'
 import { bundleService, findFreePort, ServiceProcess } from './service-process.ts'
 
 const ROOM_COUNT = 500
-/** Number of unacknowledged changes per file while the throughput is measured */
+/** How many changes per file are sent without waiting for an acknowledgement while the throughput is measured */
 const CHANGES_IN_FLIGHT = 4
 const MEASURED_MS = 5000
 /** Number of processes that simulate clients while several processes of the service are measured */
@@ -90,8 +90,8 @@ async function measureThroughput(addresses: string[]): Promise<number> {
 }
 
 /**
- * Starts a server that only forwards messages between clients, without storing them. The service's additional delay is
- * the cost of storing changes.
+ * Starts a server that only forwards messages between clients, without storing them. Comparing its delay with the delay
+ * of the service shows how much time storing takes.
  */
 async function startRelay(): Promise<{ address: string; close(): void }> {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1', perMessageDeflate: false })
@@ -151,7 +151,7 @@ if (process.argv[2] === 'drive') {
 
 /**
  * Returns how many changes per second the database can store without the service, measured with PostgreSQL's benchmark
- * tool. The difference to `measureThroughputWithProcesses` is the cost of everything else.
+ * tool. Comparing this with `measureThroughputWithProcesses` shows how much everything else costs.
  */
 async function measureDatabaseThroughput(databaseUrl: string): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))

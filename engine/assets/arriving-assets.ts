@@ -27,16 +27,16 @@ export interface PastedAsset {
   root: NodeChange
   /** The records of the asset and of everything in it. */
   layers: NodeChange[]
-  /** The asset's key in its own file. */
+  /** The asset's key in the file that it was copied from. */
   key: string
   /** The key of the library that the asset belongs to, if it is published. */
   library: string | undefined
 }
 
-/** The document's own copy of an asset that comes with pasted layers. */
+/** The copy of a pasted asset that the document already has. */
 interface ExistingAsset {
   node: DocNode
-  /** Pairs of arriving layers and the corresponding layers here. Null if the ids are the same in both. */
+  /** Maps the pasted asset's layers to the corresponding layers of the document. Null if both have the same ids. */
   pairs: LayerPairs | null
 }
 
@@ -87,7 +87,7 @@ export class PastedAssets {
         (isOwnFileKey(pasteFileKey)
           ? computeAssetKey(pasteFileKey, id)
           : legacyAssetKey(pasteFileKey, id, name)),
-      // a file has no library copies of its own assets
+      // if the asset comes from this file's own library, it isn't a library copy here
       library: isKeyOfFile(this.doc.file, published) ? undefined : published,
     }
   }
@@ -115,7 +115,7 @@ export class PastedAssets {
     return brush && this.#pairWith(brush, asset)
   }
 
-  /** Finds this file's own asset if it is pasted back into the file. */
+  /** Finds the original of an asset that was copied from this file and is now pasted back into it. */
   #findOwnAsset({ root, key }: PastedAsset): ExistingAsset | null {
     const { doc, message, same } = this
     const { guid, layerKey, type, name } = root
@@ -129,15 +129,15 @@ export class PastedAssets {
   }
 
   /**
-   * Finds this file's own asset if the layers come from a duplicate of the file, or from the file that this one was
-   * duplicated from. The asset must be unchanged in both.
+   * Finds the document's version of a pasted asset if one of the two files was duplicated from the other. The asset
+   * must be unchanged in both.
    */
   #findUnchangedOwnAsset(asset: PastedAsset): ExistingAsset | null {
     const { root, layers, library } = asset
     const pairs = library ? null : this.#pairEqualLayers(asset)
     if (!pairs) return null
     const id = guidKey(root.guid!)
-    // a collection only counts as unchanged together with its variables
+    // a variable collection is only unchanged if all its variables are
     const inside =
       root.type === 'VARIABLE_SET' ? this.all.filter(({ root: each }) => collectionIdOf(each) === id) : []
     if (!inside.every((variable) => this.#pairEqualLayers(variable))) return null
@@ -150,8 +150,9 @@ export class PastedAssets {
   }
 
   /**
-   * Pairs an arriving asset with the own one that has the same ids, if they are equal. A duplicated file keeps the ids
-   * of its original. Unrelated files can share ids too, but no complete asset.
+   * Pairs the layers of a pasted asset with those of the document's asset that has the same ids. Returns null if the
+   * two assets aren't equal. A duplicated file keeps the ids of its original. Unrelated files can have some ids in
+   * common, but never a whole equal asset.
    */
   #pairEqualLayers({ root, layers }: PastedAsset): LayerPairs | null {
     const { doc, message } = this
@@ -160,7 +161,7 @@ export class PastedAssets {
       return null
     const ownLayers = listSubtreeNodes(own)
     if (ownLayers.length !== layers.length) return null
-    // encode our layers as well: numbers lose some precision on the way
+    // encode and decode our layers too, because the pasted numbers have lost precision in the same way
     const ours = decodeMessage(encodeMessage(createMessageFromNodes(doc, ownLayers)))
     const byId = new Map(ours.nodeChanges!.map((layer) => [guidKey(layer.guid!), layer]))
     const blobsOf =
@@ -178,9 +179,9 @@ export class PastedAssets {
   }
 
   #pairWith(node: DocNode, { layers }: PastedAsset): ExistingAsset {
-    // a copy that was switched to another library has the keys of neither file
+    // a copy that was switched to another library has layer keys from neither file, so pair its layers by name
     const pairs = (isRedirected(node) ? pairLayersByName : pairLayersByKey)(layers, node)
-    // a variant that was deleted from its set may still be shown by instances
+    // also pair variants that were deleted from this set but are kept, hidden, because instances still show them
     if (!node.rec.sourceLibraryKey)
       for (const layer of layers) {
         const left = layer.type === 'SYMBOL' && !pairs.has(layer) && this.doc.node(layer.layerKey)
@@ -220,12 +221,13 @@ export class PastedAssets {
   }
 
   /**
-   * Whether a hidden copy has the same content as the arriving asset. An unpublished asset can change in its own file
-   * between two copies, so an older copy may look different.
+   * Whether a hidden copy from an earlier paste has the same content as the newly pasted asset. The original may have
+   * changed in its own file between the two pastes.
    */
   #hasSameContent(node: DocNode, asset: PastedAsset): boolean {
     const { root, layers } = asset
-    // never add a second copy of a collection: modes chosen for the first would have no effect on it
+    // always reuse an existing variable or collection: modes that were chosen for it would have no effect on a second
+    // copy
     if (!isUnpublishedAssetCopy(node) || root.type?.startsWith('VARIABLE')) return true
     const { version } = node.rec
     if (!version || !root.version) return !asset.library
@@ -247,7 +249,10 @@ export class PastedAssets {
   }
 }
 
-/** Finds a brush that the document already has. The brushes that ship with the application are in many files. */
+/**
+ * Finds the document's equivalent of a pasted brush. Many files contain the brushes that ship with the application, so
+ * a pasted one must not be added again.
+ */
 function findEqualBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | null {
   if (type !== 'BRUSH' || !size) return null
   const found = internalPageOf(doc)?.nodes.find(

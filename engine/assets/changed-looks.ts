@@ -10,8 +10,8 @@ import { serializeContent } from './content-hash.ts'
 type AssetSnapshot = ReadonlyMap<string, unknown>
 
 /**
- * Returns what determines the look of an asset, in parts: the content, and default values from its component set. For
- * variables and collections, each mode is a part, so that a new mode, which no design uses yet, changes nothing.
+ * Returns everything that determines how an asset looks, in separate parts. For a variable or collection, each mode is
+ * a part. Adding a mode then counts as no change, as no layer uses it yet.
  */
 function snapshotAsset(asset: DocNode): AssetSnapshot {
   const { rec, parent } = asset
@@ -29,7 +29,7 @@ function snapshotAsset(asset: DocNode): AssetSnapshot {
 const isSnapshotChanged = (before: AssetSnapshot, now: AssetSnapshot) =>
   [...before].some(([part, value]) => !deepEqual(value, now.get(part)))
 
-/** Finds the layers that look different after assets were updated, anywhere in the document. */
+/** Tracks how assets look before an update, and then finds all layers in the document that look different after it. */
 export class AssetChangeTracker {
   readonly #before = new Map<DocNode, AssetSnapshot>()
 
@@ -54,7 +54,7 @@ export class AssetChangeTracker {
     for (const asset of assets)
       for (const user of shelf.nodesUsing(asset.key)) {
         found.add(user)
-        // components, styles and variables pass the change on to their own users
+        // if the user is part of a component, or is itself a style or variable, its own users change too
         assets.add(closestComponent(user) ?? user)
       }
     return found

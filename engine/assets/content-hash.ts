@@ -34,8 +34,8 @@ export const NON_CONTENT_FIELDS = new Set([
 ])
 
 /**
- * Returns an asset's layers, the asset first, then its children from back to front. For a collection, the variables
- * aren't included.
+ * Returns an asset's root and all its descendants, each parent before its children. The variables of a collection
+ * aren't its descendants, so they aren't included.
  */
 export function listSubtreeNodes(root: DocNode): DocNode[] {
   const found: DocNode[] = []
@@ -48,8 +48,8 @@ export function listSubtreeNodes(root: DocNode): DocNode[] {
 }
 
 /**
- * Returns the brushes and pattern layers that fills and strokes of the layers use, and those that these use in turn.
- * Without the layers inside them.
+ * Returns the brushes and pattern layers that the layers' fills and strokes use, directly or through other patterns.
+ * Leaves out the layers inside a pattern layer.
  */
 export function listPaintSources(doc: Doc, layers: readonly DocNode[]): DocNode[] {
   const found = new Set<DocNode>()
@@ -94,7 +94,7 @@ const cachedHashes = new WeakMap<DocNode, CachedHash>()
  * asset's position or on the ids and order keys of its layers.
  */
 export function contentHashOf(root: DocNode): string {
-  // other assets are hashed by their keys, so a new key there changes this hash
+  // the hash contains the keys of referenced assets, so a changed key makes the cached hash invalid
   const stamp = `${root.rev} ${assetRegistryOf(root.doc).keyVersion} ${root.doc.file.key}`
   const known = cachedHashes.get(root)
   const isAsItWas = ({ source, rev }: CachedHash['painted'][number]) =>
@@ -121,7 +121,10 @@ export function serializeContent(root: DocNode, paintSources: readonly DocNode[]
     .join('\n')
 }
 
-/** Returns the size as text, without sides that layout computes: those depend on the device's fonts. */
+/**
+ * Serialises a layer's size. Leaves out a width or height that layout computes, because it depends on the fonts of the
+ * device.
+ */
 function serializeSize({ rec, parent }: DocNode): string {
   const { size } = rec
   // an instance's own size is in its overrides
@@ -131,7 +134,7 @@ function serializeSize({ rec, parent }: DocNode): string {
   return `size:${isSet('x') ? Math.fround(size.x) : ''},${isSet('y') ? Math.fround(size.y) : ''};`
 }
 
-/** Returns the size and position as text, without positions that auto layout computes. */
+/** Serialises a layer's size and transform. Leaves out the position if auto layout computes it. */
 function serializePosition(layer: DocNode): string {
   const { rec, parent } = layer
   const flows = isAutoLayoutMode(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
@@ -141,8 +144,8 @@ function serializePosition(layer: DocNode): string {
 }
 
 /**
- * Returns the fields whose recorded values are overruled by a style, variable or property. They may be outdated, so
- * they aren't part of the content.
+ * Returns the fields whose values come from a style, variable or component property. The values stored in the record
+ * itself may be outdated, so they aren't part of the content.
  */
 function fieldsDefinedElsewhere(rec: Readonly<NodeChange>): Set<string> {
   const stale = new Set<string>()
@@ -154,17 +157,17 @@ function fieldsDefinedElsewhere(rec: Readonly<NodeChange>): Set<string> {
     const own = (findOverride(rec.symbolData, []) ?? {}) as object
     for (const field in rec) if (isInheritedRootField(field) && !(field in own)) stale.add(field)
   }
-  // a binding of these fields decides only a part of the value
+  // a variable sets only a part of these values, such as the width in `minSize`, so the stored rest still matters
   for (const field of ['fontName', 'minSize', 'maxSize']) stale.delete(field)
   return stale
 }
 
-/** Fields that `serializeSize` and `serializePosition` describe, so they are left out elsewhere. */
+/** Fields that `serializeSize` and `serializePosition` write, so `serializeRecord` must leave them out. */
 const LAYER_POSITION_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'size', 'transform'])
 const ROOT_POSITION_FIELDS: ReadonlySet<string> = new Set([...LAYER_POSITION_FIELDS, 'sortPosition'])
 const NOTHING: ReadonlySet<string> = new Set()
 
-/** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
+/** Returns the fields that are set in an object, always in the same order, so that equal objects have the same hash. */
 function listPresentFields(type: string, value: object) {
   const { byName } = MODEL.definition(type)
   const fields = []
@@ -195,14 +198,17 @@ class ContentSerializer {
       }
       const value = rec[name as keyof NodeChange]
       if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || excludedFields.has(name)) continue
-      // in an instance's override, even a default value matters
+      // leave out default values, except in an instance's overrides, where they replace the component's value
       if (!rec.guidPath && isEquivalentToAbsent(name, value)) continue
       text += `${name}:${this.serializeValue('NodeChange', name, type!, !!isArray, value)};`
     }
     return text
   }
 
-  /** Describes an instance's overrides if a property selects its component. The component itself is left out. */
+  /**
+   * Serialises the overrides of an instance whose component is chosen by a property. Leaves out the component itself,
+   * as its stored value may be outdated.
+   */
   serializeOverrides({ symbolData }: Readonly<NodeChange>): string {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
@@ -210,8 +216,8 @@ class ContentSerializer {
   }
 
   /**
-   * Describes the formatting of single characters if a property or variable decides the text. The text itself is left
-   * out.
+   * Serialises the character formatting of a text that comes from a property or variable. Leaves out the text itself,
+   * as its stored value may be outdated.
    */
   serializeTextRuns({ textData }: Readonly<NodeChange>): string {
     const { characterStyleIDs, styleOverrideTable } = textData!
@@ -233,7 +239,7 @@ class ContentSerializer {
     if (MODEL.isBlobField(ownerType, fieldName))
       return hex(this.doc.blob(value as number) ?? new Uint8Array())
     if (type === 'GUID') return this.serializeReference(value as GUID)
-    // round to the precision of files, and turn -0 into 0
+    // files store 32-bit floats, so round to that precision; adding 0 turns -0 into 0
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
     if (type === 'NodeChange') return `{${this.serializeRecord(value as NodeChange, NOTHING)}}`

@@ -32,7 +32,7 @@ export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNod
   const follow = (refs: readonly string[]) => {
     for (const ref of refs) {
       const asset = findReferencedAsset(doc, ref)
-      // a variant may be among the nodes without its set
+      // the nodes may contain the referenced variant itself, but not its component set
       if (!asset || found.has(asset) || own.has(asset) || own.has(doc.node(ref)!)) continue
       found.add(asset)
       subtree(asset)
@@ -53,7 +53,8 @@ export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNod
   }
   for (const node of own) {
     needs(node)
-    // a variant that is copied without its set keeps the set's properties, and so needs what their values refer to
+    // a variant that is copied without its component set takes the set's properties with it, and so needs the assets
+    // that these refer to
     const set = propertyOwnerOf(node)
     if (!own.has(set)) follow(assetReferencesOf({ componentPropDefs: set.rec.componentPropDefs }))
   }
@@ -75,7 +76,7 @@ export function listDependencyNodes(doc: Doc, nodes: readonly DocNode[]): DocNod
   for (let fresh = nodes; fresh.length > 0; ) {
     const first = all.length
     for (const root of listReferencedAssets(doc, fresh)) {
-      // a component that is among the copied nodes comes as a layer
+      // skip components that are part of the copied layers anyway
       if (!known.has(closestComponent(root) ?? root)) add(root)
     }
     for (const node of [...fresh, ...all.slice(first)])

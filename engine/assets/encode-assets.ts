@@ -27,9 +27,10 @@ const LOCAL_STATE_FIELDS = [
 ] as const
 
 /**
- * Encodes an asset as a message: its root first, then its layers with their ids in this file, then the brushes and
- * pattern layers they use. Other assets that it refers to are added as placeholders, which only say which asset is
- * meant.
+ * Encodes an asset as a message that contains:
+ * - the root, followed by its descendants, all with their ids in this file
+ * - the brushes and pattern layers that they use
+ * - a placeholder for each other asset that they refer to, with its key but without its content
  */
 function createAssetMessage(root: DocNode): Message {
   const own = listSubtreeNodes(root)
@@ -78,13 +79,13 @@ function addPlaceholderFor(
     key,
     ...(sourceLibraryKey && { sourceLibraryKey }),
     ...(layerKey && { layerKey }),
-    // a variant is found through its component set
+    // variants are found through their component set, so add a placeholder for the set too
     ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
   })
   if (asset !== node) addPlaceholderFor(asset, includedIds, placeholders)
 }
 
-/** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
+/** Encodes the assets with these keys, followed by all other assets that they refer to. */
 function createAssetMessages(engine: EngineInstance, keys: readonly string[]) {
   engine.updateDerivedState()
   const byKey = new Map(listLocalAssets(engine.doc).map((node) => [node.rec.key ?? '', node]))

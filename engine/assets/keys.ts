@@ -7,33 +7,36 @@ import { assetKindOf } from './kinds.ts'
 import { sha1Hex } from './sha1.ts'
 
 /**
- * Returns the creation time for a new asset. Different files can give assets the same id; in a file and its duplicate,
- * the equal creation time then shows that it is the same asset.
+ * Returns the creation time to store in a new asset. Unrelated files can contain different assets with the same id. A
+ * file and its duplicate contain the same asset if the creation times are equal, too.
  */
 export const newAssetTime = () => ({ createdAt: Math.floor(Date.now() / 1000) })
 
 /**
- * Returns the key for an asset that has none. It is the same whether the asset's own file computes it, or a file into
- * which the asset was copied before.
+ * Computes the key of an asset that has none yet. Depends only on the asset's original file and id, so that every file
+ * that contains a copy of the asset computes the same key.
  */
 export const computeAssetKey = (fileKey: string, id: string): string => sha1Hex(`${fileKey}|${id}`)
 
-/** Returns the key of an asset of this file, including the one that it will get. */
+/** Returns the key of an asset in this file. For an asset without a key, returns the one that it will get. */
 export const assetKeyOf = (node: DocNode): string | undefined =>
   node.rec.key ||
   (node.doc.file.key && assetKindOf(node) ? computeAssetKey(node.doc.file.key, node.key) : undefined)
 
-/** Whether this is the key of a file of this application, and not of layers from another clipboard format. */
+/**
+ * Whether a key belongs to one of this application's files. Layers pasted from another application have file keys with
+ * a special prefix.
+ */
 export const isOwnFileKey = (fileKey: string | undefined): fileKey is string =>
   !!fileKey && !fileKey.startsWith(VUZIR_FILE_KEY_PREFIX)
 
-/** Returns the key that earlier versions gave to an asset that was copied before it had one. */
+/** Computes the key that earlier versions of the application gave to a copied asset if the original had no key yet. */
 export const legacyAssetKey = (fileKey: string | undefined, id: string, name: string | undefined): string =>
   sha1Hex(`${fileKey}|${id}|${name}`)
 
 /**
- * Whether another file may know this file's asset with that id under this key. Checks all keys that the file has or
- * had.
+ * Whether `key` may be another file's key for the asset with the id `nodeId` in this file. Checks all keys that this
+ * file has or had, as asset keys are computed from them.
  */
 export const isPossibleAssetKey = (
   file: FileKeys,
@@ -49,10 +52,11 @@ export const isPossibleAssetKey = (
   )
 
 /**
- * Returns a new id for a layer with the id `sourceId` in a library. All devices compute the same one. Otherwise an
- * asset would be added twice if two users insert or update it at the same time. `copyOrVersion` is the existing copy,
- * or the asset with its version, so that two versions never mix. The ids are in sessions reserved for library copies,
- * where they can't collide with users' own layers.
+ * Returns the id for this document's copy of a library layer that has the id `sourceId` in the library. Every device
+ * computes the same id, so an asset isn't added twice if two users insert or update it at the same time.
+ * `copyOrVersion` is the id of the existing copy, or else the asset's key and version, so that layers of two versions
+ * never get the same id. The ids belong to sessions that are reserved for library copies, so they can't collide with
+ * the ids of users' own layers.
  */
 export function deriveLibraryLayerId(
   doc: Doc,
@@ -66,7 +70,7 @@ export function deriveLibraryLayerId(
       sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
       localID: Number.parseInt(digest.slice(8, 15), 16),
     }
-    // the id may be taken by a deleted variant that instances still show
+    // skip ids that exist already, for example in a deleted variant that instances still show
     if (!doc.node(guid)) return guid
   }
 }

@@ -11,8 +11,8 @@ import { listSubtreeNodes } from './content-hash.ts'
 export type LayerPairs = Map<NodeChange, DocNode>
 
 /**
- * Pairs the layers of two versions of one asset by their keys. Keys are unique in a component, but not in a component
- * set, as its variants share them.
+ * Pairs the layers of two versions of the same asset by their keys. Keys are unique within a component. The variants of
+ * a component set have layers with the same keys, so each variant is paired separately.
  */
 export function pairLayersByKey(sourceLayers: readonly NodeChange[], targetAsset: DocNode): LayerPairs {
   const childrenOf = createChildLookup(sourceLayers)
@@ -55,14 +55,14 @@ export function pairLayersByName(sourceLayers: readonly NodeChange[], targetAsse
 }
 
 /**
- * Whether a copy has replaced another library's asset. Its layers then keep their old keys, and have the new library's
- * keys in `publishID`. Such a copy is recognised by its root, which has no `layerKey`.
+ * Whether a library copy was switched to another library's asset. Its layers keep their old keys, so that overrides
+ * still apply, and store the new library's keys in `publishID`. The root of such a copy has no `layerKey`.
  */
 export const isRedirected = (copy: DocNode) => !!copy.rec.sourceLibraryKey && !copy.rec.layerKey
 
 /**
- * Whether a copy will replace another library's asset, but wasn't written as the new asset yet. Until then, layers are
- * paired by name.
+ * Whether a library copy was switched to another library's asset, but doesn't have that asset's content yet. Until
+ * then, it has no keys of the new library, so layers are paired by name.
  */
 export const isPairedByName = (copy: DocNode) => isRedirected(copy) && !copy.rec.publishID
 
@@ -84,15 +84,18 @@ function createChildLookup(layers: readonly NodeChange[]): (parent: NodeChange) 
 export const pairedIds = (pairs: LayerPairs): Map<string, GUID> =>
   new Map([...pairs].map(([theirs, own]) => [guidKey(theirs.guid!), own.guid]))
 
-/** New ids for the layers, properties and modes of an asset from another file, by their ids there. */
+/**
+ * Maps the ids of layers (`keys`), and of properties and modes (`parts`), in another file's asset to their ids in the
+ * document's copy.
+ */
 export interface IdReplacements {
   keys: Map<string, GUID>
   parts: Map<string, GUID>
 }
 
 /**
- * Notes under which ids an asset's layers, properties and modes exist in the local copy. New ones keep their own id,
- * unless that is taken.
+ * Finds out which ids the layers, properties and modes of another file's asset have in the document's copy, and adds
+ * them to the maps. New ones keep their original id, unless the copy already uses it for something else.
  */
 export function collectIdReplacements(
   sourceLayers: readonly NodeChange[],
@@ -109,7 +112,8 @@ export function collectIdReplacements(
   const ownParts = propertiesAndModesOf(own.rec)
   const parted = propertiesAndModesOf(root)
   const isNamed = (a: PropertyOrMode, b: PropertyOrMode) => a.name === b.name && a.type === b.type
-  // if the properties are already in the library's order, find a renamed one by its position
+  // if the copy already has the library's content, its properties are in the same order, so a renamed one can be found
+  // by its position
   const renamed = own.rec.publishID ? ownParts.filter((a) => !parted.some((b) => isNamed(a, b))) : []
   for (const part of parted) {
     const { id, type, sortPosition } = part

@@ -54,17 +54,17 @@ export interface ReceivedAsset {
   layers: NodeChange[]
   /** Brushes and pattern layers that its fills and strokes use. */
   painted: NodeChange[]
-  /** Placeholders for other assets that it refers to, by id. They say only which asset is meant. */
+  /** Placeholders for other assets that this asset refers to, by id. They contain a key but no content. */
   stubs: Map<string, NodeChange>
   message: Message
   versionHash?: string
-  /** The key of the library that it comes from, if that isn't the library that sent it. */
+  /** The key of the library that the asset originally comes from, if another library has sent it. */
   libraryKey?: string
 }
 
 /**
- * Reads assets from messages, their encoded bytes, or objects that have one of these as `message` or `bytes`. Returns
- * them by key.
+ * Reads received assets and returns them by key. Accepts messages, encoded messages, and objects that contain either of
+ * these as `message` or `bytes`.
  */
 export function parseAssetPayloads(payloads: readonly unknown[]): Map<string, ReceivedAsset> {
   const found = new Map<string, ReceivedAsset>()
@@ -122,7 +122,7 @@ export class LibraryCopies {
   readonly done = new Map<string, Imported>()
   readonly #open = new Set<string>()
   readonly #doc: Doc
-  /** Local copies that are about to become another asset, by that asset's key. */
+  /** Local copies that are about to be switched to another asset, by the key of the new asset. */
   readonly #redirected = new Map<string, DocNode>()
   #own: Map<string | undefined, DocNode> | null = null
   #standIns: readonly DocNode[] | null = null
@@ -138,7 +138,7 @@ export class LibraryCopies {
     this.#doc = it.doc
   }
 
-  /** Finds the latest copy of a library's asset, or the document's own asset with that key. */
+  /** Finds the latest copy of a library's asset. If there is none, finds the document's own asset with that key. */
   findCopyOrOwnAsset(assetKey: string, libraryKey = this.libraryKey): DocNode | null {
     const copies = [...assetRegistryOf(this.#doc).copies].filter(
       ({ rec }) => rec.key === assetKey && rec.sourceLibraryKey === libraryKey,
@@ -151,20 +151,24 @@ export class LibraryCopies {
   }
 
   /**
-   * Turns hidden copies that came with pasted layers, before the library was available, into regular copies of the
-   * library's asset. Returns one that is up to date, if any.
+   * Converts stand-ins into regular copies of the library's asset. Stand-ins are hidden copies that came with pasted
+   * layers before the library was available. Returns one that is up to date, if any.
    */
   #adoptStandIns({ key, root, versionHash: version }: ReceivedAsset, library: string): DocNode | null {
     if (isKeyOfFile(this.#doc.file, library)) return null
     this.#standIns ??= listLocalAssets(this.#doc).filter(isUnpublishedAssetCopy)
     const earlier = this.#standIns.filter((node) => isUnpublishedCopyOfAsset(node, library, root))
     for (const node of earlier) convertToLibraryCopy(this.it.steps.write!, node, library, key)
-    // never add a second copy of a collection: modes chosen for the first would have no effect on it
+    // always reuse an existing variable or collection: modes that were chosen for it would have no effect on a second
+    // copy
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
     return earlier.find(isEnough) ?? null
   }
 
-  /** Notes that a copy will become another asset. Call this before writing anything that may refer to that asset. */
+  /**
+   * Announces that a copy will be switched to another asset. Must be called before writing anything that may refer to
+   * the new asset, so that these references lead to the copy.
+   */
   announceRedirect(copy: DocNode, key: string) {
     this.#redirected.set(key, copy)
     this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
@@ -193,8 +197,8 @@ export class LibraryCopies {
   }
 
   /**
-   * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
-   * instances' overrides still find them.
+   * Writes a received asset into the document, either as a new copy or over an existing one. Existing layers keep their
+   * keys, so that instances' overrides still apply to them.
    */
   writeCopy(payload: ReceivedAsset, existingCopy: DocNode | null): DocNode {
     const { it } = this
@@ -211,7 +215,8 @@ export class LibraryCopies {
       const id = guidKey(guid!)
       if (!guids.has(id)) guids.set(id, deriveLibraryLayerId(doc, home, library, id))
     }
-    // an asset that wasn't received gets an unused id, as its own id may belong to another layer here
+    // a referenced asset that wasn't received gets an unused id, because its original id may belong to another layer
+    // here
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternalPage(it)
     const source = { ...payload.message, pasteFileKey: library }
@@ -275,8 +280,8 @@ export class LibraryCopies {
   }
 
   /**
-   * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
-   * Other assets refer to them by the new ones.
+   * Maps the library's ids of layers and properties to the ids that they have in this document. Only contains entries
+   * for copies that were switched from another library, as these keep their old ids.
    */
   #collectRenamedIds(): IdReplacements {
     if (this.#renamed) return this.#renamed
@@ -299,12 +304,13 @@ export class LibraryCopies {
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
     const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === layerKeyOf(stub))
-    // if the set lacks the variant, its first one is shown
+    // if the set doesn't contain the variant, use the set itself, which stands for its first variant
     return (isPairedByName(set) ? named : (keyed ?? named)) ?? set
   }
 
   /**
-   * Finds the variant that a component became when it was turned into a component set after this asset was published.
+   * Finds a component that has become a variant. This is needed if the library turned the component into a component
+   * set after publishing the asset that refers to it.
    */
   #variant(key: string): DocNode | null {
     const holds = ({ root, layers }: ReceivedAsset) =>
@@ -320,8 +326,8 @@ export class LibraryCopies {
 }
 
 /**
- * Returns the layers that a new version of a component no longer contains, with their bindings to properties that it
- * now passes on to a nested instance. Those layers may have moved into that instance.
+ * Returns the layers that a component's new version no longer contains, with their property bindings. Only includes
+ * properties that the component now passes on to a nested instance, as the layers may have moved into it.
  */
 function listRemovedBoundLayers(
   oldLayers: readonly DocNode[],
@@ -348,8 +354,9 @@ interface UpdatedLayer {
 }
 
 /**
- * Keeps the values that instances gave to properties which no longer control a layer of the component. `oldLayers` are
- * the component's layers before the update.
+ * Keeps the values that instances have set for component properties, even if a property no longer controls the same
+ * layer after an update: the values become overrides of that layer. `oldLayers` are the component's layers before the
+ * update.
  */
 export function keepValuesOfRemovedBindings(
   engine: EngineInstance,

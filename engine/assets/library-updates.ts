@@ -54,10 +54,12 @@ function importAssets(
   if (engine.readOnly) return failedResult(E_READONLY)
   if (engine.steps.open === 'gesture') return failedResult(E_BUSY)
   const keys = options.keys ?? [...read.keys()]
-  // never add a second copy of a collection: modes chosen for the first would have no effect on it
+  // always reuse an existing variable or collection: modes that were chosen for it would have no effect on a second
+  // copy
   const renewed = keys.filter((key) => !read.get(key)?.root.type?.startsWith('VARIABLE'))
   const copies = new LibraryCopies(engine, options.libraryKey, read, new Set(options.asNew ? renewed : []))
-  // imported assets aren't part of the undo history: undoing the insertion of an instance keeps its component
+  // the import isn't part of the undo history: if the user undoes the insertion of an instance, its component stays in
+  // the file
   engine.steps.run(
     '',
     () => {
@@ -133,7 +135,8 @@ function updateAssets(
         assets.push({ key, libraryKey, updated: true })
       }
     }
-    // mark designs as changed if their status says that they are ready for development
+    // update the edit times of designs that use changed assets, so that designs marked as ready for development show as
+    // changed
     updateEditTimesAround(engine.doc, looks.findAffectedLayers())
   })
   return { status: OK, assets, images: [] }
@@ -188,8 +191,8 @@ function updateCopy(copies: LibraryCopies, payload: ReceivedAsset, copy: DocNode
 }
 
 /**
- * Finds instances in a component that are detached, so plain frames, in the new version. `tell` passes their overrides
- * on to the frame.
+ * Finds a component's instances that were detached in its new version, and so are plain frames there. `tell` transfers
+ * an instance's overrides to the frame.
  */
 const findDetachedInstances = (
   engine: EngineInstance,
@@ -201,25 +204,27 @@ const findDetachedInstances = (
     return frame && frame.type !== 'INSTANCE' ? [{ frame, tell: prepareOverrideTransfer(engine, layer) }] : []
   })
 
-/** Makes everything that refers to one asset, or to a layer in it, refer to another, and deletes the first. */
+/**
+ * Replaces an asset: redirects all references to the old asset or its layers to the new one, and deletes the old one.
+ */
 function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAsset: DocNode) {
   engine.updateDerivedState()
   const write = engine.steps.write!
   const shelf = assetRegistryOf(engine.doc)
   const inside = new Set(listSubtreeNodes(oldAsset))
   const records = [...inside].map(({ rec }) => rec)
-  // if the component only became a variant, its layers still have their keys
+  // if the component has merely become a variant, its layers still have the same keys
   const isSame = newAsset.type === 'SYMBOL' && newAsset.rec.key === oldAsset.rec.key
   const pairs = (isSame ? pairLayersByKey : pairLayersByName)(records, newAsset)
   const guids = pairedIds(pairs)
-  // a variant that the other set lacks is replaced by that set's first one
+  // references to variants that the new set lacks lead to the set itself, which stands for its first variant
   for (const { key, type } of oldAsset.nodes)
     if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, newAsset.guid)
   const modes: IdReplacements = { keys: new Map(), parts: new Map() }
   if (oldAsset.type === 'VARIABLE_SET') collectIdReplacements(records, pairs, modes)
   const users = new Set([...guids.keys()].flatMap((id) => shelf.nodesUsing(id)))
   for (const layer of inside) users.delete(layer)
-  // outer instances may also have overrides for these nested instances
+  // include outer instances, as they may override the layers of these nested instances
   const reached = new Set(users)
   for (const user of reached) {
     const main = closestComponent(user)
@@ -242,7 +247,7 @@ function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAss
       write.set(user, rec)
     }
   })
-  // some of its layers may be part of a nested component now
+  // layers that are missing in the new asset may now be part of a nested component, so redirect their overrides to it
   if (isSame)
     redirectOverridesIntoComponent(
       engine,

@@ -93,11 +93,12 @@ function containingFrameOf(node: DocNode): { containingFrame?: Record<string, st
 }
 
 /**
- * Returns a key for an asset. It is computed from the file and the asset's id, so that users who do this at the same
- * time get the same key.
+ * Creates a key for an asset. The key is computed from the file's key and the asset's id, so that two users who do this
+ * at the same time get the same key.
  */
 function createAssetKey({ doc, key }: DocNode, takenKeys: ReadonlySet<string | undefined>): string {
-  // another asset may have this key, if it was cut and pasted or comes from a branch
+  // if the key is taken, try the next one: an asset that was cut and pasted, or that comes from a branch, may have it
+  // already
   for (let name = key; doc.file.key; name += '|') {
     const made = computeAssetKey(doc.file.key, name)
     if (!takenKeys.has(made)) return made
@@ -137,7 +138,7 @@ export const listCalls = {
   libraryUsage(engine) {
     engine.updateDerivedState()
     const shelf = assetRegistryOf(engine.doc)
-    // of several copies of one asset, the latest is last
+    // if there are several copies of an asset, the latest one comes last
     return [...shelf.copies].sort(compareSiblings).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {

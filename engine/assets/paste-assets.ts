@@ -16,9 +16,9 @@ import { pairedIds } from './layer-pairs.ts'
 import { convertToLibraryCopy, isUnpublishedAssetCopy } from './stand-ins.ts'
 
 /**
- * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
- * others as hidden copies with new ids. `newIds` maps the pasted layers' ids to their new ones, and receives those of
- * the assets.
+ * Makes sure that the document contains the assets that pasted layers need. Reuses assets that exist already, and adds
+ * the others as hidden copies. `newIds` maps the original ids of pasted layers to their ids in this document. The ids
+ * of the assets' layers are added to it.
  */
 export function pasteAssets(
   write: Write,
@@ -64,13 +64,13 @@ export function pasteAssets(
   doc.batch(() => {
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
-        // keep the original key, so that instances' overrides still find the layer
+        // keep the layer's original key, so that instances' overrides still apply to it
         const rec = replaceIds(linked(taken(layer)), newIds, { own: true })
         rec.layerKey = layer.layerKey ?? layer.guid
         const mark = marks.get(asset)!
         if (layer === asset.root)
           Object.assign(rec, mark, { parentIndex: { guid: internal.guid, position: positions[i]! } })
-        // a second version of a set must not reuse the variants' keys
+        // if the document has another version of this component set, the new variants need their own keys
         else if (mark.componentKey) rec.key = undefined
         doc.putRecord(rec)
       }
@@ -78,9 +78,9 @@ export function pasteAssets(
 }
 
 /**
- * Returns the key and library fields of a pasted asset. If another file has published it, it becomes a copy of that
- * library's asset and receives updates. `duplicateId`: the asset's new id, if the document already has another
- * version with the same key.
+ * Returns the fields that identify a pasted asset and its library. An asset that another file has published becomes a
+ * copy of that library's asset, and so receives updates. `duplicateId` is the asset's new id if the document already
+ * has another asset with the same key. The new asset then gets a different key.
  */
 function pastedAssetFields(
   { root, key, library }: PastedAsset,

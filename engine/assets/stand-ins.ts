@@ -9,21 +9,21 @@ import { contentHashOf } from './content-hash.ts'
 import { legacyAssetKey } from './keys.ts'
 
 /**
- * Whether a node is a stand-in: a hidden copy of another file's unpublished asset, which came with pasted layers. Its
- * `version` is the hash of the asset's content at the time of copying.
+ * Whether a node is a stand-in: a hidden copy of another file's unpublished asset, added when layers from that file
+ * were pasted. Its `version` is the hash of the asset's content at that time.
  */
 export const isUnpublishedAssetCopy = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
 /**
- * Whether a node is this file's own component that was deleted or cut but is kept, hidden, for its instances. If it was
- * pasted into another file, it may have changed there.
+ * Whether a node is one of this file's own components that was deleted or cut, but is kept, hidden, because instances
+ * still use it. If it was pasted into another file, the component there may be newer.
  */
 export const isHiddenOwnComponent = (node: DocNode): boolean =>
   isInstantiable(node.rec) && !!node.rec.isSoftDeleted && !isUnpublishedAssetCopy(node)
 
 /**
- * Returns the key that an asset has in the file it comes from. That is `componentKey` if this document has two versions
- * of the asset, as keys must be unique here.
+ * Returns the key that an asset has in its original file. If this document contains two versions of the asset, one of
+ * them has a different `key` here, as keys must be unique, and keeps the original one in `componentKey`.
  */
 export const originalAssetKeyOf = ({
   componentKey,
@@ -32,8 +32,8 @@ export const originalAssetKeyOf = ({
 }: Readonly<NodeChange>): string | undefined => (!sourceLibraryKey && componentKey) || key
 
 /**
- * Returns the content hash that is stored with an asset when it is copied to another file. A stand-in keeps the hash
- * that its own file gave it.
+ * Returns the content hash to store with an asset when it is copied to another file. For a stand-in, that is the hash
+ * from the asset's original file.
  */
 export function copiedVersionOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
@@ -43,7 +43,8 @@ export function copiedVersionOf(asset: DocNode): string | undefined {
 }
 
 /**
- * Whether a node is a stand-in for this asset of a library, created by this or an earlier version of the application.
+ * Whether a node is a stand-in for this library asset. Also recognises stand-ins created by earlier versions of the
+ * application, which used different keys.
  */
 export function isUnpublishedCopyOfAsset(
   node: DocNode,
@@ -57,8 +58,8 @@ export function isUnpublishedCopyOfAsset(
 }
 
 /**
- * Turns a stand-in into a regular copy of a library's asset, now that its file is published as that library. From then
- * on it receives updates.
+ * Turns a stand-in into a regular copy of a library asset, after the asset's file was published as a library. The copy
+ * then receives updates.
  */
 export function convertToLibraryCopy(write: Write, assetCopy: DocNode, libraryKey: string, assetKey: string) {
   write.set(assetCopy, {

@@ -93,7 +93,7 @@ export const clipboardCalls = {
   },
 } satisfies CallTable
 
-/** Returns the layers with these ids, without those that are inside another one of them. */
+/** Returns the layers with these ids, except for layers that are inside another one of them. */
 function withoutNestedLayers(engine: EngineInstance, layerIds: readonly string[]): Layer[] {
   const layers = new Set(engine.layers(layerIds))
   const within = (layer: Layer) => {
@@ -107,9 +107,9 @@ const sortByTreeOrder = (layers: readonly Layer[]): Layer[] =>
   [...layers].sort((a, b) => compareTreeOrder(storedNodeOf(a), storedNodeOf(b)))
 
 /**
- * Returns the texts in a layer: its own, even if it is hidden, and those of its visible descendants. Equal instances
- * share their layers, and are read only once. Creating separate layers for each instance would take longer than the
- * copying itself.
+ * Returns the text of a layer and of its visible descendants. The layer's own text is included even if the layer is
+ * hidden. Equal instances share their inner layers, whose texts are read only once: creating separate layers for each
+ * instance would take longer than the copying itself.
  */
 function collectVisibleTexts(
   layer: Layer,
@@ -126,7 +126,10 @@ function collectVisibleTexts(
   return words ? [words, ...inside] : inside
 }
 
-/** Encodes the selected layers, or those in `layerIds`, with everything in them and their original positions. */
+/**
+ * Creates the clipboard message for the layers in `layerIds`, or else for the selection. It contains their descendants
+ * and the assets that they need. Returns null if there is nothing to copy.
+ */
 function createClipboardMessage(
   engine: EngineInstance,
   isCutting: boolean,
@@ -156,8 +159,8 @@ function createClipboardMessage(
     if (list) list.push(node.guid)
     else regions.set(node.parent!, [node.guid])
   }
-  // a parent's position is stored as an offset, which can't express rotation; layers in rotated parents get their
-  // position on the page instead
+  // the message stores a parent's position as an offset, which can't express rotation, so layers in rotated parents get
+  // their position on the page instead
   const turned = new Map<DocNode, Matrix>()
   for (const parent of regions.keys()) {
     const m = parent.type === 'CANVAS' ? IDENTITY_MATRIX : engine.doc.pageMatrix(parent)
@@ -169,14 +172,16 @@ function createClipboardMessage(
   const copied = createMessageFromNodes(engine.doc, [...nodes, ...assets], {
     sessionID: engine.doc.sessionID,
   })
-  // other files read positions from the records, so use the visible positions of layers in groups
+  // other files expect visible positions, but the stored positions of layers in a group are relative to the group's
+  // original origin
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     return node && each.transform
       ? { ...each, transform: engine.doc.toVisibleTransform(each.transform, node) }
       : each
   })
-  // components and other assets are added as hidden copies, wherever they are in this file
+  // put the needed components, styles and variables onto the message's internal page, so that they are pasted as hidden
+  // assets
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
     const top = node && regions.has(node.parent!) ? node : null
@@ -184,14 +189,15 @@ function createClipboardMessage(
       ? { ...withVisibleSize(top, each), ...hooks.fieldsWithoutParent(top) }
       : each
     if (top && hasSizeBoundToVariable(top)) change.size = constraintReferenceSize(engine.doc, top)
-    // pinned measurements belong to the page, which isn't copied
+    // pinned measurements are stored on the page, which isn't copied, so add them to the first copied layer
     if (!i && measured.length) change.annotationMeasurements = measured
     if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
     const around = turned.size > 0 && turned.get(node?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY_MATRIX) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
-    // a deleted variant that is still shown isn't in its component set any more
+    // an asset that is copied without its component set, such as a deleted variant that instances still show, takes the
+    // set's properties with it
     change.version = hooks.assetVersionOf(asset)
     const { componentPropDefs } = hooks.fieldsWithoutParent(asset) ?? {}
     if (componentPropDefs) Object.assign(change, { componentPropDefs, variantPropSpecs: undefined })
@@ -266,15 +272,15 @@ function pasteMessage(
   const met = new Set<string>()
   for (const each of copied) {
     if (!isLayer(each.change.type)) continue
-    // if a copied component is also needed by copied instances, the message contains its layers twice: first as layers,
-    // then as part of the asset
+    // the message contains the layers of a copied component twice if copied instances need the component too: first as
+    // normal layers, then as part of the asset
     if (lies(each, isInternal) && (met.has(each.key) || !lies(each, isListed))) assets.push(each.change)
     else layers.push(each)
     met.add(each.key)
   }
   let tops = listed.filter((key) => byKey.has(key))
-  // each region lists the layers of one parent; across several parents, the order of the message decides what is in
-  // front
+  // each region lists the layers of only one parent; if there are several parents, use the stacking order from the
+  // message
   if (!tops.length || (message.clipboardSelectionRegions?.length ?? 0) > 1) {
     const order = new Map(layers.map(({ key }, i) => [key, i]))
     if (tops.length) tops.sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0))
@@ -365,7 +371,7 @@ function pasteMessage(
         return [node, translateMatrix(node.transform, offset.x, offset.y)]
       }),
     )
-    // a component that was cut is restored itself, so it isn't an original next to which copies are placed
+    // pasting a component that was cut restores the original, so there is no other layer next to which to place it
     const pastedTops = new Set(nodes)
     const originals = sources.filter((node) => !pastedTops.has(node))
     const beside = inPlace ? null : findBoxToPasteBeside(engine, parent, nodes, [again, covered, originals])
@@ -384,7 +390,7 @@ function pasteMessage(
       write.set(node, { transform: space ? multiply(space, placed) : placed })
     }
     if (inPlace && pointed)
-      // insert in reverse order, as each layer is put before those that are already at that point
+      // insert the layers in reverse order, because each one is inserted before the previous one
       for (const [node, matrix] of [...onPage].reverse())
         addToAutoLayout(engine, write, node, transformPoint(matrix, 0, 0))
     else if (inPlace)
@@ -420,8 +426,8 @@ function pasteMessage(
 }
 
 /**
- * Returns replacements for copied components that this document still has: an instance of the component, or the
- * component itself if it was cut and only hidden because instances need it.
+ * Returns what to paste instead of copied components that this document still contains. That is an instance of the
+ * component, or the component itself if it was cut and is only kept, hidden, because instances use it.
  */
 function findComponentReplacements(
   { doc }: EngineInstance,
@@ -447,12 +453,15 @@ function findComponentReplacements(
 }
 
 /**
- * The result of the last paste. If the same copy is pasted again, it must not go inside the first one, which is
- * selected now.
+ * The layers that the last paste created. They are still selected, so pasting the same content again must not put it
+ * inside them.
  */
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
 
-/** Returns the front of the container with this id. Null if it doesn't exist any more or can't contain layers. */
+/**
+ * Returns the insert position in front of all layers in a container. Returns null if the container doesn't exist any
+ * more or can't contain layers.
+ */
 function prepareTargetInContainer(
   engine: EngineInstance,
   containerId: string | undefined,
@@ -469,9 +478,10 @@ function refuseInvalidNesting(engine: EngineInstance, nodes: readonly DocNode[],
 }
 
 /**
- * Returns where to paste: into the selected container if there is exactly one, else in front of the selection, else
- * onto the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. A frame is still
- * selected after it was copied or pasted, and must not receive a copy of itself.
+ * Returns where to insert pasted layers: in the selected container if exactly one is selected, else in front of the
+ * selection, else on the page. `copiesAndOriginals` are the copied layers and the results of earlier pastes. They don't
+ * count as a selected container: a frame is still selected after copying or pasting, and must not receive a copy of
+ * itself.
  */
 function preparePasteTarget(
   engine: EngineInstance,
@@ -500,7 +510,10 @@ function preparePasteTarget(
   }
 }
 
-/** Returns the selected screen if the pasted screens would cover it completely. They are then placed next to it. */
+/**
+ * Returns the selected screen if the pasted screens would cover it completely. In that case they are placed next to it,
+ * not inside.
+ */
 function findCoveredScreen(
   engine: EngineInstance,
   copies: readonly NodeChange[],
@@ -508,16 +521,20 @@ function findCoveredScreen(
 ): DocNode[] {
   const screen = engine.selection.length === 1 && engine.selected[0] && storedNodeOf(engine.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
-  // an auto layout that grows with its content has room for them
+  // a screen that hugs its content grows to make room for the pasted screens
   if (hugsContent(screen.rec as SizingNode, 'x') || hugsContent(screen.rec as SizingNode, 'y')) return []
-  // frames that filled another screen are probably meant to fill this one too
+  // only applies to screens that were copied from the page itself: a frame that filled another screen is probably meant
+  // to fill this one too
   const wereScreens = regions.every(({ parent }) => parent && keyOf(parent) === keyOf(pastePageId))
   const { x, y } = screen.size
   const cover = (copy: NodeChange) => isPlainFrame(copy) && copy.size && copy.size.x >= x && copy.size.y >= y
   return wereScreens && copies.every(cover) ? [screen] : []
 }
 
-/** Returns the position in front of a selected layer that a component put into a slot. */
+/**
+ * Returns the insert position in front of a selected layer that is part of a slot's default content. This content first
+ * becomes the instance's own, so that layers can be added. Returns null if no such layer is selected.
+ */
 function prepareTargetInSlot(engine: EngineInstance): { parent: DocNode; index: number } | null {
   const before = engine.selected
   const after = hooks.copySlotLayersForEditing(engine, before)
@@ -532,9 +549,9 @@ const canContainPasted = (parent: DocNode) =>
   !withAncestors(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
- * Returns how far to move pasted layers from their original position. They are centred if they would otherwise be
- * outside the view or the container. Layers from another file (not `allowPartlyVisible`) are also centred if only a
- * part of them would be visible.
+ * Returns how far to move pasted layers from their original position. They stay if they are visible there, and
+ * otherwise move to the centre of the view or container. If `allowPartlyVisible` is false, being partly visible isn't
+ * enough.
  */
 function offsetIntoView(
   engine: EngineInstance,
@@ -560,8 +577,8 @@ function isPartlyOutside(doc: Doc, guids: readonly GUID[], parent: DocNode): boo
 }
 
 /**
- * Whether the copied layers were partly outside a frame at the same page position as `frame`. Then `frame` is probably
- * the same frame in a duplicate of the file, and the layers are meant to stay outside.
+ * Whether the copied layers were partly outside a frame that had the same page position as `frame`. In that case,
+ * `frame` is probably the same frame in a duplicate of the file, and the layers should stay partly outside it.
  */
 function wasPartlyOutsideSameFrame(
   { clipboardSelectionRegions: regions, pastePageId }: Message,
@@ -576,7 +593,10 @@ function wasPartlyOutsideSameFrame(
   )
 }
 
-/** Whether the view (or frame) shows the box completely, or is completely filled by it, in both directions. */
+/**
+ * Whether as much of a box as possible is visible. In each direction, either the whole box must be inside the view, or
+ * the box must fill the view.
+ */
 function showsAsMuchAsFits(view: Box, box: Box): boolean {
   const across = { ...box, y: view.y, height: view.height }
   const down = { ...box, x: view.x, width: view.width }
@@ -589,8 +609,9 @@ const combinedBoxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
 const offsetBetween = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
 
 /**
- * Returns the box next to which screens or variants are pasted: that of the previous copies, or else of the originals,
- * if any of them is in view. Null for layers that aren't arranged side by side.
+ * Returns the box next to which pasted screens or variants are placed. That is the box around the first candidate group
+ * that is at least partly in view, such as the previous copies or the originals. Returns null for layers that are
+ * pasted in place.
  */
 function findBoxToPasteBeside(
   engine: EngineInstance,
@@ -611,8 +632,8 @@ function findBoxToPasteBeside(
 }
 
 /**
- * Returns the layer, or its ancestor, that is a direct child of `parent`. For a variant or a frame in a section that is
- * pasted outside, that is the component set or section.
+ * Returns the direct child of `parent` that contains a layer, or the layer itself if it is one. When a variant or a
+ * frame in a section is pasted onto the page, that is the original's component set or section.
  */
 function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
   let up: DocNode | null = layer
@@ -625,7 +646,7 @@ function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
   return up?.parent === parent ? up : null
 }
 
-/** Moves copies that cover their originals to the next free position. */
+/** Moves pasted layers from the position of their originals to the next free space, and scrolls them into view. */
 function moveToFreeSpaceAndReveal(engine: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
   const step = offsetToFreeSpace(engine, parent, nodes)!
   for (const node of nodes)

@@ -1,8 +1,8 @@
 import type { EngineCalls, Status } from '../engine.ts'
 
 /**
- * The results of calls that can't return anything else: because the engine was destroyed, the call failed, or it has no
- * implementation. `returnStatus` tells which.
+ * What each call returns if it has no real result, because the engine was destroyed, the call failed or it isn't
+ * implemented. Calls that return a status use `returnStatus` to report the reason.
  */
 const EMPTY_RESULTS: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCalls[K]> } = {
   readNode: () => null,

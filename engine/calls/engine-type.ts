@@ -42,14 +42,14 @@ type CallImplementations = typeof readCalls &
   typeof vectorizeCalls
 
 /**
- * The calls that have an implementation, typed by it. An editor's "go to definition" therefore leads from a call in a
- * page directly to the code behind it.
+ * The types of all implemented calls. They are derived from the implementations, so that "Go to definition" in a code
+ * editor leads from a call directly to its code.
  */
 type ImplementedCalls = {
   [K in keyof CallImplementations]: K extends keyof EngineCalls ? EngineCalls[K] : never
 }
 
-/** The object through which a page uses one engine instance. */
+/** An engine instance, as the user interface uses it. */
 export interface Engine
   extends EngineObject,
     ImplementedCalls,

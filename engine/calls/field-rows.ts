@@ -4,8 +4,9 @@ import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 
 /**
- * Transfers the few fields that pages read in every frame of a drag as rows of numbers. The engine writes them and the
- * page decodes them, both by this table. Each slot is a number, a flag, or the number of an enumeration value.
+ * Defines how layer fields are transferred as rows of numbers. This is used for the few fields that the user interface
+ * reads in every frame of a drag. The engine encodes the rows and the user interface decodes them, both with the same
+ * table. Each number is a numeric value, a flag or the number of an enumeration value.
  */
 type Names = Readonly<Record<string | number, string | number>>
 type FieldColumn =
@@ -13,7 +14,7 @@ type FieldColumn =
   | { kind: 'name'; field: string; names: Names; missing?: string }
   | { kind: 'part'; field: string; part: string }
   | { kind: 'unit'; field: string; names: Names }
-  /** A field that can be absent, which is written as NaN. */
+  /** A field that a layer may not have. Its absence is transferred as NaN. */
   | {
       kind: 'optional'
       field: string

@@ -4,7 +4,7 @@ import { interactionRef, sameInteraction } from '../commands/prototype-links.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { CallTable } from './run-call.ts'
 
-/** Calls for what pages show over the canvas, and for memory usage. */
+/** Engine calls for overlays on the canvas, such as safe areas, boards and annotations, and for memory usage. */
 export const overlayCalls = {
   setSafeAreas(engine, areas) {
     engine.safeAreas = areas
@@ -17,7 +17,7 @@ export const overlayCalls = {
   setPrototypeSelection(engine, link) {
     const layer = link && engine.doc.layer(link.node)
     const ref = layer ? interactionRef(layer, link.index) : null
-    // an arrow that was clicked on the canvas stays selected when the panel opens its interaction
+    // if the user selected a single arrow of this interaction on the canvas, keep that arrow selected
     if (!sameInteraction(engine.link, ref)) engine.link = ref
     engine.redraw()
   },

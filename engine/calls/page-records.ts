@@ -11,15 +11,16 @@ import { hooks } from '../hooks.ts'
 import type { Fields, Layer } from '../layer.ts'
 
 /**
- * Creates the records that pages read: field values as the user sees them, in engine form (GUIDs as text), with
- * positions and sizes computed by layout.
+ * Creates the layer records that the user interface reads. They contain the values that the user sees, such as
+ * positions and sizes computed by layout, and have GUIDs as text.
  */
 
 const fields = MODEL.definition('NodeChange').byName
 const order = new Map(MODEL.definition('NodeChange').fields.map((field, i) => [field.name, i]))
 
 /**
- * Fields that are never returned, because they describe a change and not the layer, or are derived from other fields.
+ * Fields that the user interface never receives, because they describe a change and not the layer, or are derived from
+ * other fields.
  */
 const UNREPORTED_FIELDS = new Set([
   'phase',
@@ -31,8 +32,8 @@ const UNREPORTED_FIELDS = new Set([
 ])
 
 /**
- * The type that has another form for pages: they receive GUIDs as text. `needsNoConversion` also finds large integers
- * and byte arrays, which are converted as well.
+ * Types whose values are converted for the user interface, which receives GUIDs as text. Large integers and byte arrays
+ * are converted too, but `needsNoConversion` checks for those separately.
  */
 const CONVERTED_TYPES: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()
@@ -53,7 +54,7 @@ function needsNoConversion(typeName: string): boolean {
 /** Converted values by their original. They can be cached because values are never changed in place. */
 const converted = new WeakMap<object, unknown>()
 
-/** Converts a field's value for pages. `cacheResult`: whether to cache the result. */
+/** Converts a field's value to the form that the user interface receives. */
 function toEngineFieldValue(fieldName: string, value: unknown, cacheResult = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
   const field = fields.get(fieldName)!
@@ -70,8 +71,8 @@ function toEngineFieldValue(fieldName: string, value: unknown, cacheResult = tru
 interface CachedRecord {
   seen: number
   /**
-   * The record in schema form (before conversion for pages), to find out which fields have changed. `fields` is the
-   * number of its fields.
+   * The record before its conversion for the user interface, to find out later which fields have changed. `fields` is
+   * the number of its fields.
    */
   shown: NodeChange
   fields: number
@@ -79,15 +80,16 @@ interface CachedRecord {
 }
 
 /**
- * Returns the last complete record that pages received for a layer. Undefined for layers inside instances, whose
- * records aren't cached.
+ * Returns the last complete record of a layer that the user interface received. Undefined for layers inside instances,
+ * as their records aren't cached.
  */
 export const lastReportedRecord = (layer: Layer): unknown =>
   ((layer as Partial<DocNode>).lastReadResult as CachedRecord | undefined)?.record
 
 /**
- * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
- * `changedFields` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
+ * Returns a layer's record as the user interface receives it. The returned object is cached and shared, so callers must
+ * not change it. The names of all fields that changed since the last complete record are added to `changedFields`, or
+ * `ANY_FIELD` if that isn't known.
  */
 export function readResolvedRecord(
   layer: Layer,
@@ -110,8 +112,8 @@ export function readResolvedRecord(
 }
 
 /**
- * Returns a record without combining all fields of the layer, which is slow for layers inside instances. Positions and
- * sizes are the stored ones, not those computed by layout.
+ * Returns a layer's stored values, which is faster than `readResolvedRecord`: positions and sizes may differ from those
+ * that layout computes.
  */
 export function readStoredFields(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
   if (!fieldNames) return toEngineRecord(layer, storedRecordOf(layer), false) as unknown as NodeRecord
@@ -125,20 +127,22 @@ export function readStoredFields(layer: Layer, fieldNames: readonly string[] | n
 
 function storedRecordOf(layer: Layer): NodeChange {
   const { rec } = layer.node
-  // `hooks.record` would mark a layer inside an instance as read by pages
+  // don't use `hooks.visibleRecordOf` here: it would mark a layer inside an instance as read by the user interface
   if (layer.holder) return (layer.whole ?? rec) as NodeChange
   return { ...hooks.visibleRecordOf(layer), size: rec.size, transform: rec.transform }
 }
 
-/** Returns only the named fields. Absent fields stay absent, as pages know the defaults. */
+/**
+ * Returns only the named fields. Fields that the layer doesn't have are left out, as the user interface knows their
+ * defaults.
+ */
 function readResolvedFields(layer: Layer, fieldNames: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   const { rec, over } = layer as Partial<DocNode>
   let record = over === null ? rec : undefined
   for (const name of fieldNames) {
     if (name === 'guid' || name === 'type' || !fields.has(name)) continue
-    // for layers inside instances each `hooks.record` call combines all fields again, so keep the result for the whole
-    // loop
+    // call `hooks.visibleRecordOf` at most once, because it combines all fields of a layer inside an instance each time
     const stored =
       name === 'size' || name === 'transform'
         ? layer.laid[name]

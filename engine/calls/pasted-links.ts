@@ -32,8 +32,8 @@ interface LinkDestination {
 }
 
 /**
- * Returns a link or prototype action with a changed destination. If the destination isn't in this file, an action keeps
- * its URL and does nothing.
+ * Returns a link or prototype action with the destination that `mapDestination` returns. If the new destination isn't
+ * in this file, a prototype action keeps its URL but does nothing.
  */
 function mapLinkDestination(
   typeName: string,
@@ -57,9 +57,9 @@ const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' })
 }
 
 /**
- * Returns a function that adapts references in pasted records. Ids of another file (`sourceFileKey`, if known) may
- * belong to unrelated layers here; `isPasted` says which ids were pasted too. Links to layers that weren't pasted
- * become links to the original file, where possible. Pasted back into that file, they refer to the layers again.
+ * Returns a function that adapts the references in records pasted from another file, because the ids there may belong
+ * to unrelated layers here. `isPasted` tells whether the layer with an id was pasted too. Links to other layers get a
+ * URL that leads to the original file. If they are pasted back into that file, they refer to the layers directly again.
  */
 export function createReferenceAdapter(
   doc: Doc,
@@ -71,8 +71,8 @@ export function createReferenceAdapter(
   const change = ({ guid, url }: LinkDestination, isLink: boolean): LinkDestination => {
     const id = guid && guidKey(guid)
     if (id && isPasted(id)) return { guid }
-    // the layer may exist only in a branch of this file: an action keeps the id, which is valid after merging, and a
-    // link points to the branch
+    // a layer may exist only in a branch of this file: a prototype action keeps the layer's id, which becomes valid
+    // when the branch is merged, while a link points to the branch
     if (id && isKin && (doc.node(id) || !url || !isLink)) return { guid }
     const address = id && parseLayerUrl(url)?.nodeId !== id ? file && createFileLink(file, id) : url
     const { fileKey, nodeId } = parseLayerUrl(address) ?? {}
@@ -86,7 +86,7 @@ export function createReferenceAdapter(
       return mapLinkDestination(def, value, (lead) => change(lead, def === 'Hyperlink'))
     if (isKin) return value
     if (def === 'Paint' || def === 'NodeChange') {
-      // the brush or pattern layer wasn't pasted
+      // remove the reference if the brush or pattern layer wasn't pasted
       const field = def === 'Paint' ? 'sourceNodeId' : 'strokeBrush'
       const source = (value as Record<string, GUID | undefined>)[field]
       return source && !isPasted(guidKey(source)) ? { ...value, [field]: undefined } : value
@@ -95,7 +95,7 @@ export function createReferenceAdapter(
       const { categoryId, ...note } = value as Annotation
       return categoryId ? note : value
     }
-    // components that have no key yet are listed by their id
+    // components without a key are listed by their id, so compute the key that they will get
     const { key } = value as InstanceSwapPreferredValue
     if (!key?.includes(':')) return value
     return file && { ...value, key: computeAssetKey(file, key) }
@@ -105,8 +105,8 @@ export function createReferenceAdapter(
 }
 
 /**
- * Adds the URL of the destination to links whose layers aren't in `copied`. Only needed for branches, which use the ids
- * of their main file but have their own URL.
+ * Adds a URL to each link whose destination isn't among the copied layers. Only needed in a branch: its layers have the
+ * same ids as those of the main file, so an id alone could lead to the wrong file.
  */
 export function addLinkUrls({ address, key }: FileKeys, copied: readonly NodeChange[]): NodeChange[] {
   if (address === key) return [...copied]

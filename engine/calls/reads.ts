@@ -26,8 +26,9 @@ import { lastReportedRecord, readResolvedRecord, readStoredFields } from './page
 import type { CallTable } from './run-call.ts'
 
 /**
- * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
- * list may have changed (`hasChildListChanged`), otherwise those that pages have read.
+ * Returns the rows that the layers panel shows for a changed layer. For an instance, this includes rows for its inner
+ * layers: all of them if the list may have changed (`hasChildListChanged`), otherwise only those that the user
+ * interface has read before.
  */
 function readChangedRows(engine: EngineInstance, node: DocNode, hasChildListChanged: boolean): NodeRecord[] {
   const rows = [readResolvedRecord(node, ROW_FIELDS, true)]
@@ -102,7 +103,7 @@ export const readCalls = {
     for (let at = 0; at < layerIds.length; at++) {
       const layer = engine.doc.layer(layerIds[at] as string)
       if (!layer) continue
-      // the caller hasn't received the latest record, so it doesn't know what changed since its own
+      // the caller's record isn't the last one that was returned for this layer, so any field may have changed since
       if (reread && lastReportedRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
         engine.completeLayoutAround(layer)
@@ -116,7 +117,7 @@ export const readCalls = {
 
   readFacets(engine, layerIds, facetNames) {
     if (!layerIds.length || !facetNames.length) return layerIds.map(() => null)
-    // one row of numbers per layer, which the page's wrapper decodes
+    // return one row of numbers per layer, which the user interface decodes
     const asked = [...new Set(facetNames)]
       .map((name) => ({ name, ...FACETS[name] }))
       .sort((a, b) => a.id - b.id)
@@ -190,7 +191,7 @@ export const readCalls = {
     const typeIndex = new Map<string, number>()
     const add = (layer: Layer, parent: number): number => {
       const { rec } = layer.node
-      // most layers look as their record says, so nothing has to be computed for them
+      // most layers look exactly as their record says, so read their fields directly from it
       const plain = !layer.holder && rec.type !== 'INSTANCE' && !rec.isSlotContent
       const type = plain ? layer.node.type : layer.get('type')
       let index = typeIndex.get(type)

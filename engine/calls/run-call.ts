@@ -10,8 +10,8 @@ export type CallTable = {
 }
 
 /**
- * Runs a call and returns its result. If its write is refused at the end, raises a `REFUSED` event, so that the user
- * learns the reason, and returns an empty result.
+ * Runs an engine call and returns its result. If the engine refuses the change, emits a `REFUSED` event that tells the
+ * user why, and returns an empty result.
  */
 export function runCallOrEmptyResult(
   engine: EngineInstance,

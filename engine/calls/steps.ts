@@ -7,7 +7,7 @@ import type { EngineInstance } from '../instance.ts'
 import { decodeUndoHistory, encodeStepsInAdvance, encodeUndoHistory } from '../steps/saved-history.ts'
 import type { CallTable } from './run-call.ts'
 
-/** Runs a motion command. These commands apply to the layers in their arguments and ignore the selection. */
+/** Runs an animation command without the selection, because these commands name their layers in their arguments. */
 const runWithoutSelection = (engine: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
   runCommand(engine, name, { ...args, refs: [] })
 
@@ -49,7 +49,7 @@ export const stepCalls = {
   },
   endAside: endProgramContext,
 
-  // agents may write even if the user only views the file
+  // agents may write in Dev Mode too, where the user can't edit the design
   actorBegin(engine, actorId, options) {
     if (!engine.canWriteAnnotations) return E_READONLY
     const status = engine.steps.beginAgentWrite(actorId, options)

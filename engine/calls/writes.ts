@@ -131,7 +131,7 @@ export const writeCalls = {
     engine.steps.run('Move', (write) => {
       const target = (slot ? hooks.getOrCreateSlotContent(engine, slot) : asked) as DocNode | null
       if (!target) return
-      // `index` ignores the moved layers themselves, and hidden pages
+      // `index` doesn't count the moved layers and hidden pages, so convert it to an index among all children
       const moving = new Set(movable)
       const others = target.nodes.filter((node) => !moving.has(node))
       let at = index
@@ -288,13 +288,13 @@ export function loadDocument(
   return OK
 }
 
-/** Runs an export of the document without the changes that a running prototype made to it. */
+/** Exports the document without the changes that a running prototype has made to it. */
 const withoutPrototypeChanges = <T>(engine: EngineInstance, encode: () => T): T =>
   engine.player ? engine.player.withoutPrototypeChanges(encode) : encode()
 
 /**
- * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
- * their page.
+ * Returns the nodes of a page and everything else that it needs to look the same in a file of its own. Components from
+ * other pages are included, but not those pages.
  */
 function nodesNeededForPage(page: DocNode): DocNode[] {
   const { doc } = page
@@ -307,7 +307,8 @@ function nodesNeededForPage(page: DocNode): DocNode[] {
 }
 
 function captureState({ doc }: EngineInstance): DocumentState {
-  // decode the shapes of paths that undo has restored now, as they are stored as differences to later shapes
+  // paths that were restored by undo are stored as differences from later shapes, so decode them before capturing the
+  // state
   if (doc.blobs.hasDifferences)
     for (const rec of doc.recordsInMemory()) forEachPathShape(rec, (shape) => void doc.blob(shape))
   return { ...doc.captureState(), letters: allStoredGlyphs(doc) }
@@ -320,15 +321,16 @@ function loadState(engine: EngineInstance, state: DocumentState, pageId: string 
 }
 
 /**
- * Loads one page of another open document, with the assets that all pages share. Values are shared between both
- * engines, not copied.
+ * Loads one page of a document that is open in another engine, with the assets that it uses. Both engines share the
+ * same values, so nothing is copied.
  */
 export function loadPageFrom(engine: EngineInstance, sourceEngine: EngineInstance, pageId: string): Status {
   const source = sourceEngine.doc.node(pageId)
   if (!source) return E_NOT_FOUND
   if (engine.steps.open) return E_BUSY
   const moment = captureState(sourceEngine)
-  // a page's records are enough if they are in memory; otherwise both engines read from the same opened file
+  // if all records are in memory, take only those that the page needs; otherwise both engines read from the same opened
+  // file
   const records = moment.opened ? moment.records : nodesNeededForPage(source).map(({ rec }) => rec)
   loadState(engine, { ...moment, records }, pageId)
   return OK
@@ -381,8 +383,8 @@ function applyMessageByOrigin(engine: EngineInstance, message: Message, origin: 
 }
 
 /**
- * Converts positions of layers in groups. Pages use visible positions, but records are relative to the group's original
- * origin, which differs once the group's content has moved.
+ * Converts the positions of layers in groups to stored positions. The user interface uses visible positions, while
+ * stored ones are relative to the group's original origin. The two differ once the group's content has moved.
  */
 function withStoredTransforms({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
@@ -408,8 +410,8 @@ const changesLibraryCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Messa
   )
 
 /**
- * Returns the message without the removal of components that are still used. Those are hidden instead, as the Delete
- * command does.
+ * Returns the message without deletions of components that instances still use. Hides these components instead, as the
+ * Delete command does.
  */
 function softDeleteInsteadOfRemoving(write: Write, message: Message): Message {
   const { doc } = write

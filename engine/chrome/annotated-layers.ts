@@ -5,13 +5,16 @@ import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import type { Layer } from '../layer.ts'
 
-/** Finds the layers with annotations quickly: usually only a few among thousands. */
+/**
+ * Finds the layers with annotations without searching the whole document each time, as usually only a few of thousands
+ * have any.
+ */
 
 const NONE: readonly DocNode[] = []
 
 /**
- * Returns a function that finds certain layers below a node, in paint order. It only searches layers that changed since
- * the last call, and skips those that certainly lack the trait.
+ * Returns a function that lists the layers below a node for which `matches` is true, in paint order. It only searches
+ * layers that have changed since the last call, and skips layers that certainly lack `requiredTrait`.
  */
 function createCachedLayerFinder(matches: (node: DocNode) => boolean, requiredTrait = 0) {
   const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
@@ -30,7 +33,7 @@ function createCachedLayerFinder(matches: (node: DocNode) => boolean, requiredTr
 
 const findAnnotatedLayers = createCachedLayerFinder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
 const findInstances = createCachedLayerFinder(({ type }) => type === 'INSTANCE')
-/** Finds instances with their own annotations on layers inside them. */
+/** Finds instances that add annotations of their own to the layers inside them. */
 const findInstancesWithOwnAnnotations = createCachedLayerFinder(
   ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
   Trait.NOTED,

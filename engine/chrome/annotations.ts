@@ -122,8 +122,8 @@ function cardSizeOf(engine: EngineInstance, lines: readonly CardLine[]) {
 
 interface PositionedAnnotation extends AnnotationHit {
   /**
-   * The start of the line that connects the card with its layer. This and `box` are relative to the page's origin on
-   * the canvas, so that panning doesn't change them.
+   * The start of the line that connects the card with its layer. Like `box`, it is relative to the page's origin on the
+   * canvas, so that panning doesn't change it.
    */
   from: Vector
 }
@@ -299,8 +299,8 @@ export function drawAnnotations(pen: CanvasPen) {
 }
 
 /**
- * Handles a click on an annotation, which opens it in the page. In Dev Mode, clicking a dot also selects its layer, so
- * that the layer's annotations get cards before others do.
+ * Handles a click on an annotation by asking the user interface to open it. In Dev Mode, clicking a dot also selects
+ * its layer, because the annotations of selected layers are the first to get cards.
  */
 export function annotationPressHandlers(
   { x, y }: PointerInput,

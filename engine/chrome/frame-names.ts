@@ -12,25 +12,25 @@ import { pageSceneOf } from '../scene/page-scenes.ts'
 import type { CanvasPen, PositionedText } from './pen.ts'
 import { drawStatus, type PositionedStatus, positionStatusAfterName, statusLabelOf } from './status-marks.ts'
 
-/** Layers that are narrower on the canvas show no name. In CSS pixels. */
+/** Minimum width that a layer must have on the canvas for its name to be shown, in CSS pixels. */
 const MIN_WIDTH = 16
 /** How far below the visible area a layer may start while its name is still visible. In CSS pixels. */
 const NAME_MARGIN = 40
 /** Time per frame for drawing names for the first time, in milliseconds. A thousand of them take 200 ms. */
 const NEW_NAMES_MS = 8
-/** Number of new names that a frame draws in any case, even if the time is over. */
+/** Number of new names that each frame draws even if the time is up. */
 const MIN_NEW_NAMES = 32
 
 /**
- * Longer names are cut. No screen shows more, and laying out a name of a million characters, which an agent might
- * create by mistake, takes minutes.
+ * Maximum number of characters that are drawn of a name. No screen shows more, and laying out a name of a million
+ * characters, which an agent might create by mistake, takes minutes.
  */
 const MAX_NAME_LENGTH = 2000
 const clippedNameOf = (layer: DocNode): string => truncateText(layer.get('name'), MAX_NAME_LENGTH)
 
 interface FrameName {
   layer: DocNode
-  /** Position on the canvas, as wide as the layer. */
+  /** The name's box on the canvas, which is as wide as the layer. */
   box: Box
   section: boolean
 }
@@ -90,8 +90,8 @@ export function layerWithNameAt(engine: EngineInstance, x: number, y: number): L
 }
 
 /**
- * Sets of selected ids by the array they were created from. Selections are replaced as a whole, so each needs only one
- * set.
+ * Caches the ids of each selection as a set. Changing the selection creates a new array, so a cached set never becomes
+ * outdated.
  */
 const selectionSets = new WeakMap<readonly string[], ReadonlySet<string>>()
 
@@ -113,10 +113,11 @@ const ON_DARK = {
 }
 
 /**
- * Size of the button above the upper right corner of the selected design, which gives it a first status. In CSS pixels.
+ * Size of the button that gives the selected design its first development status, in CSS pixels. It appears above the
+ * design's upper right corner.
  */
 const STATUS_BUTTON_SIZE = 20
-/** Narrower designs have no room for the button next to their names. */
+/** Minimum width of a design on the canvas for the button to fit next to its name, in CSS pixels. */
 const MIN_WIDTH_FOR_BUTTON = 80
 
 function statusButtonBox(engine: EngineInstance, { layer, box, section }: FrameName): Box | null {
@@ -167,7 +168,10 @@ function positionStatusOfFrame(
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
-/** Handles a click on a design's status, on its mark for changes, or on the button for a first status. */
+/**
+ * Handles clicks on a design's development status, on the mark that shows changes since then, and on the button that
+ * adds a first status.
+ */
 export function statusPressHandlers({ x, y }: PointerInput, engine: EngineInstance): Press | null {
   const pen = engine.canvas?.pen as CanvasPen | undefined
   if (!pen || engine.tool !== 'MOVE') return null
@@ -220,7 +224,7 @@ export function drawFrameNames(pen: CanvasPen) {
       continue
     }
     const text = clippedNameOf(layer)
-    // if the frame starts under a panel, its whole name may be covered
+    // skip a name that a panel on the left covers completely
     if (box.x < visibleCanvasArea.x && box.x + pen.measure(text, titleSize) + titleSize < visibleCanvasArea.x)
       continue
     const colors = (isParentSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
@@ -271,7 +275,10 @@ export function isPageLight(it: EngineInstance): boolean {
   return isBright(pageColorToShow(stored, it.theme === 'DARK' ? 'dark' : 'light'))
 }
 
-/** Whether the section that contains a frame has a light background; null if the page shows through. */
+/**
+ * Whether the section that contains a frame has a light background. Null if there is no section, or if the page shows
+ * through its background.
+ */
 function isParentSectionLight({ parent }: DocNode): boolean | null {
   if (parent?.type !== 'SECTION') return null
   const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)

@@ -70,8 +70,8 @@ const SEARCH_AGAIN_MS = 250
 const MIN_CACHED_CHILDREN = 8
 
 /**
- * Whether a layer certainly contains no layout guides or slices. Most don't, and drawing guides then skips their
- * children.
+ * Whether a layer certainly contains no layout guides or slices, so that drawing can skip its children. This is true of
+ * most layers.
  */
 function containsNoGuides(layer: DocNode, now: number, shouldCache = true): boolean {
   // don't decode a large document only to check this
@@ -105,7 +105,7 @@ export function drawLayoutGuidesAndSlices(pen: CanvasPen) {
   }
   // skip the contents of layers that are too small on the screen to recognise anything
   const isReadable = ({ size }: DocNode) => Math.max(size.x, size.y) * zoom > 32
-  // looking inside a layer measures all of its children, so skip those with a few plain shapes
+  // visiting a layer's children measures all of them, so skip layers that only contain simple shapes
   const mayShow = (layer: DocNode) => TYPES_WITH_LINES.has(layer.type) || layer.nodes.length > 0
   const now = performance.now()
   let count = 0

@@ -3,7 +3,7 @@ import type { Box, Matrix } from '../layer.ts'
 import { hatchBox } from '../paint/memory-drawing.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Distance between two lines, in CSS pixels. */
+/** Distance between neighbouring diagonal lines, in CSS pixels. */
 const LINE_DISTANCE = 5
 
 /** A box in its own coordinates, and the matrix that converts them to the page. */
@@ -13,7 +13,7 @@ export interface HatchedBox {
 }
 
 /**
- * Fills boxes with diagonal lines. If the processor draws the canvas, the pixels of unrotated boxes are written
+ * Fills boxes with diagonal lines. If the CPU renders the canvas, unrotated boxes are filled by writing their pixels
  * directly, which is faster.
  */
 export function fillWithDiagonalLines(pen: CanvasPen, boxes: readonly HatchedBox[], color: string) {
@@ -32,8 +32,8 @@ export function fillWithDiagonalLines(pen: CanvasPen, boxes: readonly HatchedBox
       const top = (box.y * zoom + m12) * ratio
       const [right, bottom] = [left + box.width * zoom * ratio, top + box.height * zoom * ratio]
       const start = (m02 + m12) * ratio
-      // CanvasKit measures the width of lines up to one device pixel along a row, and that of wider lines across the
-      // line
+      // draw lines as wide as CanvasKit does: it measures a width of up to one device pixel horizontally, and a larger
+      // one at right angles to the line
       const half = ratio > 1 ? ratio * Math.SQRT1_2 : 0.5
       hatchBox(room, { left, top, right, bottom }, start, LINE_DISTANCE * ratio, half, ink)
     }

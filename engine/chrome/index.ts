@@ -163,7 +163,10 @@ function drawSelection(pen: CanvasPen) {
     drawSizeLabel(pen, box, color)
 }
 
-/** Draws the handles of a low text next to it. On its edge they would cover the first and last characters. */
+/**
+ * Draws the handles of a text that is very low on the canvas to the left and right of it. On its edges, they would
+ * cover the first and last characters.
+ */
 function drawTextHandles(pen: CanvasPen, box: SelectionBox, angle: number, color: string) {
   const turn = (angle * Math.PI) / 180
   for (const x of [-1, 1]) {
@@ -218,16 +221,20 @@ function drawSizeLabel(pen: CanvasPen, box: SelectionBox, color: string) {
   pen.drawText(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
 
-/** Whether the page itself shows distances between the selection and the layer under the pointer, as Dev Mode does. */
+/**
+ * Whether the user interface shows the distances between the selection and the layer under the pointer, which it does
+ * in Dev Mode.
+ */
 const pageShowsDistances = ({ viewer, hover, shownSelection }: EngineInstance): boolean =>
   !!viewer?.inspect && hover !== null && !shownSelection.includes(hover)
 
 /**
- * Returns the layer under the pointer if its distance to the selection must be shown, which is so while Alt is held.
+ * Returns the layer under the pointer if its distance to the selection must be shown. That is the case while the user
+ * holds Alt.
  */
 function hoveredDistanceTarget(engine: EngineInstance): Layer | null {
   const { hover, input, shownSelection, viewer } = engine
-  // in Dev Mode, the page itself shows these distances, also without Alt
+  // in Dev Mode, the user interface shows these distances itself, even without Alt
   if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
   return shownSelection.includes(hover) ? null : engine.doc.layer(hover)
 }

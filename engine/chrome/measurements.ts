@@ -88,7 +88,9 @@ function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box 
   return box
 }
 
-/** Draws a line with marks at both ends and a label. `isSelected`: whether it is selected. */
+/**
+ * Draws a distance as a line with marks at both ends and a label. The line is thicker if the measurement is selected.
+ */
 export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: string, isSelected = false) {
   const it = pen.instance
   const a = it.toScreen(from.x, from.y)
@@ -116,8 +118,8 @@ export function drawMeasurements(pen: CanvasPen) {
 }
 
 /**
- * Handles a press on a measurement's label. A click edits its text in the page, a drag moves the line along the layer's
- * side.
+ * Handles a press on a measurement's label. A click lets the user edit the label's text, and a drag moves the line
+ * along the layer's side.
  */
 export function measurementPressHandlers({ x, y }: PointerInput, engine: EngineInstance): Press | boolean {
   const pen = engine.canvas?.pen

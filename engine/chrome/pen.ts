@@ -34,14 +34,17 @@ interface TextCut {
   readonly x: number
 }
 
-/** Draws over the document in CSS pixels of the canvas, with colours by name and lines on whole device pixels. */
+/**
+ * Draws outlines, handles, labels and the like over the document. Positions are in CSS pixels of the canvas, colours
+ * have names, and straight lines are aligned with device pixels.
+ */
 export class CanvasPen implements ChromePen {
   canvas!: Canvas
   ratio = 1
-  /** Cached images of short texts. Only if the processor draws the canvas, as text is slow then. */
+  /** Cached images of short texts. Only used if the CPU renders the canvas, because drawing text is slow then. */
   stamps: TextImages | null = null
   badges: PointerImages | null = null
-  /** The pixels of the canvas that no panel covers, if the processor draws it. They can be written directly. */
+  /** The canvas pixels that no panel covers, for writing them directly. Null if the GPU renders the canvas. */
   room: WritablePixels | null = null
   readonly #fill: Paint
   readonly #line: Paint
@@ -186,8 +189,8 @@ export class CanvasPen implements ChromePen {
   }
 
   /**
-   * Draws a label only if that is fast, and returns whether it did. Drawing a label for the first time takes a hundred
-   * times as long.
+   * Draws a label only if that is fast, and returns whether it did. Labels that were drawn before are fast; the first
+   * time takes a hundred times as long.
    */
   drawTruncatedTextIfFast(place: PositionedText, maxWidth: number, color: string, size = 11): boolean {
     // fast case: if the whole name fits, only its cached image is drawn
@@ -240,7 +243,7 @@ export class CanvasPen implements ChromePen {
   #cutToWidth(text: string, width: number, size: number): TextCut | null {
     const layout = this.#layout(text, size)
     if (layout.width <= width) return { end: text.length, x: layout.width }
-    // the same cut is needed in every frame
+    // reuse the last result, because every frame needs the same cut
     const last = this.#cuts.get(layout)
     if (last?.width === width) return last.cut
     const cut = this.#computeCut(layout, text, width, size)

@@ -13,8 +13,8 @@ interface PointerImage {
 }
 
 /**
- * Draws other users' pointers and names as cached images. With 50 people in a file, up to 50 pointers move in each
- * frame, and drawing an image takes a tenth of the time.
+ * Draws other users' pointers and names from cached images, which takes a tenth of the time. With 50 people in a file,
+ * up to 50 pointers move in each frame.
  */
 export class PointerImages {
   readonly #kept = new Map<string, PointerImage>()

@@ -48,8 +48,8 @@ const HANDLE_DISTANCE = 8
 /** Length of the end of an arrow that can be dragged to another destination, in CSS pixels. */
 const DRAGGABLE_END = 12
 /**
- * Layers that are smaller on the canvas don't have handles on all sides. If selected, they have a single one next to
- * them. In CSS pixels.
+ * Minimum size on the canvas for a layer to have handles on all sides, in CSS pixels. A smaller layer only has a single
+ * handle next to it while it is selected.
  */
 const MIN_SIDE_FOR_HANDLES = 16
 const SINGLE_HANDLE_DISTANCE = 16
@@ -79,7 +79,7 @@ function layersWithInteractions(node: DocNode): readonly Layer[] {
   const sources: Layer[] = [...own]
   // arrows of a component's layers are drawn at the component, so add only those that this instance overrides
   if (isInstance) for (const each of overriddenInteractionsIn(node)) sources.push(each)
-  // the children of an instance are layers in its slots
+  // the stored children of an instance are the layers that fill its slots
   for (const child of node.nodes) for (const each of layersWithInteractions(child)) sources.push(each)
   known.set(node, { rev: node.rev, sources })
   return sources
@@ -162,8 +162,8 @@ const linkHandles = (engine: EngineInstance) =>
   })
 
 /**
- * Above this number of arrows, antialiasing takes too long for every frame when the processor draws. They are then
- * drawn with smooth edges once the view has stopped for `REST_MS`.
+ * Maximum number of arrows that are antialiased in every frame if the CPU renders the canvas. If there are more, they
+ * only get smooth edges once the view has been still for `REST_MS`.
  */
 const MAX_SMOOTH_ARROWS = 40
 const REST_MS = 150
@@ -290,8 +290,10 @@ function selectInteraction(
 }
 
 /**
- * Handles a press on a handle, which creates an interaction, or on an arrow, which selects it. Dragging the end of an
- * arrow changes its destination.
+ * Handles a press on the arrows and handles of a prototype:
+ * - dragging a handle creates an interaction
+ * - clicking an arrow selects its interaction
+ * - dragging the end of an arrow changes its destination
  */
 export function linkPressHandlers(p: PointerInput, engine: EngineInstance): Press | null {
   if (!showsLinks(engine) || engine.tool !== 'MOVE') return null
@@ -299,7 +301,8 @@ export function linkPressHandlers(p: PointerInput, engine: EngineInstance): Pres
   const { sign, link } = findArrowAndIconAt(engine, p)
   const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= DRAGGABLE_END
   const handle = mayWrite ? handleAt(engine, p) : null
-  // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
+  // an arrow may end where its destination has a handle; the press then goes to the arrow, unless the destination is
+  // selected
   if (handle && !(isEnd && !engine.shownSelection.includes(handle.layer.id)))
     return {
       drag: () => new DragPrototypeLink(engine, handle.layer, null, handle),
@@ -313,7 +316,7 @@ export function linkPressHandlers(p: PointerInput, engine: EngineInstance): Pres
   }
   const { layer, ref, curve } = link
   return {
-    // elsewhere, a drag moves the layers below the arrow
+    // dragging any other part of the arrow moves the layers below it
     ...(mayWrite &&
       isEnd && {
         drag: () => new DragPrototypeLink(engine, layer, ref, { at: curve[0], out: startDirectionOf(curve) }),

@@ -26,7 +26,7 @@ export function shadeOutsideSafeAreas(pen: CanvasPen) {
     const { zoom } = it.camera
     if (m.m00 === 1 && m.m11 === 1 && !m.m01 && !m.m10) {
       if (!isLayerOnScreen(it, layer, corner)) continue
-      // a board can have hundreds of these; on whole device pixels their edges need no antialiasing
+      // align the bands with device pixels, so that their edges need no antialiasing: a board can have hundreds of them
       const whole = (at: number) => Math.round(at * pen.ratio) / pen.ratio
       bands({ x: (at) => whole(corner.x + at * zoom), y: (at) => whole(corner.y + at * zoom) })
       continue

@@ -11,7 +11,7 @@ const MARGIN = 3
 const MIN_THUMB_LENGTH = 28
 /** How long scrollbars stay visible after the view has moved. */
 const SHOWN_MS = 1000
-/** Scrollbars also appear if the pointer is this close to the canvas's edge. In CSS pixels. */
+/** How close to the canvas's edge the pointer must be for scrollbars to appear, in CSS pixels. */
 const EDGE_DISTANCE = 14
 
 interface Scrollbar {

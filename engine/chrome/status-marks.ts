@@ -30,7 +30,7 @@ const GAP = 6
 
 export interface PositionedStatus {
   mark: StatusLabel
-  /** The position of the status dot, and its label if that fits. */
+  /** The box of the status dot. It includes the label if there is room for it (`labelled`). */
   status: Box
   labelled: boolean
   changed: Box | null

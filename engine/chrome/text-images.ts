@@ -21,13 +21,13 @@ interface TextImage {
   width: number
   /** Distance from the top of the image to the baseline, in device pixels. */
   baseline: number
-  /** Whether a frame has shown it since the last `freeUnusedIfFull`. */
+  /** Whether the image was drawn since the last call of `freeUnusedIfFull`. */
   shown: boolean
 }
 
 /**
- * Caches images of texts that every frame shows, such as frame names. When the processor draws the canvas, drawing the
- * image takes a tenth of the time that drawing the text takes.
+ * Caches images of texts that appear in every frame, such as frame names. If the CPU renders the canvas, drawing a
+ * cached image takes a tenth of the time of drawing the text.
  */
 export class TextImages {
   /** Images by font size and pixel ratio, then by text. */
@@ -35,7 +35,7 @@ export class TextImages {
   #count = 0
   /** The images of the last font size, as the next text usually has the same one. */
   #last = { size: 0, ratio: 0, stamps: new Map<string, TextImage>() }
-  /** For each theme: colours by name, at all 256 levels of opacity. */
+  /** For each theme, maps colour names to the colour's pixel values at all 256 levels of opacity. */
   readonly #tints = { LIGHT: new Map<string, Int32Array>(), DARK: new Map<string, Int32Array>() }
   /**
    * The surface on which every text is rendered first. Its canvas is kept too, because each call of `getCanvas` creates
@@ -61,8 +61,8 @@ export class TextImages {
   }
 
   /**
-   * Draws a text, creating its image if needed. `visibleWidth`: draws only this much of it. Returns false if no image
-   * can be used, for example because too many are cached.
+   * Draws a text from its image, which is created if needed. If `visibleWidth` is given, draws only that much of the
+   * text's start. Returns false if no image can be used, for example because too many are cached.
    */
   draw(pen: CanvasPen, place: PositionedText, color: string, size: number, visibleWidth?: number): boolean {
     const { text } = place

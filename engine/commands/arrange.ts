@@ -48,9 +48,9 @@ export function requireMovableLayers(engine: EngineInstance, layerIds: readonly 
 }
 
 /**
- * Returns the directions of a rotated or skewed frame's sides on the page, if all layers are in that frame. Aligning
- * then follows these sides, with "left" being the side that is on the left for the user. Returns the identity matrix
- * for layers in upright or different frames.
+ * Returns the axes along which layers are aligned. If all layers are in the same rotated or skewed frame, these are the
+ * directions of the frame's sides, and "left" means the side that the user sees on the left. Otherwise, returns the
+ * identity matrix.
  */
 function sharedParentAxes(engine: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
@@ -84,8 +84,8 @@ function translateOnPage(
   if ((!dx && !dy) || isPositionedByAutoLayout(node)) return
   const onPage = transformPoint(axes, dx, dy)
   const parent = node.parent!
-  // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
-  // parent's own coordinates
+  // if an animation scales the parent to zero, page distances can't be converted to the parent's coordinates, so the
+  // distance is used as it is
   const space = parent.type === 'CANVAS' ? IDENTITY_MATRIX : invert(engine.doc.pageMatrix(parent))
   const by = transformPoint({ ...space, m02: 0, m12: 0 }, onPage.x, onPage.y)
   engine.steps.write!.setVisibleFields(node, { transform: translateMatrix(node.laid.transform, by.x, by.y) })
@@ -260,8 +260,8 @@ function tidyUp(engine: EngineInstance, _args: unknown, layerIds: readonly strin
 }
 
 /**
- * Returns the height at which the layers of a row are aligned best: 0 for their tops, 0.5 for their centres, 1 for
- * their bottoms.
+ * Returns how the layers of a row should be aligned, which is how they are most closely aligned already: 0 for their
+ * tops, 0.5 for their centres, 1 for their bottoms.
  */
 function bestRowAlignment(row: readonly LayerWithBox[]): number {
   const off = (share: number) => {
@@ -336,7 +336,8 @@ function createToggleCommand(field: 'locked' | 'visible'): Command {
     const write = it.steps.write!
     if (it.steps.open === 'call')
       write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
-    // an absent field shows the default, but on a layer inside an instance it would show the component's value
+    // remove the field if it has its default value, except inside an instance, where the component's value would then
+    // apply
     for (const layer of layers)
       write.setVisibleFields(layer, {
         [field]: to === usual && !isPositionedByComponent(layer) ? undefined : to,
@@ -354,7 +355,9 @@ const NUDGE_ARGS = {
   resize: optional(flag('grow instead')),
 }
 
-/** Commands that position layers as the user sees them. On animated layers they change keyframes. */
+/**
+ * Commands that move layers relative to where the user sees them. If a layer is animated, they change its keyframes.
+ */
 const POSITION_COMMANDS: Record<string, Command> = {
   ALIGN_LEFT: createAlignCommand('x', 0),
   ALIGN_HORIZONTAL_CENTER: createAlignCommand('x', 0.5),

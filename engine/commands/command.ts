@@ -11,8 +11,8 @@ type RunCommand<A> = (it: EngineInstance, args: A, refs: readonly string[]) => r
 type IsCommandEnabled = (it: EngineInstance, refs: readonly string[]) => boolean
 
 /**
- * Defines a command. `label` names its undo step; a command without a label writes nothing. `enabled` decides whether
- * menus offer the command.
+ * Defines a command. `label` is the name of its undo step; commands without one don't change the document. `enabled`
+ * decides whether menus offer the command.
  */
 export function defineCommand<S extends ArgumentShape>(
   label: string | undefined,

@@ -24,7 +24,8 @@ const APPEARANCE_FIELDS = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /**
- * Returns which default appearance a type of layer uses: all tools that draw areas share one, and lines have their own.
+ * Returns the group of layer types with which a type shares its default appearance: lines, or everything with an area.
+ * Null if the type has no default appearance.
  */
 const appearanceGroupOf = (type: NodeType) =>
   type === 'LINE' ? 'LINE' : isShape(type) && type !== 'VECTOR' ? 'AREA' : null

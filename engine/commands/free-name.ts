@@ -17,7 +17,10 @@ export function createLayerNameGenerator(engine: EngineInstance, prefix: string)
   }
 }
 
-/** Returns the highest number in names of this kind on the page, or 0. Avoids decoding the nodes of a large file. */
+/**
+ * Returns the highest number that follows `baseName` in the names on the page, such as 3 for "Rectangle 3", or 0.
+ * Avoids decoding all nodes of a large file.
+ */
 function highestNumberInNames({ doc, page }: EngineInstance, baseName: string): number {
   const prefix = `${baseName} `
   let most = 0
@@ -29,7 +32,8 @@ function highestNumberInNames({ doc, page }: EngineInstance, baseName: string): 
   doc.nodesWithNumberedNames.forEach(ask)
   const unread = page?.unread
   if (unread) {
-    // a layer from another page of the file can only be on this page if it was decoded before it was moved
+    // layers that the file stores on another page can only be on this page if they were moved, which requires that they
+    // were decoded
     const mayLieHere = (index: number) =>
       (index > page.index && index < unread.subtreeEnd(page.index)) || unread.createdNodes[index] === 1
     const stored = unread.nodes.findNumberedNames(prefix).filter(({ index }) => mayLieHere(index))

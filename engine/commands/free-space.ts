@@ -14,7 +14,8 @@ import { pageSceneOf } from '../scene/page-scenes.ts'
 import type { Write } from '../steps/write.ts'
 
 /**
- * Distance between a top-level frame and its copy, or a new component created from one of its layers. In page units.
+ * Gap between a top-level frame and its copy, in page units. Also used between a frame and a new component that was
+ * created from one of its layers.
  */
 export const COPY_GAP = 100
 /** Distance between the variants of a component set, and from its edges. In page units. */
@@ -61,8 +62,8 @@ export function offsetToFreeSpace(
 }
 
 /**
- * Returns how far a box must be moved to the right until it covers neither its old position nor other layers of the
- * page.
+ * Returns how far a box must be moved to the right to reach the next free space on the page, where it covers neither
+ * its old position nor other layers.
  */
 export function horizontalOffsetToFreeSpace(engine: EngineInstance, page: DocNode, box: Box): number {
   const scene = pageSceneOf(engine, page)
@@ -131,7 +132,8 @@ const boxInParent = ({ transform, size }: DocNode): Box => transformedBounds(tra
 const boundsInParent = (layers: readonly DocNode[]): Box => layers.map(boxInParent).reduce(extendBox)
 
 /**
- * Returns how far a box must be moved to the right or down until it covers neither its old position nor other boxes.
+ * Returns how far a box must be moved to the right or down to reach the next free space, where it covers neither its
+ * old position nor other boxes.
  */
 function distanceToFreeGap(box: Box, others: readonly Box[], axis: 'x' | 'y', gap: number): number {
   const [side, across, breadth] =

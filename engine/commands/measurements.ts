@@ -43,7 +43,7 @@ function requirePage(engine: EngineInstance, pageId: string | undefined): DocNod
   return page!
 }
 
-/** Returns the page that contains a measurement. Commands from the canvas only name the measurement. */
+/** Returns the page that contains a measurement. If the command doesn't name a page, searches all of them. */
 function requirePageOfMeasurement(
   engine: EngineInstance,
   { id, page: asked }: ArgumentValues<typeof MEASUREMENT_ARGS>,
@@ -69,7 +69,7 @@ function toMeasurementFields({
 }: ArgumentValues<typeof POSITION_ARGS>): Partial<AnnotationMeasurement> {
   const fields: Partial<AnnotationMeasurement> = {}
   if (inner !== undefined || outer !== undefined) {
-    // some callers pass 0 for the unused one
+    // some callers pass 0 for the option that they don't use, so an `outer` of 0 means that `inner` applies
     fields.innerOffsetRelative = outer ? undefined : (inner ?? 0.5)
     fields.outerOffsetFixed = outer || undefined
   }

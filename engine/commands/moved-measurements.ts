@@ -4,7 +4,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { ChangeLog } from '../hooks.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Keeps pinned measurements on the same page as the layers between which they measure. */
+/** Keeps each pinned measurement on the same page as the two layers that it connects. */
 
 const measurementFields = (list: readonly AnnotationMeasurement[]): Partial<NodeChange> => ({
   annotationMeasurements: list.length ? [...list] : undefined,
@@ -16,7 +16,7 @@ export const measurementsBetween = (page: DocNode, layerIds: ReadonlySet<string>
     [fromNode, toNode].every((end) => end && layerIds.has(guidKey(end))),
   )
 
-/** Adds measurements to a page whose layers were copied there, with new ids. */
+/** Adds copied measurements to the page onto which their layers were pasted, with new ids. */
 export function addCopiedMeasurements(
   write: Write,
   page: DocNode,

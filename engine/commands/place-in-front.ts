@@ -13,8 +13,8 @@ import type { NodeChange } from '../layer.ts'
 import { positionFieldsForReplacement, positionFieldsInFrontOf } from '../layout/position-fields.ts'
 
 /**
- * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
- * layout.
+ * The position at which to insert a new layer that replaces or wraps others. `standing` contains the fields that
+ * position the layer within its parent, such as its constraints.
  */
 interface InsertPosition {
   parent: DocNode
@@ -29,8 +29,9 @@ interface InsertPosition {
 const OVERHANG_TOLERANCE = 0.5
 
 /**
- * Returns where to insert a layer created from others (given in paint order): in front of the topmost one. If the
- * parent of that layer would clip or hide the others, the new layer goes in front of that parent instead.
+ * Returns where to insert a layer that was created from other layers: in front of the topmost one. If that layer's
+ * parent would clip or hide the others, the new layer is inserted in front of the parent instead. `nodes` must be in
+ * paint order.
  */
 export function insertPositionInFront(engine: EngineInstance, nodes: readonly DocNode[]): InsertPosition {
   if (nodes.some(({ parent }) => isComponentSet(parent))) engine.refuse({ code: 'only-variants' })

@@ -18,7 +18,8 @@ import type { Layer } from '../layer.ts'
 import { styleTargetOf } from '../text/style-range.ts'
 
 /**
- * Runs a command on the layers in `refs`, or on the selection. Writes become part of the open undo step, or a new one.
+ * Runs a command on the layers in `args.refs`, or on the selection. Its changes become part of the open undo step, or
+ * else form a new one.
  */
 export function runCommand(
   engine: EngineInstance,
@@ -41,7 +42,7 @@ export function runCommand(
   if (layers.some(isOnNoPage)) {
     const lost = new Set(layers.filter(isOnNoPage).map(({ id }) => id))
     refs = refs.filter((ref) => !lost.has(ref))
-    // some commands do something else without layers, so don't run them with an empty list
+    // don't run the command without layers, as some commands then do something else
     if (!refs.length) return { status: E_INVALID, created: [], error: { code: 'nothing-to-apply' } }
   }
   const own = refs === engine.shownSelection ? engine.mode?.commands?.[name] : undefined
@@ -56,8 +57,8 @@ export function runCommand(
   const write = () => engine.steps.run(command.label!, run)
   try {
     const created = !writes ? run() : command.shown ? engine.asShown(write) : write()
-    // if the command has selected a new layer, such as a copy or group, stop editing the text or path; otherwise keys
-    // would still change that
+    // if the command has selected a new layer, such as a copy or group, stop editing the current text or path;
+    // otherwise key presses would still go there
     if (mode && engine.mode === mode) {
       const now = engine.shownSelection
       if (now.length > 0 && !now.some((ref) => before.includes(ref))) engine.leaveMode()

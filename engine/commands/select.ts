@@ -1,4 +1,4 @@
-// Selects by position in the layer tree. Selecting by appearance:
+// Commands that select layers by their position in the layer tree. For selecting by appearance, see
 // src/renderer/editor/features/basic-commands/select-same.ts
 
 import { isComponentSet, isLayer } from '../../src/shared/document/layer-kinds.ts'
@@ -17,7 +17,10 @@ function selectableSiblingsOfSelection(engine: EngineInstance): Layer[] {
   return [...parents].flatMap((parent) => parent.children.filter(isSelectable))
 }
 
-/** Returns the next selectable sibling for each child of a layer. After the last one follows the first. */
+/**
+ * Maps each child of a layer to the selectable child after it, or before it if `step` is negative. The last child is
+ * followed by the first.
+ */
 function nextSiblingIds(parent: Layer, step: number): Map<string, string> {
   const row = step > 0 ? parent.children.toReversed() : parent.children
   const found = new Map<string, string>()
@@ -37,16 +40,16 @@ function selectSibling(engine: EngineInstance, step: number) {
     if (!row) rows.set(parent.id, (row = nextSiblingIds(parent, step)))
     return row.get(id) ?? []
   })
-  // if all siblings are selected, the next selection would be the same; select only the first or last one, so that the
-  // keyboard can reach single layers
+  // if all siblings are selected, moving on to the next ones would select all of them again; select only the first or
+  // last one, so that single layers can be reached with the keyboard
   const selected = new Set(engine.selection)
   const stays = next.length > 1 && next.every((id) => selected.has(id))
   if (next.length) engine.selectAsUser(stays ? [engine.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
 /**
- * Describes the path from a layer's screen or variant to the layer by types and names, to find matching layers in other
- * screens. Empty for a screen itself.
+ * Describes where a layer is within its screen or variant, by the types and names of the layer and its ancestors.
+ * Matching layers in other screens have the same description. Empty for a screen itself.
  */
 function pathInTopLevelFrame(layer: Layer): string {
   const steps: string[] = []

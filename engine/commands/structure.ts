@@ -105,7 +105,10 @@ export function wrapInContainer(
   return container
 }
 
-/** Turns the container of a wrapped mask into the mask, as the masked layers are now next to the container. */
+/**
+ * If the wrapped layer is a mask, makes its new container the mask instead. The masked layers are now siblings of the
+ * container, so the layer itself would no longer mask them.
+ */
 function transferMaskToContainer(write: Write, node: DocNode, container: DocNode) {
   if (!node.get('mask')) return
   write.set(container, { mask: true, maskType: node.rec.maskType })
@@ -162,10 +165,10 @@ function deleteSelectedPrototypeLink(engine: EngineInstance): boolean {
   if (!link || !('action' in link)) return false
   const layer = engine.doc.layer(link.node)
   if (!layer) return false
-  // if another user has deleted the arrow already, do nothing; the layer must not be deleted in its place
+  // if another user has already deleted the arrow, this does nothing; the layer must not be deleted instead
   changePrototypeLink(engine.steps.write!, layer, link, () => null)
   engine.link = null
-  // clear the selection, or the repeated Delete of a held key would delete the layer too
+  // clear the selection, because holding down the Delete key would otherwise delete the layer next
   engine.select([])
   return true
 }
@@ -176,8 +179,8 @@ function deleteSelection(
   layerIds: readonly string[],
 ) {
   const write = engine.steps.write!
-  // if the caller lists layers (even none), don't delete the guide, measurement or grid tracks that the user has
-  // selected
+  // delete a selected guide, measurement or grid track only if the caller doesn't list any layers; even an empty list
+  // counts as one
   if (args.refs === undefined && args.ref === undefined) {
     if (deleteSelectedMeasurement(engine)) return
     if (!layerIds.length && engine.guide) {
@@ -254,8 +257,8 @@ function duplicateLayers(
 }
 
 /**
- * Returns how the user moved or rotated the last copies relative to their originals, if exactly these copies are
- * duplicated again. The next copies then repeat that step, with the same centre of rotation.
+ * Returns how the user has moved or rotated the last copies relative to their originals, so that the next copies can
+ * repeat that step. Returns null unless exactly the last copies are duplicated again.
  */
 function transformSinceLastCopy(engine: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
   const last = latestCopies.get(engine)

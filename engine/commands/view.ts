@@ -26,8 +26,8 @@ function moveCameraTo(engine: EngineInstance, to: { x: number; y: number; zoom: 
 }
 
 /**
- * Returns the box to which zooming on a layer fits the view. For text on a path, that includes the characters outside
- * the layer's box.
+ * Returns the box that fills the view when the user zooms to a layer. For text on a path, it includes characters
+ * outside the layer's box.
  */
 function boxToZoomTo(engine: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return boundingBoxOnPage(layer)
@@ -45,7 +45,7 @@ export function pageContentBox(engine: EngineInstance): Box | null {
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
     const at = i * 4
-    // hidden layers have boxes with swapped sides, which don't affect these comparisons
+    // the boxes of hidden layers are inverted, with the left side at the right, so they never extend the result
     if (boxes[at]! < left) left = boxes[at]!
     if (boxes[at + 1]! < top) top = boxes[at + 1]!
     if (boxes[at + 2]! > right) right = boxes[at + 2]!

@@ -3,8 +3,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
 /**
- * Returns how many instances a layer is inside of, counting itself if it is an instance. A layer with a higher depth
- * can take its values from more components.
+ * Returns how many nested instances a layer is in. An instance counts as being in itself. Layers with a higher depth
+ * can take their values from more components.
  */
 function instanceDepthOf({ holder, node }: Layer): number {
   let depth = node.type === 'INSTANCE' ? 1 : 0
@@ -19,9 +19,9 @@ function isPartOfComponent(layer: Layer): boolean {
 }
 
 /**
- * Yields the indexes of layers in the order in which they must be written. Layers of components come first, and layout
- * runs before their instances are written. An instance that then shows the new value already gets no override, and
- * continues to follow its component.
+ * Yields the indexes of layers in the order in which they must be written: layers of components first, then, after a
+ * layout update, those of their instances. If an instance already shows the new value by then, it gets no override, and
+ * so continues to follow its component.
  */
 export function* indexesInWriteOrder(it: EngineInstance, layers: readonly Layer[]): Generator<number> {
   const depths = layers.map(instanceDepthOf)

@@ -42,15 +42,18 @@ const groupsChangedByVariable = ({ rec }: DocNode) =>
 const groupsChangedOnLayer = ({ rec }: DocNode, groups: number) =>
   groups === VARIABLE_GROUPS && rec.type === 'INSTANCE' ? groups | FieldGroup.COMPONENT : groups
 
-/** The field groups that layout doesn't read. After a change in these alone, layers are only painted again. */
+/** The field groups that don't affect layout. If only these change, layers are repainted without a new layout. */
 const PAINTED_GROUPS = FieldGroup.SHAPE | FieldGroup.COLORS
 
-/** Whether a field that is bound to a variable changes no layout. */
+/** Whether a variable that is bound to this field can only affect how the layer is painted, and not its layout. */
 const isOnlyPainted = (field: VariableField | undefined) =>
   !!field &&
   !!FIELDS_BY_PROPERTY[field]?.every((each) => !(fieldEffectOf(each) & FieldEffect.GROUPS & ~PAINTED_GROUPS))
 
-/** Returns a layer's record without its bindings that change no layout, also in the overrides of an instance. */
+/**
+ * Returns a layer's record without the bindings that only affect painting. In an instance, they are removed from the
+ * overrides too.
+ */
 function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
   const { parameterConsumptionMap, symbolData } = rec
   const overrides = symbolData?.symbolOverrides
@@ -73,7 +76,7 @@ function affectedFieldGroups(variable: DocNode, boundNode: DocNode): number {
   return needsLayout ? groupsChangedOnLayer(boundNode, groups) : PAINTED_GROUPS
 }
 
-/** Fields of a component that its instances don't take over. Changing them doesn't affect any instance. */
+/** Fields of a component that its instances don't inherit. Changing them doesn't affect any instance. */
 const OWN_COMPONENT_FIELDS = new Set([
   'transform',
   'parentIndex',
@@ -136,7 +139,8 @@ class AffectedLayers {
       for (const user of shelf.nodesUsing(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
           this.markAffected(user, VARIABLE_GROUPS)
-      // an extended collection has its own values for the variables of the collection that it extends
+      // a collection can extend another one and override its variables, so layers that use the other one are affected
+      // too
       const extended = this.doc.node(toCollectionRecord(rec).parent)
       if (extended) this.markAffected(extended, VARIABLE_GROUPS)
       return
@@ -196,8 +200,8 @@ class AffectedLayers {
   }
 
   /**
-   * Reports the layers inside `top` that depend on the given variable collections, because other modes of them apply
-   * there now.
+   * Reports the layers inside `top` that use variables of the given collections, because different modes of these
+   * collections now apply there.
    */
   markLayersUsingModes(top: DocNode, collections: ReadonlySet<string>) {
     const seen = new Map<DocNode, number>()
@@ -238,7 +242,7 @@ class AffectedLayers {
     }
   }
 
-  /** Reports the layers from `node` down that are controlled by properties of their component. */
+  /** Reports `node` and the layers inside it that are bound to a property of their component. */
   markPropertyBoundLayers(node: DocNode, fieldGroups = VARIABLE_GROUPS) {
     // a node that isn't on any page can be its own ancestor, which would make this recursion endless
     if (!node.page) return
@@ -274,7 +278,10 @@ function isInside(node: DocNode, ancestor: DocNode): boolean {
   return false
 }
 
-/** Updates the instances of components whose texts must be measured again, because their font was loaded. */
+/**
+ * Updates the instances of components that contain these texts. The texts must be measured again because their font was
+ * loaded.
+ */
 export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
   const spread = new AffectedLayers(doc, assetRegistryOf(doc), null, false)
   for (const text of texts) spread.markDependentsOf(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
@@ -313,8 +320,8 @@ export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: Visib
     if (affectsNoOtherLayer(node, notes) || isAnimationNode(node.type)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
-    // keys from other components are matched by the names and positions of layers inside components, so changes
-    // elsewhere don't matter
+    // overrides that come from another component are matched to layers by name and position, so they must be matched
+    // again if the layers of a component have changed
     rearranged ||= 'type' in before || 'layerKey' in before
     rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!closestComponent(node))
     const groups =
@@ -361,8 +368,8 @@ export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: Visib
 }
 
 /**
- * Lets layout compute the sizes of instances in a frame again, because its type or layout mode has changed. Constraints
- * can only resize them in a frame without auto layout.
+ * Requests new sizes for the instances in a frame after the frame's type or layout mode has changed. Constraints, for
+ * example, only resize them in a frame without auto layout.
  */
 function recomputeInstanceSizes({ doc, nodes }: DocNode) {
   for (const child of nodes) if (child.type === 'INSTANCE') doc.markChanged(child, FieldGroup.GEOMETRY)
@@ -378,7 +385,7 @@ function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeCh
     if (fieldEffectOf(field) & FieldEffect.SHARED) return false
     some = true
   }
-  // a change without any field requests that everything about the layer is computed again
+  // an empty change is a request to recompute everything about the layer, which may affect other layers
   return some && !isInComponentOrInstance(node)
 }
 
@@ -396,7 +403,7 @@ function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, 
 
 const POSITION_FIELDS = new Set(['transform', 'size', 'editInfo'])
 const changesOnlyPosition = (before: object) => changesOnly(POSITION_FIELDS, before)
-/** Whether only fields have changed that a component's instances don't take over. */
+/** Whether all changed fields are ones that instances don't inherit from their component. */
 const isHiddenFromInstances = (before: object) => changesOnly(OWN_COMPONENT_FIELDS, before)
 
 /**

@@ -16,9 +16,9 @@ type Rec = Readonly<NodeChange>
 export interface OverriddenRecord {
   readonly rec: Rec
   /**
-   * The overridden fields that have priority over the layer's text style or component properties, because the override
-   * was set on an instance further out. Text fields are listed by name, fields bound to a property by the name of the
-   * binding (`variableField`).
+   * The overridden fields that have priority over the layer's text style or component properties, because they were
+   * overridden on an instance further out. Text fields are listed by name. Fields that are bound to a property are
+   * listed by the name of the binding (`variableField`).
    */
   readonly fixed: ReadonlySet<string> | null
 }

@@ -9,8 +9,8 @@ import {
 import { resolvedInstanceOf } from './visible-values.ts'
 
 /**
- * Returns how far around an instance its content depends on what is painted behind it, as background blurs do. 0 for
- * nearly all instances.
+ * Returns how far around an instance the background can influence how the instance looks, for example through a
+ * background blur. 0 for nearly all instances.
  */
 export function backdropReachOfInstance(instance: DocNode): number {
   const { content } = resolvedInstanceOf(instance)

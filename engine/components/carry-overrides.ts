@@ -11,9 +11,9 @@ import { contentOf } from './property-values.ts'
 import { findRecoloredIcons, recolorSwappedIcon } from './recolored-icons.ts'
 
 /**
- * Runs a change that lets instances show other components, and keeps their overrides. Overrides that match a layer of
- * the new component are stored under that layer's key. Others have no effect until the instance shows their layers
- * again.
+ * Runs a change that makes instances show other components, and transfers their overrides. An override that matches a
+ * layer of the new component is applied to that layer. All others are kept, but have no effect until the instance shows
+ * their layers again.
  */
 export function changeComponentsKeepingOverrides(
   engine: EngineInstance,
@@ -52,15 +52,15 @@ export function changeComponentsKeepingOverrides(
 
 interface OverrideTarget {
   /**
-   * The nested instances that contain the layer, outermost first, and then the layer itself. All are stored layers of
-   * components.
+   * The path to the layer: the nested instances that contain it, outermost first, followed by the layer itself. All of
+   * them are nodes inside components.
    */
   sources: DocNode[]
   /** The component that the layer shows, if it is an instance. */
   main: ComponentData | undefined
 }
 
-/** Finds the layers to which an instance's overrides apply, by path. */
+/** Finds the layer to which each of an instance's overrides applies. The keys are the paths of the overrides. */
 function overrideTargets(instance: DocNode): Map<string, OverrideTarget> {
   const found = new Map<string, OverrideTarget>()
   for (const { guidPath } of instance.rec.symbolData?.symbolOverrides ?? []) {
@@ -95,8 +95,8 @@ function retargetOverride(
 }
 
 /**
- * Assigns property values to the properties with the same name and type in another component. Returns null if there are
- * none.
+ * Moves property values to the properties with the same name and type in another component. Returns null if there is
+ * nothing to move.
  */
 function remapPropertyValues(
   assignments: readonly ComponentPropAssignment[] | undefined,

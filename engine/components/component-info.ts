@@ -133,8 +133,8 @@ function propertyInfo(def: ComponentPropDef): ComponentPropertyInfo {
 }
 
 /**
- * Returns the properties that a component or component set defines, each with the ids of the layers it controls. A
- * nested instance counts as controlled if it passes the value on to a property of its own component.
+ * Returns the properties that a component or component set defines, each with the ids of the layers that it controls.
+ * These include nested instances to which the property's value is passed on.
  */
 function definedProperties(propertyOwner: DocNode, components: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()

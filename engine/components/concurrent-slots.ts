@@ -18,8 +18,8 @@ interface CreatedSlotContent {
 }
 
 /**
- * The slot content frames that this engine has created, by id, for each document. The keys are the documents' `blobs`,
- * because loading a file replaces these.
+ * The slot content frames that this engine has created, by id. Each document has its own map. Its key is the document's
+ * `blobs` object, which is replaced when another file is loaded.
  */
 const createdByDocument = new WeakMap<object, Map<string, CreatedSlotContent>>()
 
@@ -31,8 +31,8 @@ export function rememberSlotContent(content: DocNode, slot: InnerLayer, copies: 
 }
 
 /**
- * Moves the user's layers out of slot content frames that aren't shown, into the frames that are. Called after a change
- * by another user.
+ * Merges slot content that two users have created at the same time. Moves this user's layers out of frames that aren't
+ * shown, into the frames that are. Called after a change by another user.
  */
 export function mergeConcurrentSlotContents(engine: EngineInstance) {
   for (const [key, noted] of createdByDocument.get(engine.doc.blobs) ?? []) {

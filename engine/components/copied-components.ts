@@ -8,8 +8,9 @@ import { newInstanceFields } from './commands/instances.ts'
 const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
 /**
- * Returns the fields of an instance for a copied component, because a second component would have no instances. Returns
- * null for a variant that is copied within its set: that becomes a new variant.
+ * Returns the fields of an instance to create instead of a copy of a component, because a second component would have
+ * no instances. Returns null for a variant that is copied within its component set, where the copy becomes a new
+ * variant.
  */
 export function instanceFieldsInsteadOfCopy(
   main: DocNode,

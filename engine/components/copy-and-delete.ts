@@ -60,7 +60,7 @@ export function assignKeysToCopies(
   }
 }
 
-/** Checks which asset keys are already used in a document, while copied components receive theirs. */
+/** Keeps track of the asset keys that a document uses, while copied components receive theirs. */
 class UsedAssetKeys {
   #holders: Map<string | undefined, DocNode[]> | null = null
 
@@ -71,7 +71,7 @@ class UsedAssetKeys {
     return !!this.#holders.get(key)?.some((other) => other !== asset && assetKeyOf(other) === key)
   }
 
-  /** Registers the key of an asset that has just received another one. */
+  /** Registers the new key of an asset. */
   add(asset: DocNode) {
     const key = this.#holders && assetKeyOf(asset)
     if (key) this.#holders!.set(key, [...(this.#holders!.get(key) ?? []), asset])
@@ -79,8 +79,8 @@ class UsedAssetKeys {
 }
 
 /**
- * Returns the asset key that a pasted component had before it was moved between files. If it comes originally from this
- * file, this is its former key here.
+ * Returns the original asset key of a component that was pasted from another file. If the component was first moved
+ * there from this file, this is its former key here.
  */
 function originalAssetKey(doc: Doc, rec: NodeChange, { file }: PasteOrigin): string | undefined {
   const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
@@ -106,14 +106,14 @@ function originFieldsForPaste(
   const first = file && (isCut || isBack) ? originalAssetKey(copy.doc, rec, pasteOrigin) : undefined
   return {
     ...(!isBack && { libraryMoveInfo }),
-    // a component with its original key also counts as published, if it was
+    // a component that gets its original key back also keeps its published version
     ...(first && !keys.isTaken(copy, first) && { key: first, publishedVersion: copy.rec.publishedVersion }),
   }
 }
 
 /**
  * Finds components that were cut from this file while instances used them, pasted into another file, and are now pasted
- * back. Returns the hidden layers that were kept for the instances, by the ids of the pasted layers.
+ * back. Returns a map from the ids of the pasted layers to the hidden layers that were kept here for the instances.
  */
 export function findSoftDeletedOriginals(
   doc: Doc,
@@ -142,8 +142,10 @@ export function findSoftDeletedOriginals(
 }
 
 /**
- * Whether a copied layer keeps its layer key, by which overrides find it. It does in another variant of the same set,
- * so that overrides survive switching the variant, and when it returns to the component it was cut from.
+ * Whether a copied layer can keep its layer key, which overrides use to find the layer. This is possible in two cases:
+ * - the layer is copied to another variant of the same component set, so overrides still apply when an instance
+ *   switches variants
+ * - the layer was cut and returns to its component
  */
 function canKeepLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
   const from = source && closestComponent(source.parent)
@@ -167,8 +169,8 @@ export function softDeleteUsedComponents(
     write.set(main, { isSoftDeleted: true })
   }
   const sets = [...going].filter(isComponentSet)
-  // variants that were deleted earlier but are still shown need a copy of the properties of their set, which is now
-  // deleted too
+  // if a component set is deleted, its variants that were deleted earlier but are still shown need their own copy of
+  // its properties
   for (const main of sets.length ? internal.nodes : [])
     if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(componentSetOf(main)))
       detachFromSet(write, main, null, componentSetOf(main).rec.name)
@@ -178,8 +180,8 @@ export function softDeleteUsedComponents(
 const NONE: ReadonlySet<DocNode> = new Set()
 
 /**
- * Returns the components and sets that remaining layers still show (`saved`, only the outermost), and all layers that
- * can be deleted (`going`).
+ * Separates the deleted layers: `saved` contains the outermost components and component sets that remaining layers
+ * still show, and `going` contains all layers that can be deleted.
  */
 function separateUsedComponents(
   doc: Doc,
@@ -218,8 +220,8 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
   const known = new Set(assets)
   // skip nested components that aren't deleted, as instances of them don't use this asset
   const isApart = (node: DocNode) => isInstantiable(node) && !known.has(node)
-  // overrides in instances of other variants can refer to a layer by its key. Outside component sets, an equal key can
-  // belong to a layer of another file
+  // instances of other variants can have overrides that refer to a layer of this variant by its key; outside component
+  // sets this isn't checked, because an equal key can belong to a layer of another file
   const isUsed = (asset: DocNode) => {
     const family = componentSetOf(asset)
     const isVariant = family !== asset && !toDelete.has(family)

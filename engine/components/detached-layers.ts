@@ -22,13 +22,13 @@ interface LayerCreator {
   create(home: DocNode, fields: Fields): DocNode
   /** Moves stored layers from a slot of the instance into a new layer. */
   take(home: DocNode, nodes: readonly DocNode[]): void
-  /** Called with the frame of an instance's own slot content, after its layers were taken. */
+  /** Called with the frame that contained an instance's own slot content, after the layers were moved out of it. */
   onSlotEmptied(filling: DocNode): void
 }
 
 /**
- * Converts layers that an instance shows into ordinary layers that look the same. Layers that fill slots of the
- * instance are moved along. Returns the new layers by the component's layers from which they were made.
+ * Converts layers that an instance shows into ordinary layers that look the same. Layers in the instance's slots are
+ * moved along. Returns a map from the component's layers to the new ones.
  */
 export const createDetachedLayers = (write: Write, sharedLayers: readonly SharedLayer[], parent: DocNode) =>
   createLayersWith(sharedLayers, parent, animationDelayOf(parent.rec), {
@@ -39,7 +39,7 @@ export const createDetachedLayers = (write: Write, sharedLayers: readonly Shared
     onSlotEmptied: (filling) => write.remove(filling),
   })
 
-/** Returns a layer inside an instance as ordinary layers, for the clipboard. The document isn't changed. */
+/** Copies a layer inside an instance as ordinary layers for the clipboard. The document isn't changed. */
 export function copyAsIndependentLayers(layer: Layer): DocNode[] {
   const shown = layer instanceof InnerLayer ? layer : slotReplacedBy(layer as DocNode)
   if (!shown) return []

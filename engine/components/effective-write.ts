@@ -7,7 +7,8 @@ type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
 
 /**
- * Fields that refer to the source of a value, such as a style or a variable. They are written without comparing them.
+ * Fields that refer to the source of a value, such as a style or a variable. They are always written, without comparing
+ * them to the visible values.
  */
 const SOURCE_FIELDS = new Set<string>([
   'parameterConsumptionMap',
@@ -22,7 +23,7 @@ const TOLERANCE = 1e-6
 /** Whether two values look the same to the user, ignoring rounding errors. */
 export function isApproximatelyEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true
-  // layout calculates with higher precision than records have
+  // layout calculates with a higher precision than records have, so compare numbers with the precision of records
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= TOLERANCE || Math.fround(a) === Math.fround(b)
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
@@ -35,10 +36,10 @@ export function isApproximatelyEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
- * Reduces a write to the fields that really change. `visibleRecord` are the layer's visible fields, `storedRecord` its
- * record. A typed value detaches the style or variable that controlled the field; the other values of that style or
- * variable are then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the
- * paints it has read.
+ * Reduces a write to the fields that really change. Returns null if there are none, for example when a panel writes
+ * back the paints that it has read. If a new value replaces one from a style or variable, the layer is detached from
+ * that style or variable, and keeps its other values as plain ones. `visibleRecord` contains the values that the layer
+ * shows, `storedRecord` those in its record.
  */
 export function reduceToEffectiveChanges(
   visibleRecord: Rec,
@@ -88,7 +89,7 @@ export function reduceToEffectiveChanges(
       if (!kept.has(variableField)) leave(FIELDS_BY_PROPERTY[variableField!] ?? [])
   } else if (bindings.length) {
     const kept = bindings.filter(({ variableField, variableData }) => {
-      // component properties store the typed value themselves, so keep the binding
+      // a component property stores the new value itself, so keep the binding to it
       if (variableData?.value?.propRefValue) return true
       const decided = FIELDS_BY_PROPERTY[variableField!] ?? []
       const typed = decided.some(

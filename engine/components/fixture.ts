@@ -116,7 +116,10 @@ export function runCommandOrThrow(engine: TestEngine, name: CommandName, args = 
   return created
 }
 
-/** Returns the first layer with a name inside another layer, with its visible values. */
+/**
+ * Finds the first layer with this name inside another layer, and returns its visible values. Throws an error if there
+ * is none.
+ */
 export function requireLayerByName(
   engine: Pick<EngineCalls, 'readNodes'>,
   rootId: string,

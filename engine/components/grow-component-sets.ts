@@ -40,8 +40,8 @@ function growthByLayout({ rec, laid }: DocNode) {
 }
 
 /**
- * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest
- * growth counts.
+ * Moves variants to the right and down, so that they keep their distance from variants that have grown. If several
+ * variants in a column or row have grown, only the largest growth counts.
  */
 function makeRoomForGrownVariants(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
   const variants = variantsIn(set)
@@ -55,7 +55,7 @@ function makeRoomForGrownVariants(write: Write, set: DocNode, grown: ReadonlySet
   }
 }
 
-/** Returns how far each variant moves along an axis to keep its distance from the variants that end before it. */
+/** Returns how far each variant must move along an axis to keep its distance from the grown variants before it. */
 function distancesToMove(axis: 'x' | 'y', variants: readonly DocNode[], grown: ReadonlySet<DocNode>) {
   const start = ({ transform }: DocNode) => (axis === 'x' ? transform.m02 : transform.m12)
   const end = (variant: DocNode) => start(variant) + (variant.rec.size?.[axis] ?? 0)

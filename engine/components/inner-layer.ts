@@ -11,15 +11,15 @@ const NO_LAYERS: readonly Layer[] = []
 
 /**
  * A layer inside one particular instance, with its own id and parent. It is only created when code asks for it. Its
- * values come from a `SharedLayer`, which all equal instances share. If the instance switches to another variant, `sub`
- * returns the corresponding layer there.
+ * values come from a `SharedLayer`, which all equal instances share. If the instance switches to another variant,
+ * `sharedLayer` returns the corresponding layer there.
  */
 export class InnerLayer implements Layer {
   readonly id: string
   boxed: LayoutFields | null = null
   #sub: SharedLayer
   #seen: number
-  /** The layers of `holder` among which `#sub` was found. */
+  /** The layer tree of `holder` in which `#sub` was found. If `holder` shows another one now, `#sub` is outdated. */
   #body: SharedLayerTree | null = null
   #children: readonly Layer[] | null = null
 
@@ -113,12 +113,15 @@ export class InnerLayer implements Layer {
   }
 }
 
-/** Maximum number of layers inside instances whose changes are reported to pages. The layers read first are dropped. */
+/**
+ * Maximum number of layers inside instances whose changes are reported to the user interface. Beyond that, the layers
+ * that were read first are no longer tracked.
+ */
 const MAX_TRACKED_LAYERS = 20_000
 
 /**
- * The layers inside instances that pages have read. Instances are identified by id, as a deleted one returns as a new
- * node after an undo.
+ * The layers inside instances that the user interface has read. Instances are identified by id, because a deleted
+ * instance becomes a new node when undo restores it.
  */
 interface TrackedLayers {
   /** The id of the instance that contains a layer, by the layer's id. */
@@ -144,7 +147,7 @@ function trackRead({ id, top: { doc, key } }: InnerLayer) {
   if (others?.size === 0) reads.of.delete(from)
 }
 
-/** Returns the ids of the layers inside an instance that pages have read. */
+/** Returns the ids of the layers inside an instance that the user interface has read. */
 export const trackedInnerLayers = ({ doc, key }: DocNode): Iterable<string> =>
   trackedByDocument.get(doc)?.of.get(key) ?? []
 
@@ -157,7 +160,7 @@ export function findSharedLayer(layerTree: SharedLayerTree, key: string): Shared
   const match = layerTree.content.main.findLayerByKey(key)
   if (!match) return undefined
   for (const sub of layerTree.allLayers) if (sub.source === match) return sub
-  // the component may have put the layer into a slot of a nested instance
+  // also search nested instances, because the component may have put the layer into a slot of one
   for (const sub of layerTree.allLayersDeep())
     if (sub.source === match && sub.content === layerTree.content) return sub
   return undefined
@@ -194,7 +197,7 @@ function getOrCreateInnerLayer(
 }
 
 /**
- * Returns the layers of one particular instance for shared layers. If the instance has its own content for a slot, the
+ * Converts shared layers to the layers of one particular instance. If the instance has its own content for a slot, the
  * frame with that content replaces the slot.
  */
 const toInstanceLayers = (

@@ -186,7 +186,7 @@ export class InstanceContent implements PropertyOwner {
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaleLayerFields(shown, this.scale, true)
-    // only scale the instance's own box, as its content is scaled separately
+    // `scaled` only contains the fields that depend on the scale
     return { ...shown, ...scaled }
   }
 
@@ -196,16 +196,13 @@ export class InstanceContent implements PropertyOwner {
   }
 
   /**
-   * The delays with which this content and the instances around it play their animations, outermost first. Empty while
-   * no animation is shown.
+   * The animation delays of this content and of the instances around it, outermost first. Empty while no animation is
+   * shown.
    */
   phase = ''
   readonly #phases = new Map<string, InstanceContent>()
 
-  /**
-   * Returns the content as it looks during an animation that starts with these delays. Instances with equal delays
-   * share it.
-   */
+  /** Returns a copy of the content for an animation with these delays. Instances with equal delays share one copy. */
   withAnimationDelays(delays: string): InstanceContent {
     if (!delays) return this
     let content = this.#phases.get(delays)
@@ -248,7 +245,7 @@ export class InstanceContent implements PropertyOwner {
     return body
   }
 
-  /** Layers without layout, which are enough to measure the content. */
+  /** Layers that were created only to measure the content, so they have no layout. */
   #spare: SharedLayerTree | null = null
   /** Returns the content's layers at any size, to measure them. Creates them if there are none. */
   get layerTreeForMeasuring(): SharedLayerTree {
@@ -376,7 +373,7 @@ export function resolveInstance(
   // content with filled slots can't be shared, as the layers in a slot belong to one instance
   const fills = [...assigned.keys()].some((id) => main.propertyDefs.get(id)?.type === 'SLOT')
   if (levels.length || fills) return expansion(make())
-  // outer components only matter for the key if they could be nested in themselves
+  // outer components only matter for the key if this content could contain one of them again
   const shown = [main]
   // components selected by property values are part of the key, as the main component isn't notified of their changes
   for (const [id, value] of assigned) {

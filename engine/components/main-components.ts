@@ -28,7 +28,7 @@ export function layerKeyOf(rec: Readonly<NodeChange>): string {
 /** Returns the component that contains a layer, or the layer itself if it is a component. */
 export function closestComponent(node: DocNode | null): DocNode | null {
   let up = node
-  // simultaneous edits by two users can create a cycle of parents
+  // limit the search, because simultaneous edits by two users can create a cycle of parents
   for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
     if (up.rec.type === 'SYMBOL') return up
     up = up.parent
@@ -60,7 +60,10 @@ export function componentSetOf(main: DocNode): DocNode {
 
 export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
 
-/** Returns the component that an instance with this id shows. For a component set, this is the default variant. */
+/**
+ * Returns the component that an instance shows if it refers to this id. If the id belongs to a component set, that is
+ * the set's default variant.
+ */
 export function findComponentOrDefaultVariant(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
   if (!node || isInParentCycle(node)) return null
@@ -83,7 +86,10 @@ export class ComponentData implements PropertyOwner {
    */
   readonly serial = ++serials
   readonly contents = new Map<string, InstanceContent>()
-  /** The content that the last instance without overrides or property values showed, and its variable modes. */
+  /**
+   * Caches what the last instance without overrides or property values has shown. The next such instance reuses it if
+   * the same variable modes apply.
+   */
   lastPlainInstance: { scope: ModeScope; version: number; expansion: ResolvedInstance } | null = null
   #keys: Map<string, DocNode> | null = null
   readonly #renamed = new Set<DocNode>()
@@ -219,7 +225,7 @@ export class ComponentData implements PropertyOwner {
       if (style) for (const ref of shelf.refs(style)) visit(ref)
       const target = shelf.doc.node(id)
       if (!target || isInParentCycle(target)) return
-      // an instance can switch to any variant of the set
+      // an instance can switch to any variant of the set, so include them all
       for (const main of isComponentSet(target)
         ? variantsIn(target)
         : target.rec.type === 'SYMBOL'

@@ -15,8 +15,8 @@ import { resolvedInstanceOf, sharedLayersOf } from './visible-values.ts'
 const MAX_MEASURED_AT_ONCE = 100
 
 /**
- * The number of instances measured since the last report. The keys are the changes (`doc.changes`) that will be
- * reported next.
+ * The number of instances measured since changes were last reported. The key is the document's `changes` object, which
+ * is replaced with each report.
  */
 const measuredCounts = new WeakMap<object, number>()
 
@@ -27,8 +27,8 @@ interface MeasuredBox {
 }
 
 /**
- * Measures how far the layers of instances extend beyond the instances' boxes. `lines` measures for outline mode, where
- * nothing is clipped.
+ * Measures how far the layers of instances extend beyond the instances' boxes. With `lines`, it measures for outline
+ * mode, where nothing is clipped.
  */
 class OverhangMeasurer {
   readonly #mains = new WeakMap<DocNode, { look: number; sticksOut: boolean }>()
@@ -38,8 +38,8 @@ class OverhangMeasurer {
   constructor(readonly lines: boolean) {}
 
   /**
-   * Whether any layer of a component extends beyond the component's box. For most components none does, and then their
-   * instances don't have to be built.
+   * Whether any layer of a component extends beyond the component's box. In most components none does, so the layers of
+   * their instances don't have to be created for measuring.
    */
   #hasProtrudingLayers(main: DocNode): boolean {
     const known = this.#mains.get(main)
@@ -57,7 +57,7 @@ class OverhangMeasurer {
   measure(instance: DocNode): Box | null {
     const { content } = resolvedInstanceOf(instance)
     if (!content) return null
-    // animated layers can leave the box at any time
+    // measure animated instances each time, because their layers can leave the box at any time
     if (!instance.phase && !this.#hasProtrudingLayers(content.main.node)) {
       if (!differsFromComponent(instance, content)) return null
       const last = this.#last.get(instance)
@@ -98,8 +98,8 @@ class OverhangMeasurer {
 }
 
 /**
- * Whether an instance has overrides, property values, variable modes or a size that its component doesn't have. Then
- * the measurement of the component doesn't apply to it.
+ * Whether an instance differs from its component in overrides, property values, variable modes or size. If it does, the
+ * component's measurement doesn't apply to it.
  */
 function differsFromComponent({ size }: DocNode, content: InstanceContent): boolean {
   const { assigned, levels, main } = content

@@ -26,7 +26,7 @@ export function markChangedOrPostpone(node: DocNode, fieldGroups: number, view: 
     let own = postponedByDocument.get(doc)
     if (!own) postponedByDocument.set(doc, (own = { view, instances: new Map() }))
     own.instances.set(node, (own.instances.get(node) ?? 0) | fieldGroups)
-    // code that reads the instance in the meantime gets its new content, but the old size
+    // code that reads the instance before it is reported gets its new content, but its old size
     node.over = undefined
     node.seen++
     return

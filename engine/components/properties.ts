@@ -100,8 +100,8 @@ export function variantSelectedByVariables(
 }
 
 /**
- * Returns the value of a variant property that a boolean selects. If the property has two values that form a toggle,
- * such as "On" and "Off", it is one of them, otherwise "True" or "False".
+ * Converts a boolean to a value of a variant property. If the property has two values that form a toggle, such as "On"
+ * and "Off", returns one of these, otherwise "True" or "False".
  */
 function variantValueForBoolean(
   isOn: boolean,

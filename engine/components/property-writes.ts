@@ -30,9 +30,9 @@ interface PropertyWrite {
 }
 
 /**
- * Splits a write to a layer into values for component properties that control the layer, and the remaining fields.
- * `defs` are the properties of the surrounding component, as the layer may be bound to one of another component.
- * `shownText` is the text that the layer shows; writing it again changes no property.
+ * Splits a write to a layer into values for the component properties that control the layer, and the remaining fields.
+ * Only considers properties in `defs`, which are those of the surrounding component. `shownText` is the text that the
+ * layer shows; writing the same text again changes no property.
  */
 export function splitPropertyWrites(
   rec: Readonly<NodeChange>,

@@ -70,8 +70,8 @@ export function findRecoloredIcons(instance: DocNode): RecoloredIcon[] {
 }
 
 /**
- * Applies the colour of a recoloured icon to all shapes of the icon that has replaced it, even if that has more of
- * them.
+ * Applies the colour of a recoloured icon to the icon that has replaced it. All shapes of the new icon get the colour,
+ * even if it has more of them.
  */
 export function recolorSwappedIcon(write: Write, instance: DocNode, { path, main, colors }: RecoloredIcon) {
   const holder = path.length ? findLayerByPath(instance, path) : instance

@@ -10,13 +10,12 @@ import type { SharedLayerTree } from './shared-layers.ts'
 export class SharedLayerRegistry {
   readonly layerTrees = new Set<SharedLayerTree>()
   /**
-   * Content that no instance showed any more when it was added here. It can be freed, unless another instance shows it
-   * by now.
+   * Content that no instance showed when it was added here. `freeUnused` frees it, unless an instance shows it again by
+   * then.
    */
   readonly idle = new Set<InstanceContent>()
   /**
-   * Number of bodies (the layers of an instance at one size) created since the document was loaded. Tests use it to
-   * check that equal instances share one.
+   * Number of layer trees created since the document was loaded. Tests use it to check that equal instances share one.
    */
   createdCount = 0
   #ended = false
@@ -27,8 +26,8 @@ export class SharedLayerRegistry {
   }
 
   /**
-   * Frees what no instance shows any more. 'unused' also frees layers that weren't needed since the previous call, and
-   * 'all' frees all. Returns whether any layers were freed since `freeUnused` last returned.
+   * Frees layers that no instance shows any more. With 'unused', also frees layers that weren't needed since the
+   * previous call; with 'all', frees all layers. Returns whether any layers were freed since the previous call.
    */
   freeUnused(scope: 'idle' | 'unused' | 'all'): boolean {
     if (scope !== 'idle')
@@ -36,7 +35,7 @@ export class SharedLayerRegistry {
         if (scope === 'all' || !body.isUsed) body.discard()
         body.isUsed = false
       }
-    // ending a component's content can add that of nested instances to `idle`; this loop then reaches them, too
+    // discarding content can add the content of nested instances to `idle`, and this loop then frees that, too
     for (const content of this.idle) {
       this.idle.delete(content)
       if (!content.userCount) content.discard()

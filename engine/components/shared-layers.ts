@@ -95,8 +95,8 @@ export class SharedLayer implements DerivedLayer {
   constructor(
     readonly body: SharedLayerTree,
     /**
-     * The content of the component that `source` belongs to. That is the body's own component, except for layers that
-     * an outer component put into a slot.
+     * The content of the component to which `source` belongs. For most layers, this is the component that the layer
+     * tree shows. Layers that an outer component has put into a slot belong to that outer component.
      */
     readonly content: InstanceContent,
     readonly source: DocNode,
@@ -224,8 +224,8 @@ export class SharedLayer implements DerivedLayer {
   }
 
   /**
-   * The stored node whose children fill this slot, if the instance on the page has its own layers there. They are
-   * ordinary layers.
+   * The frame with the layers that the instance on the page has put into this slot. Null if the slot isn't filled by
+   * that instance. The frame and its layers are stored in the document.
    */
   get instanceSlotContent(): DocNode | null {
     return this.componentSlotContent ? null : this.#slotContent
@@ -262,8 +262,8 @@ export class SharedLayer implements DerivedLayer {
 }
 
 /**
- * Returns the size that an instance keeps from its own record because its constraints stretch or scale it with its
- * parent. Otherwise an instance has the size of its component, and this returns null.
+ * Returns the size of an instance whose constraints stretch or scale it with its parent, which is the size in its own
+ * record. Returns null for all other instances, which have the size of their component.
  */
 export function sizeFromConstraints(
   rec: Readonly<NodeChange>,

@@ -11,9 +11,8 @@ import { sharedLayersOf } from './visible-values.ts'
 import { setPropertyValue } from './write-overrides.ts'
 
 /**
- * Returns the frame to which layers have to be added to appear in a slot of an instance. If the slot still shows the
- * component's layers, this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an
- * instance.
+ * Returns the frame that contains an instance's own layers for a slot. If the slot still shows the component's layers,
+ * this first creates the frame, with copies of them. Returns null if the layer isn't a slot in an instance.
  */
 export function getOrCreateSlotContent(engine: EngineInstance, layer: Layer): DocNode | null {
   if (!(layer instanceof InnerLayer)) return null

@@ -68,9 +68,9 @@ const nonVariantProperties = (set: DocNode) =>
   set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT')
 
 /**
- * Returns the name and properties that a variant needs when it is copied without its set, to be a separate component in
- * another file. Its variant values are kept, so that it can return to the set. Returns null for a component that isn't
- * a variant.
+ * Returns the name and properties that a variant needs to be a separate component when it is copied to another file
+ * without its set. Its variant values are kept, so that it can return to the set. Returns null for a component that
+ * isn't a variant.
  */
 export function fieldsOutsideSet(main: DocNode): Partial<NodeChange> | null {
   const set = componentSetOf(main)
@@ -79,8 +79,8 @@ export function fieldsOutsideSet(main: DocNode): Partial<NodeChange> | null {
 }
 
 /**
- * Updates a component that was copied without its parent. `originalParent` is the original's parent, if that is in this
- * file.
+ * Updates the name and properties of a component that was copied without its component set, depending on whether the
+ * copy is a variant now. `originalParent` is the parent of the original, if that is in this file.
  */
 export function updateVariantMembershipOfCopy(write: Write, main: DocNode, originalParent: DocNode | null) {
   const set = isComponentSet(main.parent) ? main.parent : null
@@ -103,8 +103,8 @@ export function updateVariantMembershipOfCopy(write: Write, main: DocNode, origi
 }
 
 /**
- * Turns a component into a variant of a set. Its name determines its values for the variant properties; missing ones
- * are those of the default variant.
+ * Turns a component into a variant of a set. Its values for the variant properties are taken from its name, and missing
+ * ones from the default variant.
  */
 function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
   const known = set.rec.componentPropDefs ?? []

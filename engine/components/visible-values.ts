@@ -94,10 +94,7 @@ export function isSelfContained(node: DocNode): boolean {
   return true
 }
 
-/**
- * The values that `resolvedFields` returned, in the form of a record without defaults. The keys are the returned
- * objects.
- */
+/** Maps each object that `resolvedFields` returned to a record with the same values, but without defaults. */
 const recordsByFields = new WeakMap<object, Partial<NodeChange>>()
 
 /**

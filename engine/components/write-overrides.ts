@@ -242,8 +242,8 @@ function updateDefinitionsAfterRename(
 }
 
 /**
- * Splits the fields written to an instance's own slot content. `look` contains those stored as overrides of the slot,
- * `own` those stored in the frame with the content.
+ * Splits the fields that are written to the frame with an instance's own slot content. `look` contains the fields to
+ * store as overrides of the slot, `own` those to store in the frame itself.
  */
 function splitSlotFields(fields: Fields): { look: Fields; own: Fields } {
   const [look, own]: Record<string, unknown>[] = [{}, {}]
@@ -281,8 +281,8 @@ export function writeFieldsDirectly(write: Write, layer: Layer, fields: Fields) 
 }
 
 /**
- * Returns the stored values that a write to the layer changes. For a layer inside an instance, these are its overrides
- * in the outermost instance.
+ * Returns the values that are stored for a layer, which are the ones that a write changes. For a layer inside an
+ * instance, these are its overrides in the outermost instance.
  */
 export function storedFieldsOf(layer: Layer): Readonly<NodeChange> {
   if (layer instanceof InnerLayer) return findOverridesOf(layer)?.entry ?? {}
@@ -327,13 +327,16 @@ export function toInstanceRecordFields(rec: Readonly<NodeChange>, fields: Fields
   return { ...withRootOverrides(rec, rest), parameterConsumptionMap }
 }
 
-/** Converts overrides to the size of the original component, because a scaled instance also scales its overrides. */
+/**
+ * Converts overrides to the component's original scale, because they are scaled together with the instance when it is
+ * shown.
+ */
 const toUnscaled = (fields: Fields, scale = 1): Fields =>
   scale === 1 ? fields : { ...fields, ...scaleLayerFields(fields, 1 / scale, true) }
 
 /**
- * Writes to a layer inside an instance. Ignores fields that can't be overridden, and returns an error if there are no
- * others.
+ * Writes to a layer inside an instance. Ignores fields that can't be overridden. Returns an error if no other fields
+ * are left.
  */
 function writeInnerLayerFields(write: Write, layer: InnerLayer, newFields: Fields): Status {
   const parent = layer.parent
@@ -401,8 +404,8 @@ function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fiel
 }
 
 /**
- * Stores the present size of nested instances that their container no longer resizes after a change of its layout
- * fields.
+ * Stores the current size of nested instances if a change of their container's layout means that the container no
+ * longer resizes them.
  */
 function keepNestedSizes(write: Write, container: InnerLayer, fields: Fields) {
   for (const child of container.children) {

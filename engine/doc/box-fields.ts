@@ -62,7 +62,7 @@ export class LayoutFields {
     this.bordersTakeSpace = of.bordersTakeSpace
   }
 
-  /** Updates the fields after the record was replaced. `changed` has the fields that differ as its keys. */
+  /** Updates the fields after the record was replaced. The keys of `changed` are the fields that differ. */
   follow(rec: Readonly<NodeChange>, changed: object) {
     for (const field in changed) if (field in this) writeField(this, field, readField(rec, field))
     this.of = rec

@@ -3,8 +3,8 @@ import type { Doc } from './doc.ts'
 import type { DocNode } from './node.ts'
 
 /**
- * Unfinished passes over the nodes of a document, by the document's `blobs` object. Loading another document replaces
- * that object, which ends the pass.
+ * Passes of `prepareDerivedFields` that aren't finished yet. The key is the document's `blobs` object. Loading another
+ * document replaces that object, which ends the pass.
  */
 const unfinishedPasses = new WeakMap<object, Iterator<DocNode>>()
 

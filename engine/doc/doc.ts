@@ -18,8 +18,8 @@ import type { OpenedFile } from './opened-file.ts'
 import { IndexedChangeLog, type ReplacedRecords } from './trace.ts'
 
 /**
- * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
- * index for each node.
+ * Minimum number of moved nodes for which it is faster to sort the parents' lists of children once than to find the
+ * right index for each node.
  */
 const SORT_ONCE_FROM = 100
 
@@ -72,9 +72,10 @@ export class Doc {
   #waitingForParent = new Map<string, Set<DocNode>>()
   #pages: DocNode[] | null = null
   /**
-   * The work that a running `batch` does at its end. `lists`: nodes whose children must be sorted. `left`: nodes whose
-   * lists may still contain children that were moved away, or duplicates. `nodes`: nodes whose page must be found
-   * again.
+   * What a running `batch` still has to do at its end:
+   * - `lists`: nodes whose children must be sorted
+   * - `left`: nodes whose lists may still contain duplicates, or children that were moved away
+   * - `nodes`: nodes whose page must be found again
    */
   #batch: { lists: Set<DocNode>; left: Set<DocNode>; nodes: Set<DocNode> } | null = null
   /** Nodes that the open write has removed, by id. */
@@ -82,8 +83,9 @@ export class Doc {
   /** The opened file, from which nodes are decoded when they are needed. */
   #openedFile: OpenedFile | null = null
   /**
-   * Nodes whose name ends in a digit, or once did. They are searched for the next free name, such as "Rectangle 4".
-   * Names that are unchanged since the file was opened are missing here: the file's own index lists them.
+   * Nodes whose name ends in a digit, or did so earlier. Only these are searched for the next free name, such as
+   * "Rectangle 4". Names that are unchanged since the file was opened are missing here, because the opened file has its
+   * own index of them.
    */
   readonly nodesWithNumberedNames = new Set<DocNode>()
   #nextLocalID = 1
@@ -95,8 +97,8 @@ export class Doc {
   /** The change log of the open write, with the values from before the write. Null if no write is open. */
   trace: IndexedChangeLog | null = null
   /**
-   * The records that a call has replaced inside an open write. They are restored if the call fails. Null if no such
-   * call runs.
+   * The records that were replaced by the engine call that is running inside an open write. They are restored if the
+   * call fails. Null if no such call is running.
    */
   replacedRecords: ReplacedRecords | null = null
   /** All changes since `EngineInstance.updateDerivedState` last updated the indexes and caches, with the old values. */
@@ -119,21 +121,21 @@ export class Doc {
    * therefore doesn't change the records of its siblings.
    */
   readonly groupOffsets = new Map<DocNode, Vector>()
-  /** The values of `groupOffsets` from before the open write, for the groups in which it changed them. */
+  /** The values of `groupOffsets` from before the open write, for groups whose offset the write has changed. */
   readonly groupOffsetsBefore = new Map<DocNode, Vector | undefined>()
   /**
-   * How far changes of other users moved the recorded origin of a group, by the group's id. The newest is last. Only
-   * earlier versions of the application move it, and undoing steps of these versions.
+   * How far other users' changes have moved the recorded origin of a group, by the group's id. The newest move is last.
+   * This origin is only moved by earlier versions of the application, and by undoing their steps.
    */
   readonly remoteOriginMoves = new Map<string, Vector[]>()
   /**
-   * Layers that other users moved or reordered, by id, with the time of the newest undo step at that moment. With it,
-   * undo finds out whether a layer was moved before or after a step.
+   * Layers that other users have moved or reordered, by id. The value is the time of the newest undo step at that
+   * moment. It tells undo whether a layer was moved before or after a step.
    */
   readonly remotelyMovedLayers = new Map<string, number>()
   /**
-   * Top-level layers of large pages whose layout is pending. Until then, they are shown with the positions and sizes in
-   * their records.
+   * Top-level layers of large pages whose layout is still pending. They are shown with the positions and sizes in their
+   * records until their layout is complete.
    */
   readonly pendingTopLayers = new Set<DocNode>()
   /**
@@ -142,8 +144,8 @@ export class Doc {
    */
   readonly instancesToMeasure = new Set<DocNode>()
   /**
-   * The animation of a design that is shown at one time of its timeline. It also turns the user's changes into
-   * keyframes. Null before any animation is shown.
+   * Shows a design as it looks at one time of its animation, and turns the user's changes into keyframes. Null until an
+   * animation is shown for the first time.
    */
   animation: AnimationView | null = null
   /** A counter that increases with every change that can affect animations. */
@@ -151,8 +153,8 @@ export class Doc {
   /** A counter that increases with every change of records. */
   edits = 0
   /**
-   * Whether layers are just being updated to another time of an animation. Pages aren't notified of these updates, as
-   * the document itself doesn't change.
+   * Whether layers are currently being updated to another time of an animation. The user interface isn't notified of
+   * these updates, because the document itself doesn't change.
    */
   isUpdatingAnimation = false
   /** Whether this is only a subset of a larger document, so that nodes missing here may exist there. */
@@ -178,9 +180,12 @@ export class Doc {
   readonly latest: { write?: unknown; notes?: unknown; blobs?: unknown; change?: unknown; spread?: unknown } =
     {}
   /**
-   * What the pages' paint orders, the lists of layers for painting and hit testing, have to update. `boxes`: nodes with
-   * a new position, size or appearance. `colors`: nodes with only new colours. `listed`: nodes that were added to a
-   * parent or removed from one. `pages`: pages in which any list of children changed.
+   * Changes that the paint orders of pages still have to process. A paint order is the list of a page's layers for
+   * painting and hit testing.
+   * - `boxes`: nodes with a new position, size or appearance
+   * - `colors`: nodes with only new colours
+   * - `listed`: nodes that were added to a parent or removed from one
+   * - `pages`: pages in which any list of children changed
    */
   readonly stalePaintOrder = {
     boxes: new MarkedNodes(),
@@ -338,9 +343,8 @@ export class Doc {
   }
 
   /**
-   * Does the same as `addPathShape` for a path that was received in a message: its shape can be dropped when nothing
-   * uses it any more. `blobCountBefore`: the number of blobs before the message. Shapes that the document already had
-   * are left as they are.
+   * Lets the shape of a path expire that was received in a message, as `addPathShape` does for other paths. Shapes that
+   * the document had before the message are left as they are. `blobCountBefore` is the number of blobs at that time.
    */
   letPathShapeExpire({ vectorData }: NodeChange, blobCountBefore: number) {
     const index = vectorData?.vectorNetworkBlob
@@ -349,7 +353,7 @@ export class Doc {
 
   newGuid(): GUID {
     const taken = this.#sessions.get(this.sessionID)
-    // the layers of a large file usually have consecutive numbers from 1, which this skips at once
+    // skip ids that are in use: the layers of a large file usually have consecutive numbers from 1
     if (taken?.has(this.#nextLocalID)) this.#nextLocalID = Math.max(this.#nextLocalID, taken.size)
     while (
       taken?.has(this.#nextLocalID) ||
@@ -384,9 +388,9 @@ export class Doc {
   }
 
   /**
-   * Converts a layer's visible position in its parent into the position that its record stores. They differ for groups
-   * whose contents have moved, and for the layers in these groups: see `groupOffsets`. `beforeWrite`: converts by the
-   * state before the open write.
+   * Converts a layer's visible position in its parent into the position that its record stores. The two differ for
+   * groups whose contents have moved, and for the layers in these groups: see `groupOffsets`. If `beforeWrite` is set,
+   * uses the offsets from before the open write.
    */
   toRecordedTransform(
     visible: Matrix,
@@ -401,8 +405,8 @@ export class Doc {
   }
 
   /**
-   * Converts a layer's recorded position into its visible position in the parent, as the inverse of
-   * `toRecordedTransform`. `beforeWrite`: converts by the state before the open write.
+   * Converts a layer's recorded position into its visible position in the parent. This is the inverse of
+   * `toRecordedTransform`. If `beforeWrite` is set, uses the offsets from before the open write.
    */
   toVisibleTransform(recorded: Matrix, node: DocNode, beforeWrite = false): Matrix {
     if (this.groupOffsets.size === 0 && !(beforeWrite && this.groupOffsetsBefore.size > 0)) return recorded
@@ -414,7 +418,7 @@ export class Doc {
     return own ? multiply(place, translation(own.x, own.y)) : place
   }
 
-  /** Returns the offset of a group from `groupOffsets`. Groups that have become frames since have none. */
+  /** Returns the offset of a group from `groupOffsets`. Undefined for groups that have since become frames. */
   #groupOffsetOf(node: DocNode | null | undefined, beforeWrite = false): Vector | undefined {
     const fits =
       node && beforeWrite && this.groupOffsetsBefore.has(node) ? this.groupOffsetsBefore : this.groupOffsets
@@ -483,7 +487,7 @@ export class Doc {
     if (changeLog) for (const [node, { removed }] of changeLog) if (removed) this.#removed.set(node.key, node)
   }
 
-  /** Replaces the whole document. Blobs keep their indexes, to which the records refer. */
+  /** Replaces the whole document. The blobs keep their indexes, because the records refer to them by index. */
   load(records: readonly NodeChange[], blobs: readonly Uint8Array[]) {
     this.#clear(null, blobs)
     const all: DocNode[] = []
@@ -542,7 +546,7 @@ export class Doc {
   /** Creates the children of a node from the opened file. Only `DocNode.createChildren` may call this. */
   createChildrenOf(parent: DocNode) {
     const { unread, index } = parent
-    // the node belongs to a document that was replaced since
+    // the node belongs to a document that has been replaced, so there is nothing to create
     if (!unread || unread !== this.#openedFile) return
     for (let child = index + 1; child < unread.subtreeEnd(index); child = unread.subtreeEnd(child)) {
       const node = this.#createFromFile(unread, child)
@@ -592,8 +596,8 @@ export class Doc {
   }
 
   /**
-   * Runs several changes, and sorts lists of children and finds the nodes' pages only at the end. Within a batch, a
-   * parent may be added after its children.
+   * Runs several changes faster, by sorting the lists of children and finding the nodes' pages only once, at the end.
+   * Within a batch, a parent may be added after its children.
    */
   batch(change: () => void) {
     if (this.#batch) return change()
@@ -638,7 +642,7 @@ export class Doc {
     this.replacedRecords?.push(node.guid, null)
     const trace = this.trace?.get(node)
     if (trace) {
-      // removed and created again in one write: the log then says that the fields changed
+      // the node was removed and created again in the same write, so log it as changed
       delete trace.removed
       for (const field in { ...node.rec, ...rec } as Record<string, unknown>)
         if (!(field in trace.before))
@@ -745,7 +749,7 @@ export class Doc {
 
   /**
    * Adds the old values of changed fields to the log of the open write and to `recentChanges`. Values that are already
-   * there stay, as they are older.
+   * in a log aren't replaced, because they are older.
    */
   #logOldValues(node: DocNode, oldValues: Partial<NodeChange>) {
     const { trace, recentChanges } = this
@@ -760,9 +764,9 @@ export class Doc {
   }
 
   /**
-   * Stores a position and size computed by layout in the node's record. The write's log already contains the old
-   * values, and listeners were notified when layout ran, so this does neither. If variables or components depend on the
-   * record, it is changed with `setFields` like any other.
+   * Stores a position and size computed by layout in the node's record. Doesn't log the old values, because the write's
+   * log already contains them, and doesn't notify listeners, because they were notified when layout ran. If variables
+   * or components depend on the record, it is changed with `setFields` like any other.
    */
   storeLayoutResult(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
@@ -863,7 +867,8 @@ export class Doc {
     this.trace?.lists.add(parent)
     if (parent.page) {
       this.stalePaintOrder.pages.add(parent.page)
-      // a translucent layer without children may apply its opacity to its single paint, but with children it can't
+      // repaint a translucent parent: without children, it may apply its opacity directly to its only paint, but with
+      // children it can't
       if ((parent.rec.opacity ?? 1) < 1) this.stalePaintOrder.boxes.add(parent)
     }
     this.pendingForLayout.add(parent, FieldGroup.LAYOUT)
@@ -995,8 +1000,8 @@ function sortedInsertionIndex(list: readonly DocNode[], node: DocNode, count: nu
 }
 
 /**
- * Whether a change affects the paint order in an auto layout that paints its first child on top: the option was
- * switched, or a child now takes part in the layout or doesn't any more.
+ * Whether a change affects the paint order in an auto layout that paints its first child on top. This is the case if
+ * the option was switched, or if a child now takes part in the layout or doesn't any more.
  */
 function changesPaintOrder(node: DocNode, changed: object): boolean {
   if ('stackReverseZIndex' in changed) return true

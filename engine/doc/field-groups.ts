@@ -3,7 +3,10 @@ import type { NodeChange } from '../layer.ts'
 
 const { GEOMETRY, SHAPE, DETAILS, LAYOUT, COLORS, COMPONENT, TEXT, REST } = FieldGroup
 
-/** What a change of a field can affect besides its `FieldGroup`. These bits are combined with those of the groups. */
+/**
+ * Bits that describe what a change of a field can affect in addition to its `FieldGroup`. They are combined with the
+ * bits of the field groups.
+ */
 export const FieldEffect = {
   /** Mask for the bits of the field groups. */
   GROUPS: 255,

@@ -18,8 +18,8 @@ import type { Layer } from '../layer.ts'
 import { compareSiblings, type DocNode, MAX_ANCESTORS } from './node.ts'
 
 /**
- * Functions that classify layers by their position in the tree. Those for which the type and flags of a layer are
- * enough are in `src/shared/document/layer-kinds.ts`.
+ * Functions that classify layers by their position in the layer tree. Functions that only need a layer's type and flags
+ * are in `src/shared/document/layer-kinds.ts`.
  */
 
 /** Returns a layer and all its ancestors, from the inside out. */
@@ -73,8 +73,8 @@ export function indexesInParents(nodes: readonly DocNode[]): number[] {
 }
 
 /**
- * Calls `removeGroup` for each of these groups that is empty, then for its parent if that is a group that has become
- * empty, too. `removeGroup` must remove the group.
+ * Removes each of these groups if it is empty, and then the groups around it that have become empty, too. `removeGroup`
+ * must remove the group that it receives.
  */
 export function removeEmptyParentGroups(parents: Iterable<DocNode>, removeGroup: (group: DocNode) => void) {
   for (let group of parents)
@@ -188,13 +188,13 @@ export function canMoveInto(node: DocNode, parent: DocNode): boolean {
   return !withAncestors(parent).includes(node) && !hooks.nestingProblem([node], parent)
 }
 
-/** For the content that users put into slots: the component's slot layer that it replaces in the instance. */
+/** Maps the frame with an instance's own slot content to the slot that it replaces in the instance. */
 const replacedSlotLayers = new WeakMap<DocNode, Layer>()
 export const setReplacedSlotLayer = (content: DocNode, slot: Layer) => replacedSlotLayers.set(content, slot)
 
 /**
- * Returns the transform of a layer relative to the parent in which the user sees it. The content of a slot is stored
- * relative to an instance that may be further out.
+ * Returns the transform of a layer relative to the parent in which the user sees it. For the content of a slot, this
+ * isn't the stored transform, which is relative to an instance that may be further out.
  */
 export function visibleTransformInParent(layer: Layer): Matrix {
   const { node } = layer

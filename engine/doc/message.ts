@@ -54,8 +54,8 @@ export function loadMessage(doc: Doc, message: Message) {
 const indexesByBytes = new WeakMap<Uint8Array, DocumentIndex>()
 
 /**
- * Indexes the bytes of a document before an engine is ready, so that `loadFromBytes` is faster later. The page can pass
- * an `index` that a worker has built.
+ * Indexes the bytes of a document before an engine is ready, so that `loadFromBytes` is faster later. If a worker has
+ * already built the index, it can be passed as `index`.
  */
 export function cacheDocumentIndex(
   bytes: Uint8Array,
@@ -65,8 +65,8 @@ export function cacheDocumentIndex(
 }
 
 /**
- * Loads a document from its bytes without decoding the nodes, which happens later. The bytes must not change
- * afterwards. Returns false for damaged or unusual bytes: the caller then decodes the whole document.
+ * Loads a document from its bytes. Its nodes are only decoded when they are needed, so the bytes must not change
+ * afterwards. Returns false for damaged or unusual bytes; the caller must then decode the whole document.
  */
 export function loadFromBytes(doc: Doc, bytes: Uint8Array): boolean {
   const index = indexesByBytes.get(bytes) ?? indexDocument(bytes)
@@ -95,8 +95,8 @@ function toStoredRecord(rec: NodeChange, keepDerived: boolean): NodeChange {
 export interface RemovedRecords {
   read(guid: GUID): NodeChange | undefined
   /**
-   * Writes fields of a removed node. `isFitted`: the node is a group whose position changed only because its contents
-   * did.
+   * Writes fields of a removed node. If `isFitted` is set, the node is a group whose position changed only because its
+   * contents did.
    */
   write(guid: GUID, fields: Partial<NodeChange>, isFitted: boolean): void
 }
@@ -134,8 +134,8 @@ export function applyMessage(
   let laid: ReturnType<typeof computedFieldsByLayer> | undefined
   const fitOf = (guid: GUID) => (laid ??= computedFieldsByLayer(message)).get(guidKey(guid))?.fit
   /**
-   * Converts the new position of a removed layer if the message also moves the origin of the layer's group. Undo
-   * restores the layer relative to the old origin.
+   * Converts the new position of a removed layer to the old origin of its group, if the message also moves that origin.
+   * Undo restores the layer relative to the old origin.
    */
   const fromOldCorner = ({ parentIndex }: NodeChange, transform: Matrix) => {
     // a group that was removed as well is restored with its new origin, so the position is right already
@@ -242,7 +242,7 @@ export function collectSubtree(start: DocNode, collected: Set<DocNode>) {
 }
 
 /**
- * Returns a message that creates the given nodes, with the blobs to which they refer. `derivedFieldsOf`: includes
+ * Returns a message that creates the given nodes, with the blobs to which they refer. If `derived` is set, it includes
  * derived fields, such as glyph outlines.
  */
 export function createMessageFromNodes(

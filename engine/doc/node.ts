@@ -19,7 +19,7 @@ import { FieldEffect } from './field-groups.ts'
 import type { OpenedFile } from './opened-file.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
-/** The shared list of children of all nodes without children. It must stay empty. */
+/** An empty list of children, shared by all nodes without children. Never add to it. */
 export const NO_CHILDREN: DocNode[] = []
 
 /** The default value of each field, or a function that determines it for a layer. */
@@ -40,11 +40,11 @@ const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
  */
 export class DocNode implements Layer, LayoutResult {
   readonly holder = null
-  /** The node's number among all nodes that the document has ever contained. */
+  /** A unique number, assigned in the order in which the document's nodes are created. */
   readonly serial: number
   parent: DocNode | null = null
   page: DocNode | null = null
-  /** A counter that increases with every new record of the node. */
+  /** A counter that increases whenever the node's record is replaced. */
   recordVersion = 0
   /** A counter that increases with every change of the node or its descendants. */
   rev = 0
@@ -53,14 +53,14 @@ export class DocNode implements Layer, LayoutResult {
   /** The value of `look` when the bounding boxes of the node's descendants were last measured. */
   measuredAppearance = -1
   /**
-   * A counter that increases whenever a reader may get other values, because the record, its variables and styles or
-   * its computed layout changed.
+   * A counter that increases whenever reading the node may return other values than before, because its record, its
+   * variables and styles or its computed layout changed.
    */
   seen = 0
 
-  // Below are values that other parts of the engine cache on the node. `setRecord` and `resetAppearanceCaches` reset
-  // those that depend on the record or the appearance. The others contain what is needed to check whether they are
-  // still valid.
+  // The fields below cache values for other parts of the engine. `setRecord` and `resetAppearanceCaches` reset those
+  // that depend on the record or the appearance. The others are stored together with the state they were computed for,
+  // so readers can check whether they are still valid.
 
   /**
    * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto
@@ -81,11 +81,16 @@ export class DocNode implements Layer, LayoutResult {
   boxed: LayoutFields | null = null
   /** The computed lines of a text layer. Valid while its text fields and fonts stay the same. */
   textLines: unknown = null
-  /** What pages last received when they read the node, with the value of `seen` at that time. */
+  /**
+   * The record that pages of the application last read from this node, with the value of `seen` at that time. It is
+   * returned again while `seen` stays the same.
+   */
   lastReadResult: unknown = undefined
-  /** Ids of the assets to which the record refers. Null until the index of references has read the record. */
+  /** Ids of the assets that the record refers to. Null until the index of references has read the record. */
   refs: readonly string[] | null = null
-  /** What an instance shows, with the record from which that was determined (`components/visible-values.ts`). */
+  /**
+   * The visible content of an instance, with the record from which it was determined (`components/visible-values.ts`).
+   */
   instanceContent: unknown = undefined
 
   /** The node's index in the paint order of its page. Only valid if the paint order has this node at this index. */
@@ -95,25 +100,31 @@ export class DocNode implements Layer, LayoutResult {
   /** The node's index in the newest log of recent changes (`Doc.recentChanges`). */
   indexInRecent = -1
   /**
-   * The record, if the layer looks exactly as the record says and no other layer depends on it (`isSelfContained`).
-   * Null if that is unknown or not so.
+   * The node's current record, if it alone decides how the layer looks and no other layer depends on it
+   * (`isSelfContained`). Null if that isn't the case or hasn't been checked.
    */
   independentRecord: Readonly<NodeChange> | null = null
   /**
-   * Fields in which the layer shows other values than its record, because of variables, styles or component properties.
-   * Null if there are none, undefined if they have to be determined again.
+   * The visible values of fields that differ from the record, because of variables, styles or component properties.
+   * Null if no field differs, undefined if this has to be determined again.
    */
   over: Partial<Fields> | null | undefined = undefined
-  /** The effect of animation on the layer, while its design is shown at one time of the timeline. */
+  /**
+   * The layer's animated values, while its design is shown at a certain time of the animation timeline. Null without
+   * animation.
+   */
   posed: AnimationState | null = null
   /**
-   * For an instance in an animated design: a key that says how late the component's animation starts in it. Equal
-   * instances with the same key share their animated layers.
+   * For an instance in an animated design: a key for the delay with which the component's animation starts in this
+   * instance. Equal instances with the same key share their animated layers.
    */
   phase = ''
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
-  /** The type, cached because reading it from the record is slow: records have many different shapes. */
+  /**
+   * The type, cached because reading it from the record is slow: records have too many different object shapes for the
+   * JavaScript engine to optimise the access.
+   */
   #type: NodeType | null = null
   /** The computed size and transform. Null until they are read or computed for the first time. */
   #size: Vector | null = null
@@ -173,7 +184,10 @@ export class DocNode implements Layer, LayoutResult {
     if (groups) this.resetAppearanceCaches(groups)
   }
 
-  /** Resets the cached values that depend on the layer's appearance, after a change in these groups of fields. */
+  /**
+   * Resets the cached values that depend on the layer's appearance. `fieldGroups` says which fields changed, as bits of
+   * `FieldGroup`.
+   */
   resetAppearanceCaches(fieldGroups: number) {
     this.over =
       !this.posed && this.independentRecord && this.independentRecord === this.#rec ? null : undefined
@@ -184,7 +198,7 @@ export class DocNode implements Layer, LayoutResult {
 
   /**
    * Whether the node may have one of the given traits, such as a mask or an annotation (bits of `Trait`). Always true
-   * if the record is in memory.
+   * once the record is in memory, as callers then check the record itself.
    */
   mayHaveTraits(traits: number): boolean {
     return this.#rec !== null || (this.unread!.nodes.foundBits(this.index) & traits) !== 0
@@ -260,8 +274,8 @@ export class DocNode implements Layer, LayoutResult {
     return this.#type
   }
   /**
-   * Whether the node is a group. With this, `type` and `isStateGroup`, a node can be passed to the functions in
-   * `layer-kinds.ts`.
+   * Whether the node is a group. The functions in `layer-kinds.ts` read the fields `type`, `resizeToFit` and
+   * `isStateGroup`. A node has them too, so it can be passed instead of a record.
    */
   get resizeToFit(): boolean | undefined {
     return this.rec.resizeToFit
@@ -305,8 +319,8 @@ export function compareSiblings(a: DocNode, b: DocNode): number {
 }
 
 /**
- * Maximum number of ancestors that a loop visits. Concurrent changes of several users can put two layers into each
- * other, and the loop would never end.
+ * Maximum number of ancestors that a loop visits. Two users who edit at the same time can put two layers into each
+ * other. Without a limit, a loop over the ancestors of such a layer would never end.
  */
 export const MAX_ANCESTORS = 10_000
 

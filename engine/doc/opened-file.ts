@@ -19,7 +19,7 @@ export interface TreeIndex {
   roots: number[]
   /** For each node, the index after the last node of its subtree. */
   ends: Uint32Array
-  /** For each node, the number of layers in its subtree without the node itself. */
+  /** For each node, the number of layers in its subtree, not counting the node itself. */
   layers: Uint32Array
   /** For each node, the traits that its descendants may have, such as a mask or an annotation (bits of `Trait`). */
   traits: Uint8Array
@@ -82,8 +82,8 @@ function indexSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
 /** A document that was opened from its bytes, whose nodes are decoded when they are needed. */
 export class OpenedFile {
   /**
-   * 1 for each node for which the document has created an object. From then on, only the document knows whether the
-   * node still exists.
+   * For each node, 1 if the document has created an object for it, otherwise 0. Once the object exists, only the
+   * document knows whether the node has been deleted.
    */
   readonly createdNodes: Uint8Array
 
@@ -96,7 +96,7 @@ export class OpenedFile {
     this.createdNodes = allocateLargeArray(Uint8Array, nodes.count)
   }
 
-  /** Returns the same file for another document, which hasn't created any nodes yet. */
+  /** Returns a copy for loading the same file into a document again. The copy starts without any created nodes. */
   again(): OpenedFile {
     return new OpenedFile(this.nodes, this.index, this.stored)
   }

@@ -4,8 +4,8 @@ import type { Doc } from './doc.ts'
 import type { DocNode } from './node.ts'
 
 /**
- * A layer that other layers (`users`) repeat as a pattern or draw with as a brush. `look` is its state when they were
- * last drawn.
+ * A layer that other layers (`users`) repeat as a pattern or draw with as a brush. `look` is the appearance counter
+ * that this layer had when the users were last drawn.
  */
 interface PaintSource {
   readonly guid: GUID
@@ -37,7 +37,8 @@ export function findAndTrackPaintSource(layer: Layer, guid: GUID | undefined): D
 }
 
 /**
- * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
+ * Marks layers for redrawing if their pattern or brush uses a layer that has changed. Returns whether any such layer
+ * has changed.
  */
 export function markSourceUsersForRedraw(doc: Doc): boolean {
   const own = sourcesByDoc.get(doc)

@@ -6,8 +6,8 @@ import type { Matrix } from '../layer.ts'
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 
 /**
- * Fields of the type GUID that don't identify a node, by the schema type that has the field. A 'part' is a component
- * property or a mode, a 'track' a row or column of a grid.
+ * GUID fields that contain something else than the id of a node, grouped by schema type. 'part' is the id of a
+ * component property or variable mode, 'track' that of a grid row or column.
  */
 const NON_NODE_IDS: Record<string, Record<string, 'part' | 'track'> | undefined> = {
   // ids of component properties, and of the modes of variable collections
@@ -31,8 +31,8 @@ type Guids = ReadonlyMap<string, GUID>
 const idsOfThisDocument = new WeakSet<GUID>()
 
 /**
- * Returns the id of a node in this document, for a record whose other ids still belong to another file. `replaceIds`
- * leaves this id unchanged.
+ * Parses the id of a node in this document and marks it, so that `replaceIds` leaves it unchanged. For records whose
+ * other ids still belong to another file.
  */
 export function parseGuidToKeep(id: string): GUID {
   const guid = parseGuid(id)
@@ -41,9 +41,12 @@ export function parseGuidToKeep(id: string): GUID {
 }
 
 /**
- * Replaces the ids of nodes in a record by the new ones in `nodeIds`. The keys of layers in components are replaced by
- * those in `keys`, ids of properties and modes by those in `parts`. These two come from a library, so they can equal
- * the id of an unrelated node here. `own`: the record belongs to the caller and is modified itself.
+ * Replaces the ids in a record:
+ * - ids of nodes by those in `nodeIds`
+ * - keys of layers in components by those in `keys`
+ * - ids of component properties and variable modes by those in `parts`
+ * Keys, properties and modes can come from a library and happen to have the id of an unrelated node in this document.
+ * That is why they have their own maps. `own`: the record belongs to the caller and may be modified directly.
  */
 export function replaceIds(
   rec: NodeChange,
@@ -61,9 +64,9 @@ export function replaceIds(
 }
 
 /**
- * Replaces the ids in the record of a copied layer. `instanceIdsByComponent` has the components of which an instance
- * was created instead of a copy. Copied instances still show the original component, but interactions and measurements
- * now refer to the new instance.
+ * Replaces the ids in the record of a copied layer. If a component is copied, the copy is an instance of it, and
+ * `instanceIdsByComponent` maps the component to this instance. Interactions and measurements are changed to refer to
+ * the new instance. Copied instances of the component keep showing the original.
  */
 export function replaceIdsInCopy(
   rec: NodeChange,
@@ -112,7 +115,8 @@ export function toValidFields(fields: Record<string, unknown>): Record<string, u
 class CheckedFields {
   [field: string]: unknown
   /**
-   * The newest object of this class. Without any, the browser would discard the code that it compiled for the class.
+   * Keeps the newest object of this class in memory. If no object were left, the browser would discard the code that it
+   * compiled for the class.
    */
   static latest: CheckedFields
 }
@@ -162,7 +166,7 @@ function toValidValue(type: string, isArray: boolean, value: unknown): unknown {
         throw new InvalidValueError(" isn't a GUID")
       }
     case 'Matrix':
-      // a drag writes this on every layer, so it has a fast check
+      // dragging writes a matrix to every moved layer, so matrices have their own fast check
       if (isValidMatrix(value)) return toSinglePrecision(value)
   }
   const definition = MODEL.definition(type)
@@ -194,8 +198,8 @@ function toValidValue(type: string, isArray: boolean, value: unknown): unknown {
 const LARGEST_FLOAT = 3.4028234663852886e38
 
 /**
- * Rounds a number to 32 bits, as records store it. Numbers that are too large for 32 bits would become infinite, and so
- * would everything that is computed from them. They are replaced by the largest possible one.
+ * Rounds a number to 32-bit precision, as records store it. Numbers beyond the 32-bit range would become infinite, and
+ * so would everything computed from them. They are replaced by the largest possible number.
  */
 const toFloat32 = (value: number) => Math.max(-LARGEST_FLOAT, Math.min(LARGEST_FLOAT, Math.fround(value)))
 

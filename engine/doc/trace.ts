@@ -12,8 +12,8 @@ export class IndexedChangeLog {
   /** Nodes whose list of children changed, including the old parents of layers that were moved. */
   readonly lists = new Set<DocNode>()
   /**
-   * Whether this is the log of a new write, and not of an undo or redo. An undo restores everything that followed from
-   * the undone change as well.
+   * Whether this log belongs to a new change, and not to an undo or redo. Some values are only adjusted automatically
+   * for new changes, because an undo restores the adjusted values as well.
    */
   isWrite = false
   readonly #nodes: (DocNode | null)[]
@@ -22,8 +22,8 @@ export class IndexedChangeLog {
   #size = 0
 
   /**
-   * `recent`: whether this log is for `Doc.recent`, and not for the open write. `room`: the expected number of nodes.
-   * Arrays that have to grow are copied several times.
+   * `recent`: whether this is the log of recent changes (`Doc.recentChanges`), and not that of a write. `room`: the
+   * expected number of nodes. Reserving space for them avoids copying the arrays whenever they grow.
    */
   constructor(
     private readonly recent = false,
@@ -95,7 +95,7 @@ export class IndexedChangeLog {
   }
 }
 
-/** Replaced records in the order of the replacements, with null for nodes that didn't exist before. */
+/** The old records of nodes that were changed, in the order of the changes. Null for nodes that didn't exist before. */
 export class ReplacedRecords {
   readonly guids: GUID[] = []
   readonly records: (Readonly<NodeChange> | null)[] = []

@@ -11,8 +11,8 @@ export const Trait = {
   /** An effect that depends on what is behind the layer, such as a background blur. */
   BACKDROP: 4,
   /**
-   * Data for the registry of variables, styles and components: chosen modes, component properties, an overridden
-   * variable, the origin in a library, or a key in a component.
+   * The node has data for the document's registry of variables, styles and components: chosen variable modes, component
+   * properties, an overridden variable, its origin in a library, or its key in a component.
    */
   SHELVED: 8,
   /** A reference to another node, in any field. */

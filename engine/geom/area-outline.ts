@@ -1,8 +1,8 @@
 import type { EdgeGrid } from './edge-grid.ts'
 
 /**
- * Returns the outline of the area that all edges enclose together: the edges that have this area on one side only. The
- * edges may only touch at their ends.
+ * Returns the outline of the area that all edges enclose together. An edge belongs to the outline if this area is on
+ * only one of its sides. The given edges may only touch at their ends.
  */
 export function outlineOfEdges(grid: EdgeGrid, edges: readonly number[]): number[] {
   const joined = mergeEqualEdges(grid, edges)
@@ -32,8 +32,8 @@ function mergeEqualEdges(grid: EdgeGrid, edges: readonly number[]): number[] {
 }
 
 /**
- * Returns the winding number of the region to the left of each edge, seen in the edge's direction. It says how many
- * times the outline goes around this region.
+ * Returns the winding number of the region to the left of each edge, seen in the edge's direction. The winding number
+ * says how many times the outline goes around the region.
  */
 function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Array {
   const { x, y, turns } = grid
@@ -43,8 +43,8 @@ function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Ar
   const windingBeside = createWindingNumberFinder(grid, edges)
   const waiting: number[] = []
   /**
-   * Sets the winding numbers of all edges at a point, clockwise from the edge `first`. `winding` is that of the region
-   * before this edge.
+   * Sets the winding numbers of all edges at a point, going clockwise from the edge `first`. `winding` is the winding
+   * number of the region just before that edge.
    */
   const goRound = (point: number, first: number, winding: number) => {
     isKnown[point] = 1
@@ -63,8 +63,8 @@ function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Ar
   order.sort((a, b) => x[points[a]!]! - x[points[b]!]! || y[points[a]!]! - y[points[b]!]!)
   for (const leftmost of order) {
     if (isKnown[leftmost]) continue
-    // of all connected edges none is further left than this point, so the region to its left comes just before its
-    // first edge
+    // this is the leftmost point of all connected edges, so the region to its left is the one just before its first
+    // edge
     goRound(leftmost, starts[leftmost]!, windingBeside(points[leftmost]!))
     while (waiting.length > 0) {
       const point = waiting.pop()!
@@ -81,8 +81,8 @@ function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Ar
 }
 
 /**
- * Lists the ends of edges at each point, in clockwise order. End 2i is where the list's edge i starts, and end 2i + 1
- * is where it ends. The points are numbered from 0 again, as only some points of the grid have edges.
+ * Lists the ends of edges at each point, in clockwise order. The number 2i stands for the start of edge i, and 2i + 1
+ * for its end. Only some points of the grid have edges, so these points get new numbers, starting with 0.
  */
 function edgesByPoint({ x, y, from, to }: EdgeGrid, edges: readonly number[]) {
   const places = new Map<number, number>()
@@ -130,7 +130,7 @@ function directionOrder(dx: number, dy: number): number {
 
 /**
  * Returns a function that finds the winding number of the region just to the left of a point. The edges are sorted into
- * horizontal strips, so that each point is only compared with those at its height.
+ * horizontal strips, so that a point is only compared with edges at its own height.
  */
 function createWindingNumberFinder(
   { x, y, from, to, turns }: EdgeGrid,

@@ -275,8 +275,8 @@ function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
 }
 
 /**
- * Returns the parameter of the point at a certain length from the curve's start. `totalLength`: the length of the
- * whole curve.
+ * Returns the parameter t of the point that is `length` away from the curve's start, measured along the curve.
+ * `totalLength`: the length of the whole curve.
  */
 export function parameterAtLength(c: Curve, length: number, totalLength = curveLength(c)): number {
   if (length <= 0 || totalLength === 0) return 0
@@ -290,7 +290,7 @@ export function parameterAtLength(c: Curve, length: number, totalLength = curveL
     if (beyond < 0) lo = t
     else hi = t
     t -= beyond / speedAt(c, t)
-    // where the speed is nearly 0, this step is unreliable, so halve the interval instead
+    // where the speed is nearly 0, the computed step can be far too long, so halve the interval instead
     if (!(t > lo && t < hi)) t = (lo + hi) / 2
   }
   return t
@@ -328,8 +328,8 @@ const AREA_NODES = [
 ] as const
 
 /**
- * Contours with more lines than this aren't searched for crossings. Coastlines on maps have thousands, but don't cross
- * themselves.
+ * Maximum number of lines in a contour that is searched for crossings. Longer contours, such as coastlines on maps, are
+ * assumed not to cross themselves.
  */
 const MAX_LINES_TO_COMPARE = 100
 
@@ -340,7 +340,7 @@ export function windsOnce({ curves }: Contour): boolean {
     for (let way: [number, number] = [x, y]; way[0] !== 0 || way[1] !== 0; ) {
       const last = ways.at(-1)
       if (!last || Math.abs(angleBetween(last, way)) < Math.PI - 1e-6) return void ways.push(way)
-      // a line that goes back on the last one doesn't turn, so keep only the difference of both
+      // A line that runs back along the previous one isn't a turn. Replace both lines by their sum.
       ways.pop()
       way = [last[0] + way[0], last[1] + way[1]]
     }
@@ -357,7 +357,8 @@ export function windsOnce({ curves }: Contour): boolean {
   const turned = turns.reduce((sum, turn) => sum + turn, 0)
   if (ways.length === 0) return true
   if (Math.abs(Math.abs(turned) - 2 * Math.PI) > 0.1) return false
-  // with an additional loop in the opposite direction, the total can still be one turn
+  // Two additional loops in opposite directions cancel each other out in this total. So contours that turn back a lot
+  // are also searched for crossings.
   const back = turns.reduce((sum, turn) => (turn * turned < 0 ? sum + Math.abs(turn) : sum), 0)
   return back < 3 || ways.length > MAX_LINES_TO_COMPARE || !crossesItself(ways)
 }

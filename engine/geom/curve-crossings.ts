@@ -27,8 +27,8 @@ const isFlat = (c: Curve): boolean => {
 }
 
 /**
- * Returns the points where two curves cross, as parameters on both. Sections in which both run along the same line
- * don't count.
+ * Returns the points where two curves cross, each as the parameters of the point on both curves. Sections where both
+ * curves run along the same line don't count as crossings.
  */
 export function findCurveCrossings(a: Curve, b: Curve): [onA: number, onB: number][] {
   const found: [number, number][] = []

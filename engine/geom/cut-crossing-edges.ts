@@ -2,8 +2,8 @@ import type { EdgeGrid } from './edge-grid.ts'
 import { EdgeIndex } from './edge-index.ts'
 
 /**
- * Maximum number of rounds in which edges are cut. The pieces are moved to points of the grid, where they can cross
- * others again, but rarely more than twice.
+ * Maximum number of rounds in which edges are cut. Each cut is moved to the nearest point of the grid, which bends the
+ * edge slightly, so that its pieces can cross other edges again. More than two rounds are rarely needed.
  */
 const MOST_ROUNDS = 30
 
@@ -47,7 +47,7 @@ function splitEdgeAtPoints(pieces: number[], edge: number, points: number[], gri
 
 /**
  * Returns the points at which each edge must be cut. The edges in `comparedEdges` have already been compared with each
- * other.
+ * other, so they are only compared with the new ones.
  */
 function findCutPoints(
   grid: EdgeGrid,
@@ -63,8 +63,8 @@ function findCutPoints(
     else if (!points.includes(point)) points.push(point)
   }
   /**
-   * Cuts an edge at a point that is on it, apart from rounding errors. Returns false if the point isn't on the edge.
-   * (dx, dy) is the vector along the edge, and `off` its cross product with the vector to the point.
+   * Cuts an edge at a point if the point is on the edge, apart from rounding errors. Returns whether it was. (dx, dy)
+   * is the vector along the edge, and `off` its cross product with the vector to the point.
    */
   const cutAt = (edge: number, point: number, off: number, dx: number, dy: number): boolean => {
     const square = dx * dx + dy * dy

@@ -3,8 +3,8 @@ import { type Contour, type Curve, contoursOf, pathFromContours, unitTangentAt }
 import type { LineStyle } from './path-operations.ts'
 
 /**
- * Number of curves in one part of a long line. When a part's area is computed, most of its edges disappear, so that
- * fewer edges have to be compared with those of other parts.
+ * Number of curves in each part into which a long line is divided. The area of each part is computed first, which
+ * removes most of its edges. Fewer edges are then left to compare with those of other parts.
  */
 const CURVES_PER_PART = 12
 
@@ -17,8 +17,8 @@ const isLongEnough = ({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve) =>
 const needsDividing = ({ curves }: Contour) => curves.length > 1.5 * CURVES_PER_PART
 
 /**
- * Divides a line into shorter lines that cover the same area, apart from the ends of long lines (see
- * `capsOfLongLines`). Each can be computed faster by itself.
+ * Divides a line into shorter lines that cover the same area together. Computing the areas of several short lines is
+ * faster than computing that of a long one. The ends of long lines are left out (see `capsOfLongLines`).
  */
 export function splitLongLines(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
   const parts: { path: PathData; style: LineStyle }[] = []
@@ -54,7 +54,7 @@ export function splitLongLines(line: PathData, style: LineStyle): { path: PathDa
 /** Length of the handles of a quarter circle, as a share of its radius. */
 const QUARTER = 0.5523
 
-/** Returns the areas that round and square ends add to the long lines that `splitLongLines` has divided. */
+/** Returns the areas of the round or square ends of long lines. `splitLongLines` leaves these ends out. */
 export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): PathData[] {
   if (cap !== 'ROUND' && cap !== 'SQUARE') return []
   const end = (x: number, y: number, [dx, dy]: readonly [number, number]) => {

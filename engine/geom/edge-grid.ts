@@ -1,9 +1,13 @@
-/** Maximum width and height of a grid, in steps. The product of two such lengths is still exact. */
+/**
+ * Maximum width and height of a grid, in steps. The product of two lengths up to this limit can still be computed
+ * without rounding.
+ */
 export const MAX_GRID_STEPS = 2 ** 24
 
 /**
- * Points of a fine grid and edges between them, which are identified by their indexes. An edge represents a part of a
- * curve. All edges run down, or to the right if they are horizontal, so edges between the same two points are equal.
+ * A fine grid with edges between its points. Points and edges are identified by their indexes. An edge represents a
+ * part of a curve. All edges run down, or to the right if they are horizontal, so two edges between the same points
+ * always have the same start and end.
  */
 export class EdgeGrid {
   readonly x: number[] = []
@@ -15,7 +19,10 @@ export class EdgeGrid {
   /** The start and end points of the edges. */
   readonly from: number[] = []
   readonly to: number[] = []
-  /** The curve that each edge represents a part of, from the parameter `start` to `end`. */
+  /**
+   * The index of the curve of which each edge represents a part. The part goes from the curve parameter `start` to
+   * `end`.
+   */
   readonly curve: number[] = []
   readonly start: number[] = []
   readonly end: number[] = []
@@ -72,7 +79,7 @@ export class EdgeGrid {
     return this.turns.push(isDown ? winding : -winding) - 1
   }
 
-  /** Returns an edge between the same points with another value in `turns`. */
+  /** Returns an edge between the same two points, but with `winding` as its value in `turns`. */
   copyEdgeWithWinding(edge: number, winding: number): number {
     if (winding === this.turns[edge]) return edge
     const { curve, from, to, start, end } = this

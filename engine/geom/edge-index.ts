@@ -30,7 +30,8 @@ export class EdgeIndex {
     this.left = left - 1
     this.top = top - 1
     const [width, height] = [right - left + 2, bottom - top + 2]
-    // a cell is about as large as an average edge is long, and there are at most four times as many cells as edges
+    // the side of a cell is about the average length of an edge, but there are at most four times as many cells as
+    // edges
     this.side = Math.max(sum / edges.length, Math.sqrt((width * height) / edges.length / 4))
     this.columns = Math.floor(width / this.side) + 1
     this.rows = Math.floor(height / this.side) + 1
@@ -46,8 +47,8 @@ export class EdgeIndex {
   }
 
   /**
-   * Calls `take` for each edge that may touch the given one, for some of them several times. Skips edges before the
-   * index `first` of the list.
+   * Calls `take` for each edge that may touch `edge`, possibly several times for the same one. Skips edges that come
+   * before the index `first` in the list.
    */
   forEachNearby(edge: number, first: number, take: (other: number) => void) {
     const { x, y, from, to } = this.grid

@@ -15,8 +15,8 @@ const unitVector = (a: Point): Point => {
 }
 
 /**
- * Fits smooth curves to points. No point is further from them than `maxDeviation`. Where the points turn by at least
- * `cornerAngle`, in radians, there is a corner.
+ * Fits smooth curves to a series of points, so that no point is further than `maxDeviation` away from them. Where the
+ * points turn by at least `cornerAngle` (in radians), the curves form a corner.
  */
 export function fitCurves(
   points: readonly Point[],
@@ -37,8 +37,8 @@ export function fitCurves(
 }
 
 /**
- * Returns the angle by which a path turns at a point. It is measured over a distance of 3 units on both sides, so that
- * an unsteady hand doesn't produce corners.
+ * Returns the angle by which a path turns at a point. The directions are measured over a distance of 3 units before and
+ * after the point, so that an unsteady hand doesn't produce corners.
  */
 function turnAngleAt(points: readonly Point[], i: number): number {
   const reach = (step: number): Point => {
@@ -138,8 +138,8 @@ const lengthThrough = (points: readonly Point[]): number =>
   points.reduce((way, point, i) => (i > 0 ? way + distanceBetween(point, points[i - 1]) : way), 0)
 
 /**
- * Fits a curve to points whose parameters `parameters` are known. The method of least squares finds the lengths of both
- * handles.
+ * Fits a curve to points. `parameters` says for each point which position on the curve it belongs to. The lengths of
+ * both handles are chosen by the method of least squares.
  */
 function fitWithParameters(
   points: readonly Point[],
@@ -188,7 +188,7 @@ function findLargestDeviation(points: readonly Point[], parameters: readonly num
   return { distance, index }
 }
 
-/** Returns better parameters for the points: each is moved towards the point on the curve that is nearest. */
+/** Returns better parameters for the points. Each parameter is moved towards that of the nearest point on the curve. */
 function refineParameters(points: readonly Point[], parameters: readonly number[], c: Curve): number[] {
   return points.map((p, i) => {
     const t = parameters[i]

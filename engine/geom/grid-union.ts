@@ -156,7 +156,7 @@ function contourFromLoop(loop: readonly OutlinePiece[], grid: EdgeGrid, curves: 
   return { curves: pieces, closed: true, x: pieces[0]!.x0, y: pieces[0]!.y0 }
 }
 
-/** Returns a part of a curve, with its ends moved to exactly where its neighbours end. */
+/** Returns a part of a curve, with its ends moved slightly so that they exactly meet the neighbouring parts. */
 function curvePieceOf(
   { from, to, start, end }: OutlinePiece,
   { exactX, exactY }: EdgeGrid,

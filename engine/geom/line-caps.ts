@@ -16,8 +16,8 @@ interface CapPair {
 const CAP_WIDTH_RATIO = 4
 
 /**
- * Distance from a line's end to the furthest point of an end shape, the tip of an arrow's arm. As a multiple of the
- * line's width.
+ * The furthest that a shape at the end of a line reaches, measured from the line's end to the tip of an arrow's arm. As
+ * a multiple of the line's width.
  */
 export const CAP_REACH = Math.hypot(CAP_WIDTH_RATIO, 0.5)
 
@@ -93,7 +93,10 @@ export function variableWidthLineWithCaps(
   return parts.length === 1 ? parts[0] : (unitePaths(kit, parts) ?? joinPaths(parts))
 }
 
-/** Returns how far a line is shortened at an end, so that it doesn't stick out of the shape there. */
+/**
+ * Returns by how much a line is shortened at an end, so that it doesn't stick out of the arrowhead or other shape drawn
+ * there.
+ */
 function lineShorteningFor(cap: string, weight: number): number {
   if (cap === 'TRIANGLE') return weight * 2
   if (cap === 'ARROW') return weight / 2

@@ -57,8 +57,8 @@ function splitIntoClosedContours({ curves }: Contour): Contour[] {
 }
 
 /**
- * Removes the points that CanvasKit has added to straight edges where a seam crossed them. `sources` are the paths
- * before they were divided.
+ * Removes the points that CanvasKit has added to straight edges where a seam crossed them. Seams are the straight lines
+ * that `divideLongContours` adds. `sources` are the paths before they were divided.
  */
 export function removeSeamPoints(area: PathData, sources: readonly PathData[]): PathData {
   const own = new Set<string>()
@@ -84,20 +84,26 @@ function isStraightContinuation(a: Curve, b: Curve): boolean {
   return ax * bx + ay * by > 0 && Math.abs(ax * by - ay * bx) < 1e-3 * Math.hypot(ax + bx, ay + by)
 }
 
-/** Size of a mark as a share of its path's size: too small to be visible, but large enough for CanvasKit. */
+/**
+ * Size of a helper triangle as a share of its path's size: too small to be visible, but large enough for CanvasKit to
+ * notice.
+ */
 const MARK_SIZE = 1 / 20_000
-/** Each mark is put where the outline bends least among this many points, so that it is inside the area. */
+/**
+ * Number of neighbouring points that are compared to find a position for a helper triangle. It is put where the outline
+ * bends least, so that it is inside the area.
+ */
 const MARK_CANDIDATES = 20
 
-/** Whether a path has a contour with so many edges that it needs marks (see `addHelperTriangles`). */
+/** Whether a path has a contour with so many edges that it needs helper triangles (see `addHelperTriangles`). */
 export const hasLongContour = (path: PathData): boolean =>
   path.verbs.length >= 2 * EDGES_PER_PART &&
   contoursOf(path).some(({ curves }) => curves.length >= 2 * EDGES_PER_PART)
 
 /**
- * Adds marks, which are tiny triangles, along the long contours of a path. CanvasKit fails if about a thousand
- * consecutive edges disappear inside another area, unless other edges meet them on the way. The path must have its area
- * on the right of all edges.
+ * Adds tiny triangles along the long contours of a path, to work around a bug: CanvasKit fails if about a thousand
+ * consecutive edges disappear inside another area, unless other edges meet them on the way. The path's area must be on
+ * the right of all its edges.
  */
 export function addHelperTriangles(path: PathData): PathData {
   const box = path.verbs.length < 2 * EDGES_PER_PART ? null : pathBounds(path)

@@ -24,7 +24,10 @@ export type CurveVectors = [
   cy: number,
 ]
 
-/** Whether any curve of a path meets the condition `condition`. Fast, because it creates no object for each curve. */
+/**
+ * Whether any curve of a path meets a condition. The condition gets the curve as numbers, which is faster than creating
+ * an object for each curve.
+ */
 export function isAnyCurve(
   { verbs, points: p }: PathData,
   condition: (...curve: CurveVectors) => boolean,
@@ -54,8 +57,8 @@ export const hasNarrowBend = (path: PathData, radius: number): boolean =>
   isAnyCurve(path, (_x, _y, ax, ay, bx, by, cx, cy) => !hasOnlyWideBends(ax, ay, bx, by, cx, cy, radius))
 
 /**
- * Whether a curve surely has no bend with a smaller radius than this one. The curve is given by the vectors from each
- * control point to the next.
+ * Whether a curve certainly has no bend with a smaller radius than `minRadius`. The other parameters are the vectors
+ * from each of the curve's control points to the next.
  */
 export function hasOnlyWideBends(
   ax: number,

@@ -22,8 +22,8 @@ export interface EnclosedAreas {
 }
 
 /**
- * The areas of each network, cached because they are needed at every move of the pointer. Each change of a path creates
- * a new network, so they never become outdated.
+ * The areas of each network, cached because they are needed whenever the pointer moves. Each change of a path creates a
+ * new network object, so cached areas never become outdated.
  */
 const areasByNetwork = new WeakMap<VectorNetwork, EnclosedAreas>()
 

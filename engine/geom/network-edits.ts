@@ -5,8 +5,8 @@ import { chainOfLoop, segmentCurve, segmentsByVertex, unbranchedLines } from './
 import type { Point } from './smooth-curve.ts'
 
 /**
- * Functions that change a vector network (a path that can branch). They keep its regions, the filled areas: if a
- * segment is split, the parts take its place, and a region is only removed with one of its segments.
+ * Functions that change a vector network (a path that can branch) and keep its filled regions. If a segment is split,
+ * both parts replace it in the border of its region. A region is only removed if one of its segments is removed.
  */
 
 export const copyNetwork = (net: VectorNetwork): VectorNetwork => ({
@@ -110,7 +110,7 @@ export function removeVerticesWithSegments(
     if (vertexIndexes.has(s.a) || vertexIndexes.has(s.b)) segments.add(i)
   })
   const rest = removeSegments(net, segments)
-  // Vertices without segments weren't removed with any segment.
+  // Vertices without segments are still there, as only those of removed segments were removed.
   const loose = new Set<number>()
   const touched = new Set(net.segments.flatMap((s) => [s.a, s.b]))
   const points = [...vertexIndexes].filter((v) => !touched.has(v)).map((v) => net.vertices[v])
@@ -174,8 +174,8 @@ export const endVertices = (net: VectorNetwork): number[] =>
   segmentsByVertex(net).flatMap((list, i) => (list.length === 1 ? [i] : []))
 
 /**
- * Adds a region for each closed line that has none and contains one of the segments in `segmentIndexes`. Closing a path
- * thereby fills it.
+ * Fills closed lines: adds a region for each closed line that isn't filled yet and contains one of the segments in
+ * `segmentIndexes`. This way, a path is filled when the user closes it.
  */
 export function fillClosedLoops(net: VectorNetwork, segmentIndexes: ReadonlySet<number>): void {
   const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))

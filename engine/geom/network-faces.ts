@@ -48,7 +48,8 @@ export interface Face {
 
 /** Returns the areas that a vector network encloses. Its segments must not cross. */
 export function findFaces(net: VectorNetwork): Face[] {
-  // Each segment has two directions: 2i runs along segment i, and 2i + 1 runs back.
+  // Each segment has two numbers, one for each direction: 2i runs from the start of segment i to its end, and 2i + 1
+  // runs back.
   const curve = (h: number) => {
     const c = segmentCurve(net, net.segments[h >> 1])
     return h & 1 ? reversedCurve(c) : c
@@ -63,7 +64,7 @@ export function findFaces(net: VectorNetwork): Face[] {
   for (const list of leaving) {
     for (const h of list) {
       const c = curve(h)
-      // Measured a little way along the curve, as several curves can start in the same direction.
+      // The direction is measured a little way along the curve, because several curves can start in the same direction.
       const [x, y] = pointOnCurve(c, 0.02)
       angle[h] = Math.atan2(y - c.y0, x - c.x0)
     }
@@ -91,8 +92,8 @@ export function findFaces(net: VectorNetwork): Face[] {
     }
   }
   const indexes = (halves: number[]) => withoutSpurs(halves.map((h) => h >> 1))
-  // A loop that was followed this way is clockwise if it is the border of an area, and anticlockwise if it is the
-  // outline of all connected lines.
+  // A clockwise loop is the border of an area. An anticlockwise loop is the outer outline of connected lines, which can
+  // be a hole in an area around them.
   const inside = loops.filter((l) => l.area > 1e-3)
   const outside = loops.filter((l) => l.area < -1e-3)
   const faces = inside.map((l) => ({ loops: [indexes(l.halves)], area: l.area, contour: l.contour }))
@@ -109,7 +110,10 @@ export function findFaces(net: VectorNetwork): Face[] {
   return faces.map(({ loops: l, area }) => ({ loops: l, area }))
 }
 
-/** Removes lines that end inside an area from its border. The loop follows each of them there and back. */
+/**
+ * Removes dead ends from the border of an area, which are lines that end inside it. The loop contains each of their
+ * segments twice, there and back.
+ */
 function withoutSpurs(loop: number[]): number[] {
   const out: number[] = []
   for (const i of loop) {

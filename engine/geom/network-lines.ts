@@ -45,13 +45,13 @@ export function segmentsByVertex(net: VectorNetwork): number[][] {
 }
 
 /**
- * Divides a vector network (a path that can branch) into lines without branches. Where more than two segments meet, one
- * line continues along the two that are most nearly straight, and the other segments end there.
+ * Divides a vector network (a path that can branch) into lines without branches. Where more than two segments meet, the
+ * two that form the straightest line are connected, and the other segments end.
  */
 export function unbranchedLines(net: VectorNetwork): Chain[] {
   const at = segmentsByVertex(net)
-  // partner[2i] is the segment end that continues the line at the start of segment i, partner[2i + 1] the one that
-  // continues it at the end. −1: the line ends there.
+  // For each segment end, the segment end with which the line continues, or −1 if the line ends. 2i stands for the
+  // start of segment i, and 2i + 1 for its end.
   const partner = new Int32Array(net.segments.length * 2).fill(-1)
   at.forEach((list, vertex) => {
     const ends = list.map((i, k) => {
@@ -116,7 +116,6 @@ function directionFromEnd(net: VectorNetwork, end: number): [number, number] {
 }
 
 export interface VertexRadii {
-  /** Returns the corner radius at a vertex. */
   radiusOf(vertex: number): number
 }
 
@@ -182,7 +181,8 @@ export function chainOfLoop(net: VectorNetwork, loop: readonly number[]): Chain 
   for (const index of loop) {
     const s = net.segments[index]
     const here = chain.vertices[chain.vertices.length - 1]
-    // If the loop consists of two segments between the same two vertices, the first one can run in either direction.
+    // If a loop consists of two segments between the same two vertices, both directions of the first one are possible,
+    // so use the one chosen above.
     const reversed = chain.segments.length === 0 ? !forward : s.a !== here
     if (reversed && s.b !== here) return null
     chain.segments.push({ index, reversed })

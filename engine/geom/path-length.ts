@@ -82,7 +82,7 @@ export function curvesBetweenLengths(r: MeasuredContour, from: number, to: numbe
   return out
 }
 
-/** Number of dashes that are collected in one path. */
+/** Maximum number of dashes in one path. After that, a new path is begun, because adding to a very long one is slow. */
 const DASHES_PER_PATH = 1000
 
 /**
@@ -115,7 +115,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
     if (contour.closed && i % 2 === 1 && dashes.length > 1)
       dashes.push([...dashes.pop()!, ...dashes.shift()!])
     for (let i = 0; i < dashes.length; i++) {
-      // adding to an array with a hundred thousand numbers is slow
+      // adding to an array with a hundred thousand numbers is slow, so begin a new path
       if (i % DASHES_PER_PATH === DASHES_PER_PATH - 1) {
         paths.push(pen.path())
         pen = new PathBuilder()
@@ -139,8 +139,9 @@ export function normalizeDashPattern(pattern: readonly number[] | undefined): nu
 }
 
 /**
- * Returns the part of a path between two shares of its total length, from 0 to 1. The contours count one after another.
- * In a closed path, a `startFraction` after the `endFraction` gives the part that contains the first point.
+ * Returns the part of a path between two positions, given as fractions of its total length. The contours are measured
+ * one after another. In a closed path, a `startFraction` above `endFraction` selects the part that goes through the
+ * first point.
  */
 export function trimmedPath(path: PathData, startFraction: number, endFraction: number): PathData {
   const from = Math.min(1, Math.max(0, startFraction))

@@ -54,12 +54,12 @@ export function toNativePathForStroking(kit: CanvasKit, path: PathData): Path {
     if (verbs[i] !== CUBIC_COMMAND || points[at + 2] !== points[at + 4] || points[at + 3] !== points[at + 5])
       continue
     const [x, y] = [points[at + 4], points[at + 5]]
-    // towards the first handle or, if that is at the end as well, towards the start
+    // move the handle towards the first one or, if that is at the end as well, towards the curve's start
     const from = points[at] !== x || points[at + 1] !== y ? at : at - 2
     const [dx, dy] = [points[from] - x, points[from + 1] - y]
     const length = Math.hypot(dx, dy)
     if (!(length > 0)) continue
-    // far enough that the direction isn't lost when numbers are rounded to 32 bits
+    // move it far enough that the direction isn't lost when numbers are rounded to 32 bits
     const share = Math.min(0.1, 1e-4 + (1e-5 * Math.max(Math.abs(x), Math.abs(y))) / length)
     moved ??= points.slice()
     moved[at + 2] += dx * share
@@ -69,8 +69,8 @@ export function toNativePathForStroking(kit: CanvasKit, path: PathData): Path {
 }
 
 /**
- * Converts a path from CanvasKit's format. Leaves out pieces that are no further than `minPieceSize` from the end of
- * the piece before them.
+ * Converts a path from CanvasKit's format. Leaves out tiny pieces, whose points are all within `minPieceSize` of the
+ * end of the piece before them.
  */
 function fromNativePath(kit: CanvasKit, native: Path, minPieceSize = 0, cmds = native.toCmds()): PathData {
   const pen = new PathBuilder()
@@ -174,15 +174,15 @@ export function unitePaths(kit: CanvasKit, paths: readonly PathData[]): PathData
 /** Maximum number of edges that are combined in one step. */
 const MAX_EDGES_PER_STEP = 2500
 /**
- * If there are more edges than this, the areas aren't combined. Overlapping contours fill the same area, and a file
- * with so large a union can still be opened.
+ * Maximum number of edges for which areas are combined. Beyond it, combining would take too long and block the opening
+ * of a file. The contours are then left overlapping, which fills the same area.
  */
 const MAX_EDGES_TO_UNITE = 300_000
 
 /**
- * Combines paths whose outer contours are clockwise. The time grows with the square of the number of edges, but where
- * neighbours meet, as in the regions of a map, most edges disappear. So neighbouring paths are combined first, one half
- * of them and then the other.
+ * Combines paths whose outer contours are clockwise. The time grows with the square of the number of edges. But where
+ * neighbours meet, as in the regions of a map, most edges disappear. So the paths are divided into two halves by their
+ * position. Each half is combined first, and then both results.
  */
 function uniteNeighboursFirst(kit: CanvasKit, clockwisePaths: PathData[]): PathData | null {
   const all = joinPaths(clockwisePaths)
@@ -274,7 +274,6 @@ export function controlPointBounds({ curves }: Contour): RoughBox {
 export const isInBox = ({ x0, y0, x1, y1 }: RoughBox, x: number, y: number): boolean =>
   x >= x0 && x <= x1 && y >= y0 && y <= y1
 
-/** Whether a point is inside a contour. */
 export function contourContains(contour: Contour, x: number, y: number): boolean {
   let inside = false
   for (const c of contour.curves) {
@@ -325,8 +324,8 @@ function simplifyAndMark(kit: CanvasKit, path: PathData): PathData {
 }
 
 /**
- * Rounds all points to a fine grid. Otherwise CanvasKit can't sort out how some curves cross, and sometimes fills an
- * area that a line leaves free without reporting an error.
+ * Rounds all points to a fine grid. Without this, CanvasKit can't work out how some curves cross. It then sometimes
+ * fills an area that should stay empty, without reporting an error.
  */
 export const roundPoints = (path: PathData): PathData => ({
   ...path,
@@ -342,15 +341,15 @@ export interface LineStyle {
 }
 
 /**
- * CanvasKit leaves hundreds of tiny pieces where a wide line has narrow bends. Pieces smaller than the line's width
- * divided by this number are removed: they are invisible, but it would take minutes to hours to sort out how they
- * cross.
+ * Pieces of a line's outline are removed if they are smaller than the line's width divided by this number. CanvasKit
+ * leaves hundreds of them in the narrow bends of wide lines. They are invisible, but it would take minutes to hours to
+ * find out how they cross.
  */
 const MIN_PIECE_DIVISOR = 1000
 
 /**
- * Returns the area that a line covers, for combining, cutting or storing it. A `precision` of 1 is enough for the
- * screen; stored outlines use 10.
+ * Returns the area that a line covers, as a path that can be combined with others, cut or stored. A `precision` of 1 is
+ * enough for the screen; stored outlines use 10.
  */
 export function outlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
   const whole = strokeAreaAndHolePatches(kit, path, style, precision)
@@ -376,13 +375,14 @@ export function outlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle
  */
 export function fillableOutlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
   const { area, bends } = strokeAreaAndHolePatches(kit, path, style, 4)
-  // added twice: where the line is turned inside out, the first copy only cancels this
+  // The areas at the bends are added twice. Where the line's outline is turned inside out, the first copy only cancels
+  // the reversed part.
   return bends ? joinPaths([area, bends, bends]) : area
 }
 
 /**
- * Returns the area of a line in which CanvasKit would leave a hole. Null if there is no hole: CanvasKit then draws the
- * line faster by itself.
+ * Returns the complete area of a line if CanvasKit would draw the line with a hole. Otherwise returns null, because
+ * CanvasKit then draws the line faster by itself.
  */
 export const lineAreaWithoutHoles = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
   hasStrokeHole(kit, path, style) ? fillableOutlineOfStroke(kit, path, style) : null
@@ -494,7 +494,10 @@ function windingNumberOf(contour: Contour, x: number, y: number): number {
   return winding
 }
 
-/** Returns how often a curve passes a point on the right downwards, minus how often it does so upwards. */
+/**
+ * Returns how often a curve crosses the horizontal line to the right of a point downwards, minus how often it does so
+ * upwards.
+ */
 function windingOfCurve(c: Curve, x: number, y: number): number {
   let turn = 0
   const steps = c.straight ? 1 : 16

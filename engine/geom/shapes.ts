@@ -16,7 +16,7 @@ export function boxPath(
   const max = Math.min(w, h) / 2
   const r = cornerRadii.map((c) => Math.max(0, Math.min(c, max)))
   if (r.every((c) => c === 0)) return pen.moveTo(0, 0).lineTo(w, 0).lineTo(w, h).lineTo(0, h).close().path()
-  // Each corner with two directions: back along the previous side (a), and on along the next side (b).
+  // Each corner has two directions: (ax, ay) back along the previous side, and (bx, by) on along the next side.
   const places = [
     [0, 0, 0, 1, 1, 0],
     [w, 0, -1, 0, 0, 1],

@@ -64,7 +64,10 @@ function simplifyContour({ curves: all, closed }: Contour, maxDeviation: number)
 const angleBetween = ([ax, ay]: Point, [bx, by]: Point): number =>
   Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
 
-/** Returns one curve that replaces as many of the first curves as possible, and their number. */
+/**
+ * Replaces as many curves as possible, from the start of the list, by a single one. Returns the new curve and the
+ * number of curves that it replaces.
+ */
 function replaceLongestRun(curves: readonly Curve[], maxDeviation: number): { curve: Curve; count: number } {
   let best = { curve: curves[0]!, count: 1 }
   let [step, most] = [4, curves.length]
@@ -111,8 +114,8 @@ const samplePoints = (curves: readonly Curve[], each: number): Point[] => [
 ]
 
 /**
- * Returns the largest distance between the points and a chain of straight lines, `polyline`, which runs in the same
- * direction. The result may be too large, but never too small.
+ * Returns the largest distance between the points and `polyline`, a chain of straight lines that runs in the same
+ * direction. The result is an upper limit: it can be too large, but never too small.
  */
 function maxDistanceToPolyline(points: readonly Point[], polyline: readonly Point[]): number {
   let furthest = 0

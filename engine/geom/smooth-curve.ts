@@ -3,8 +3,8 @@ import type { PathBuilder } from '../../src/shared/look/path-data.ts'
 export type Point = readonly [x: number, y: number]
 
 /**
- * Draws smooth curves through points. The pen must already be at the first one. With an `smoothness` of 1, this is a
- * Catmull-Rom spline, with 0 straight lines.
+ * Adds smooth curves through `points` to a path. The pen must already be at the first point. With a `smoothness` of 1,
+ * the result is a Catmull-Rom spline. With 0, it consists of straight lines.
  */
 export function appendSmoothCurve(
   pen: PathBuilder,

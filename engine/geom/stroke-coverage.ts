@@ -3,14 +3,16 @@ import type { Point } from './smooth-curve.ts'
 
 /**
  * Whether the area that CanvasKit computed for a line contains all these points. `cmds` are the commands of the area's
- * outline, which never has cubic curves. Asking CanvasKit for one point after another would take many times as long.
+ * outline, which never has cubic curves. Checking all points in one pass is many times faster than asking CanvasKit
+ * about each.
  */
 export function strokeCoversPoints(kit: CanvasKit, cmds: Float32Array, points: readonly Point[]): boolean {
   if (points.length === 0) return true
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])
   const turns = new Int32Array(sorted.length)
-  // index of the first point that a piece of the outline can pass; it is usually close to that of the previous piece
+  // The points are sorted by y. This is the index of the first one that the current piece of the outline can affect. It
+  // is usually close to that of the previous piece.
   let first = 0
   let [startX, startY, fromX, fromY] = [0, 0, 0, 0]
   for (let i = 0; i < cmds.length; ) {

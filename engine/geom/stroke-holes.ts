@@ -13,8 +13,8 @@ const [FEW, MANY] = [6, 24]
  */
 const [LOOKED, DRAWN] = [0.4, 0.3]
 /**
- * The areas at the inner side of a bend extend further than half the line's width by this factor, so that no gap shows
- * at their far edge.
+ * How far the areas at the inner side of a bend extend, as a multiple of half the line's width. Slightly more than 1,
+ * so that no gap shows at their far edge.
  */
 const INNER_REACH = 1.002
 /**
@@ -24,8 +24,8 @@ const INNER_REACH = 1.002
  */
 const NARROW_RADIUS_SHARE = 0.97
 /**
- * The areas at the outer side of a bend extend a little less than half the line's width. Otherwise they would be
- * painted over the smooth edge of the line and make it look jagged.
+ * How far the areas at the outer side of a bend extend, as a multiple of half the line's width. Slightly less than 1,
+ * as they would otherwise cover the smooth edge of the line and make it look jagged.
  */
 const OUTER_REACH = 0.999
 
@@ -44,16 +44,17 @@ type NarrowBendVisitor = (
 ) => void
 
 /**
- * Returns points next to narrow bends. If CanvasKit leaves a hole in a wide line, its area doesn't contain some of
- * these points. Most bends have no hole, because the rest of the line covers them. Checking a few points is much faster
- * than building the line's area piece by piece.
+ * Returns points next to the narrow bends of a wide line, to find out whether CanvasKit leaves a hole there. If it
+ * does, some of these points are outside the area that it computes. Most bends have no hole, because the rest of the
+ * line covers them. Checking a few points is much faster than building the line's area piece by piece.
  */
 export function pointsToCheckForHoles(path: PathData, halfLineWidth: number): Point[] {
   const points: Point[] = []
   forEachNarrowBend(path, NARROW_RADIUS_SHARE * halfLineWidth, FEW, LOOKED, (ax, ay, a, bx, by, b, bend) => {
     const side = b > a ? 1 : -1
     const way = (a + b) / 2
-    // the inner side of the line runs backwards behind the middle of the bend, and a hole is at its far end
+    // In a narrow bend, the inner side of the line runs backwards beyond the bend's centre. If there is a hole, it is
+    // at the far end of this part.
     const away = side * Math.max(0.9 * halfLineWidth, (bend + 3 * halfLineWidth) / 4)
     const x = (ax + bx) / 2
     const y = (ay + by) / 2
@@ -105,8 +106,8 @@ function addBendSides(pen: PathBuilder, bend: Place[], halfLineWidth: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
   // the contours must have the same direction as those that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
-  // The lines across two neighbouring points meet here. Beyond this point, the side of the bend would be turned inside
-  // out.
+  // The perpendiculars of two neighbouring points on the line meet here. Beyond this point, the side of the bend would
+  // be turned inside out.
   const middles = places.slice(1).map(({ x: bx, y: by, way: b }, i) => {
     const { x: ax, y: ay, way: a } = places[i]!
     const across = (side * ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b))) / Math.sin(b - a)

@@ -6,8 +6,8 @@ import type { LineStyle } from './path-operations.ts'
 import { appendSmoothCurve, type Point } from './smooth-curve.ts'
 
 /**
- * Returns the area of a line whose width varies from its start to its end. The last parameter has the lengths that are
- * left out at both ends, because the shapes of the line's ends cover them.
+ * Returns the area of a line whose width varies from its start to its end. `startTrim` and `endTrim` are the lengths to
+ * leave out at both ends, where arrowheads or other end shapes cover the line.
  */
 export function outlineOfVariableWidthStroke(
   contour: Contour,
@@ -19,7 +19,7 @@ export function outlineOfVariableWidthStroke(
   const r = measureContour(contour)
   const [begin, end] = [Math.min(startTrim, r.length / 2), r.length - Math.min(endTrim, r.length / 2)]
   if (begin >= end) return EMPTY_PATH
-  // The sections between corners. The sides are smooth within a section, but not around a corner.
+  // Divide the line at its corners. The sides of its outline are smooth within such a section, but not around a corner.
   const stops = [begin]
   contour.curves.forEach((c, i) => {
     const next = contour.curves[i + 1]
@@ -52,7 +52,7 @@ export function outlineOfVariableWidthStroke(
     const up: Point[] = []
     const down: Point[] = []
     for (let i = 0; i <= steps; i++) {
-      // Slightly inside the section, as the line has another direction beyond the corner.
+      // Stay slightly inside the section, because the line has another direction beyond the corner.
       const at = Math.min(
         to - 1e-6 * r.length,
         Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),

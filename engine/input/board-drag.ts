@@ -13,7 +13,8 @@ import type { Write } from '../steps/write.ts'
 export class BoardDrag {
   #posts: readonly DocNode[] = []
   /**
-   * Indexes of the dragged posts in the order in which the board shows them, which can differ from their paint order.
+   * Indexes of the dragged posts in the list passed to the constructor. They are in the order in which the board shows
+   * the posts, which can differ from the paint order.
    */
   readonly #order: readonly number[]
   #moving: ReadonlySet<string> = new Set()
@@ -91,8 +92,8 @@ export class BoardDrag {
   }
 
   /**
-   * Moves the posts of a grid to their cells, and leaves free those for the dragged posts. `includesDragged`: also
-   * moves the dragged posts to theirs.
+   * Moves the posts of a grid to their cells, but leaves free the cells where the dragged posts would be dropped.
+   * `includesDragged`: also moves the dragged posts to their cells.
    */
   #arrangePosts(grid: BoardGrid, includesDragged: boolean) {
     const order = grid.ids.filter((id) => !this.#moving.has(id))

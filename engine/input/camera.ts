@@ -6,16 +6,19 @@ import type { Box, Vector } from '../layer.ts'
 /** The smallest zoom. At this zoom, a whole street that is drawn in millimetres fits on the screen. */
 const MIN_ZOOM = 0.002
 const MAX_ZOOM = 256
-/** How much the zoom changes per unit of a pinch, as an exponent: 50 units double or halve it. */
+/** How fast a pinch gesture zooms: 50 units of the gesture double or halve the zoom. */
 const PINCH_RATE = Math.LN2 / 50
 /** Maximum change of the zoom by one event of a mouse wheel, in units of a pinch. */
 const MAX_WHEEL_STEP = 40
 /**
- * Maximum change of the zoom per notch of a mouse wheel that always reports the same amount, however slowly it turns.
- * In units of a pinch, so that three notches double the zoom.
+ * Maximum zoom change per notch of a mouse wheel, for wheels that report the same amount for each notch, however slowly
+ * they turn. In units of a pinch gesture, so that three notches double the zoom.
  */
 const NOTCH_STEP = 16
-/** The amount that such a mouse wheel reports per notch. If the page is busy, one event can contain several notches. */
+/**
+ * The scroll distance that a mouse wheel typically reports per notch. If the page is busy, one event can contain
+ * several notches.
+ */
 const WHEEL_NOTCH = 120
 /** Space around a layer that the view scrolls or zooms to, in CSS pixels. */
 const MARGIN = 48
@@ -55,8 +58,8 @@ export function handleWheel(
   // on Linux, a mouse wheel reports whole numbers like a trackpad, but in larger steps
   const notch = isMouse || (!dx && Math.abs(dy) >= 50 && Number.isInteger(dy))
   if (flags & WHEEL_PINCH || (view.scrollWheelZoom && notch)) {
-    // a mouse wheel is limited, as one notch with Control would otherwise make everything four times as large; a
-    // trackpad zooms exactly as far as the fingers move
+    // A mouse wheel is limited, as a single notch with Control pressed would otherwise zoom by a factor of four. A
+    // trackpad zooms exactly as far as the fingers move.
     const most = isMouse ? MAX_WHEEL_STEP : NOTCH_STEP * Math.max(1, Math.round(Math.abs(dy) / WHEEL_NOTCH))
     const held = notch ? Math.max(-most, Math.min(most, dy)) : dy
     const step = held * (view.invertZoom ? -1 : 1)
@@ -84,7 +87,10 @@ export function visiblePartOfPage(it: EngineInstance): Box {
 
 const middleOf = ({ x, y, width, height }: Box): Vector => ({ x: x + width / 2, y: y + height / 2 })
 
-/** When a window gets narrower, panels close within this time. The view treats this as part of the same resize. */
+/**
+ * If panels open or close within this time after a window was resized, the view treats this as part of the resize. In
+ * milliseconds.
+ */
 const SAME_RESIZE_MS = 3000
 
 /**
@@ -94,8 +100,9 @@ const SAME_RESIZE_MS = 3000
 const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
 
 /**
- * Runs `change`, which resizes the canvas (`isCanvasResize`) or moves panels, and keeps the page point in the middle of
- * the free area there. If only panels move, the view stays, unless this is part of a resize.
+ * Runs `change`, which resizes the canvas or moves panels. Then moves the view so that the same page point stays in the
+ * middle of the area between the panels. `isCanvasResize`: whether the canvas is resized. If only panels move, the view
+ * stays as it is, unless they move as part of a resize.
  */
 export function keepViewCentredDuring(engine: EngineInstance, isCanvasResize: boolean, change: () => void) {
   const { width } = engine.viewport
@@ -117,13 +124,16 @@ export function keepViewCentredDuring(engine: EngineInstance, isCanvasResize: bo
   pointsKeptInMiddle.set(engine, { page, camera: engine.camera, since: isCanvasResize ? now : last!.since })
 }
 
-/** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
+/**
+ * Ends the current resize, because the user has pressed a button on the canvas. If this press opens a panel, the view
+ * then stays where it is.
+ */
 export const endViewResize = (it: EngineInstance) => pointsKeptInMiddle.delete(it)
 
 /** The camera position to which the view last moved by itself, to show a layer. */
 const automaticCameras = new WeakMap<EngineInstance, Camera>()
 
-/** Whether the user hasn't moved the view since it last moved by itself. */
+/** Whether the view is still where it last moved by itself. False once the user has moved it. */
 export function isCameraAutoPositioned(engine: EngineInstance): boolean {
   const to = automaticCameras.get(engine)
   const { x, y, zoom } = engine.glide?.to ?? engine.camera
@@ -135,7 +145,7 @@ export function isCameraAutoPositioned(engine: EngineInstance): boolean {
  * partly visible.
  */
 export function scrollIntoView(engine: EngineInstance, box: Box) {
-  // without a size the canvas shows nothing; and the view doesn't follow what an agent or plugin does
+  // Without a size, the canvas shows nothing. And the view doesn't follow changes that an agent or plugin makes.
   if (!engine.viewport.width || engine.isProgramActing) return
   const free = uncoveredCanvasBox(engine)
   const { x, y, zoom } = engine.glide?.to ?? engine.camera
@@ -158,7 +168,8 @@ export function scrollIntoView(engine: EngineInstance, box: Box) {
 
 /**
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
- * would get too close to the card above or the toolbar below. `topCardHeight`: the height of the card above.
+ * would then be too close to the card at the top or the toolbar at the bottom. `topCardHeight`: the height of the card
+ * at the top.
  */
 export function cameraToFit(engine: EngineInstance, box: Box, maxZoom = MAX_ZOOM, topCardHeight = 0) {
   const free = uncoveredCanvasBox(engine)

@@ -78,8 +78,8 @@ const isPointerOnSelection = (
 ) => isInsideSelectionBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /**
- * Whether a selected layer is completely behind another one, as a mask is behind its photo. A drag then moves the
- * selected layer, because it can't be grabbed anywhere else.
+ * Whether a selected layer is completely behind another one, as a mask is behind its photo. Such a layer can't be
+ * grabbed anywhere else, so a drag on the layer in front moves the selected one.
  */
 function isSelectionHiddenBehind(
   engine: EngineInstance,
@@ -93,7 +93,7 @@ function isSelectionHiddenBehind(
   return layers.some(
     (layer) =>
       under.includes(layer) &&
-      // a layer that is behind its own copy can extend beyond it by a rounding error
+      // A copy that covers its original can be smaller by a rounding error. The layer still counts as hidden.
       boxContains(expandBox(boundingBoxOnPage(front), 0.001), boundingBoxOnPage(layer)) &&
       !layer.get('locked') &&
       !isPositionedByComponent(layer),
@@ -113,9 +113,9 @@ export class CanvasInput implements CanvasInputHandler {
   #delayedMove: PointerInput | null = null
   coalesce = false
   #cursor = ''
-  /** Whether the pointer is near the edge of the canvas, where it makes the scrollbars visible. */
+  /** Whether the pointer is near the edge of the canvas. The scrollbars are visible then. */
   #isNearEdge = false
-  /** Whether a held arrow key has an open undo step. */
+  /** Whether an arrow key is held and moves layers. All its repetitions belong to one open undo step. */
   #isNudging = false
 
   constructor(readonly it: EngineInstance) {}
@@ -211,7 +211,7 @@ export class CanvasInput implements CanvasInputHandler {
     }
     if (it.mode) {
       if (it.mode.handlePointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
-      // a press outside ends the mode, and then has its usual effect
+      // a press outside the edited text or path ends the editing mode, and then has its usual effect
       it.setMode(null)
     }
     this.#endNudge()
@@ -293,8 +293,8 @@ export class CanvasInput implements CanvasInputHandler {
   }
 
   /**
-   * Finds out what a press does. `chrome`: the overlays of the canvas that are asked first, before everything under
-   * them.
+   * Finds out what a press does: overlays such as handles can take it first, then the layers under them. `chrome`: the
+   * overlays that haven't declined the press yet.
    */
   #findPressBelow(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
     const { it } = this
@@ -363,7 +363,8 @@ export class CanvasInput implements CanvasInputHandler {
     const { it } = this
     const picked = p.primary ? pickThroughGroups(it, p.page) : pickTopmostLayer(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
-    // the empty background of a container whose children are selected individually, as those of a top-level frame
+    // set if the pointer is on the empty background of a container, such as a top-level frame, in which clicks select
+    // single children
     const ground = deepest && isClickThroughContainer(it, deepest) ? deepest : null
     if (p.primary && deepest && !ground) return this.#pressOnLayer(p, deepest, mayWrite, false)
     const layer = picked && layerForClick(it, picked)
@@ -651,7 +652,7 @@ export class CanvasInput implements CanvasInputHandler {
     if (k.code === 'Enter' || k.code === 'NumpadEnter') {
       if (k.shift) return run('SELECT_PARENT')
       const [layer] = it.selected
-      // several selected paths can be edited together
+      // if several paths are selected, they can be edited together
       const editable =
         it.selection.length === 1
           ? !layer!.children.length
@@ -720,7 +721,7 @@ export class CanvasInput implements CanvasInputHandler {
     const p = this.#last
     if (!p) return
     this.#last = { ...p, shift: k.shift, alt: k.alt, primary: k.primary, ctrl: k.ctrl }
-    // distances to other layers are visible while Alt is held
+    // distances to other layers are shown while Alt is held, so draw the canvas again
     if (k.alt !== p.alt) this.it.redraw()
     if (this.#gesture) this.#gesture.move(this.#last)
     else if (!this.#press) this.#updateHover(this.#last)
@@ -730,7 +731,7 @@ export class CanvasInput implements CanvasInputHandler {
   handleBlur() {
     this.space = false
     this.#endNudge()
-    // a mode can finish its drag first, as a freehand line would otherwise be lost
+    // let an editing mode finish its drag first, as a freehand line would otherwise be lost
     this.it.mode?.blur?.()
     if (this.#gesture || this.#press) this.cancel()
     // the release of Alt will go to whatever has the keyboard focus then, so assume that it was released

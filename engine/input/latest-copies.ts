@@ -4,25 +4,26 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
-/** Ids of the copies that the user made last, and of the layers that were copied. */
+/** Ids of the copies that the user made last, and of their originals. */
 interface LatestCopies {
   copies: string[]
   sources: string[]
   /**
-   * The box of the first copy, if it was put next to its original automatically. While it is still there, the user
-   * hasn't moved the copies.
+   * The box of the first copy, if the copy was automatically placed next to its original. While the copy still has this
+   * box, the user hasn't moved it.
    */
   put?: Box
 }
 
 /**
- * The copies that the user made last, with a command or by dragging. The next copies are moved by the same distance.
+ * The copies that the user made last, with a command or by dragging. If the user copies again, the new copies are
+ * placed at the same distance from these.
  */
 export const latestCopies = new WeakMap<EngineInstance, LatestCopies>()
 
 /**
- * Copies layers and puts all copies of the same parent together in front of its copied layers. They aren't mixed with
- * the originals, which matters most in auto layout.
+ * Copies layers. Within each parent, all copies are placed together in front of the originals. Copies and originals
+ * therefore don't alternate, which would be visible in auto layout.
  */
 export function copyInFrontOfOriginals(write: Write, nodes: readonly DocNode[]): DocNode[] {
   const copies = new Map<DocNode, DocNode>()

@@ -28,10 +28,7 @@ export interface PickedLayers {
   chain: readonly Layer[]
 }
 
-/**
- * Whether a layer is visible. While a single design is shown alone (`focused`), only the design and the layers in it
- * are.
- */
+/** Whether a layer can be seen. If a single design is shown alone (`focused`), all layers outside it are hidden. */
 export const isVisibleInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
   !focused || withAncestors(layer).includes(focused)
 
@@ -65,8 +62,8 @@ export function pickTopmostLayer(
 }
 
 /**
- * Returns the layer that a click with Mod selects, with its ancestors. In an empty part of a group, this is the shape
- * that is visible through it.
+ * Returns the layer that a click with Mod selects, with its ancestors. If the pointer is on an empty part of a group,
+ * this is the shape that is visible behind the group.
  */
 export function pickThroughGroups(engine: EngineInstance, pagePoint: Vector): PickedLayers | null {
   const top = pickTopmostLayer(engine, pagePoint)
@@ -87,7 +84,10 @@ export function isClickThroughContainer(engine: EngineInstance, layer: Layer): b
   return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
 
-/** Returns the layer that a plain click selects, or null on the empty background of an open container. */
+/**
+ * Returns the layer that a plain click selects. Null on the empty background of an open container, such as a section or
+ * a top-level frame, where a click only selects children.
+ */
 export function layerForClick(engine: EngineInstance, { chain: way }: PickedLayers): Layer | null {
   if (engine.viewer?.inspect) return way.at(-1) ?? null
   // after the user has entered a group, a click selects a layer at the same level or at that of a surrounding container
@@ -108,7 +108,7 @@ export function layerForDoubleClick(engine: EngineInstance, { chain: way }: Pick
 
 /**
  * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
- * its own, so an undo step must be open.
+ * its own, to which layers can be added. This is a change of the document, so an undo step must be open.
  */
 export function parentForNewLayer(engine: EngineInstance, pagePoint: Vector, drawnLayer?: DocNode): DocNode {
   const moving = new Set(drawnLayer && [drawnLayer.id])
@@ -142,9 +142,10 @@ export function addToAutoLayout(
 }
 
 /**
- * Returns the deepest container at a point on the page that accepts dropped and drawn layers. `draggedIds`: ids of the
- * dragged layers. `allowSlots`: whether a slot of an instance may be returned that still shows the component's layers.
- * `isIgnored`: which containers to ignore.
+ * Returns the deepest container at a point on the page to which layers can be added by dropping or drawing.
+ * - `draggedIds`: ids of the dragged layers
+ * - `allowSlots`: whether to consider slots of instances that still show the component's layers
+ * - `isIgnored`: which containers to ignore
  */
 export function dropContainerAt(
   engine: EngineInstance,

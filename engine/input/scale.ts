@@ -36,8 +36,8 @@ const MIN_LENGTH = 0.01
 const isLine = (size: Vector) => size.y === 0
 
 /**
- * Returns the records of a layer, of everything in it and of its keyframes as they are now. Each update of a drag can
- * then scale the original values. Positions are those without animation.
+ * Returns the current records of a layer, its descendants and their keyframes. They are captured before a drag, so that
+ * each update of the drag can scale the original values. Positions are those without animation.
  */
 export function captureRecords(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
   const { fontSize } = mayInheritFontSize(node.rec) ? hooks.visibleRecordOf(node) : node.rec
@@ -101,7 +101,10 @@ export function stretchLayer(
   }
 }
 
-/** Moves a layer, given by its transform, so that the middle of a box of this size is at a point. */
+/**
+ * Returns a layer's transform, moved so that the layer's centre is at the point (x, y). `size` is the size of the
+ * layer.
+ */
 function moveCentreTo({ x, y }: Vector, layerMatrix: Matrix, size: Vector): Matrix {
   const m02 = x - (layerMatrix.m00 * size.x + layerMatrix.m01 * size.y) / 2
   const m12 = y - (layerMatrix.m10 * size.x + layerMatrix.m11 * size.y) / 2
@@ -143,7 +146,7 @@ export function canStoreScaled(originalRecords: ReadonlyMap<DocNode, Rec>, facto
 const mayInheritFontSize = (rec: Rec) =>
   isText(rec.type) && !!(rec.styleIdForText?.guid || rec.parameterConsumptionMap?.entries?.length)
 
-/** Whether a single side of a group is dragged, so that its other sides must stay in place. */
+/** Whether only one side of a group is dragged, and not a corner. The other three sides must then stay in place. */
 const isSingleSide = (pulled: Vector) => !pulled.x || !pulled.y
 
 /** Whether a layer is rotated by 90° to either side. */
@@ -157,21 +160,23 @@ interface LayerBox {
   size: Vector
   m: Matrix
   kept: KeptSides
-  /** Whether the layer keeps its extent in the horizontal direction of the group. */
+  /** Whether the layer keeps its width, as measured along the group's horizontal axis. */
   across: boolean
-  /** Whether the layer keeps its extent in the vertical direction of the group. */
+  /** Whether the layer keeps its height, as measured along the group's vertical axis. */
   down: boolean
   /**
-   * For a nested group that can't become as short as wanted along the dragged side, because it contains rotated layers.
+   * Set for a nested group that contains rotated layers. These can prevent it from becoming as short as wanted along
+   * the dragged side.
    */
   content?: GroupContent
   box: Box
 }
 
 /**
- * Returns the layers in a group with their boxes, and which of their sides keep their length when the group is resized.
- * These are the sides that follow text or other contents. If only one side of the group is dragged, they are also the
- * sides of layers that are rotated by an odd angle, and of nested groups in which nothing else can grow.
+ * Returns the layers in a group with their boxes, and which of their sides keep their length when the group is resized:
+ * - sides whose length follows from text or other contents
+ * - if only one side of the group is dragged: also the sides of layers that are rotated by an odd angle, and of nested
+ *   groups in which nothing else can grow
  */
 function layerBoxesIn(
   group: DocNode,
@@ -194,15 +199,17 @@ function layerBoxesIn(
   })
 }
 
-/** Returns which side is dragged as seen from a layer that is mirrored or rotated by 90°. */
+/**
+ * Converts the dragged side of a group into the coordinates of a layer in it, which can be mirrored or rotated by 90°.
+ */
 const draggedSideIn = ({ m00, m01, m10, m11 }: Matrix, pulled: Vector): Vector =>
   isSingleSide(pulled)
     ? { x: Math.round(m00 * pulled.x + m10 * pulled.y), y: Math.round(m01 * pulled.x + m11 * pulled.y) }
     : { x: 1, y: 1 }
 
 /**
- * Returns where the layers in a nested group start and end, along the direction in which one side is dragged. Null for
- * other layers, and if the drag changes both directions.
+ * Returns where each layer in a nested group starts and ends, along the direction in which one side is dragged. Null if
+ * `node` isn't a group, or if a corner is dragged.
  */
 function spansInside(node: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): Span[] | null {
   if (!isSingleSide(pulled) || !isSizedByContent(node) || !node.nodes.length) return null
@@ -233,10 +240,11 @@ export function resizeGroup(
 ) {
   const layers = layerBoxesIn(group, originalRecords, draggedSide)
   const [across, down] = [spansOf(layers, true, draggedSide), spansOf(layers, false, draggedSide)]
-  // the layers get positions relative to the origin that the group will have
+  // move the group's origin to its top left corner first, because the new positions of the layers are relative to it
   normalizeGroupOrigin(write.doc, group)
   if (isSingleSide(draggedSide) && !canGrowTogether(draggedSide.x ? across : down, true) && canGrow(group)) {
-    // the group can only change if the rotated layers in it are resized, and these grow in all directions
+    // The group can't change in one direction only, because of the rotated layers in it. So all its layers are scaled
+    // evenly, in both directions.
     const { size = newSize } = originalRecords.get(group) ?? group.rec
     return stretchLayersInGroup(write, group, originalRecords, uniformScaleMatrix(size, newSize, draggedSide))
   }
@@ -261,8 +269,8 @@ export function resizeGroup(
 }
 
 /**
- * Returns the transform that scales both directions by the same factor when one side is dragged. In the other
- * direction, the group grows from its middle.
+ * Returns the transform that scales a group evenly in both directions when one side is dragged. Across the drag, the
+ * group grows from its middle.
  */
 function uniformScaleMatrix(oldSize: Vector, newSize: Vector, draggedSide: Vector): Matrix {
   const by = draggedSide.x ? newSize.x / (oldSize.x || 1) : newSize.y / (oldSize.y || 1)
@@ -285,9 +293,9 @@ function scaleMatrixForSpans(
 }
 
 /**
- * Resizes several selected layers that are in no common group, by dragging one side of the box around them. Returns
- * their new sizes and transforms in the new box. Null if no layer is rotated by an odd angle: the other sides then stay
- * in place anyway.
+ * Resizes several selected layers that aren't in a common group, when one side of the box around them is dragged.
+ * Returns their new sizes and transforms in the new box. Returns null if no layer is rotated by an odd angle, because
+ * the layers can then simply be stretched.
  */
 export function resizeRotatedLayers(
   layers: readonly { size: Vector; m: Matrix }[],
@@ -312,8 +320,8 @@ export function resizeRotatedLayers(
 
 /**
  * Scales a layer and everything in it by one factor: sizes, positions, strokes, corner radii, font sizes, effects, gaps
- * and animations. `areSurroundingsScaled`: the surroundings are scaled as well, so distances that an animation moves
- * the layer by are scaled, too.
+ * and animations. `areSurroundingsScaled`: whether the layer's surroundings are scaled as well. If so, the distances by
+ * which an animation moves the layer are scaled, too.
  */
 export function scaleLayer(
   write: Write,

@@ -13,9 +13,9 @@ import { pageSceneOf } from '../scene/page-scenes.ts'
 /** Distance within which a dragged layer snaps to a line, in CSS pixels. */
 const SNAP_DISTANCE = 5
 const ROUNDING = 1e-6
-/** No more layers are considered when there are more than this many lines to snap to. */
+/** Maximum number of lines to snap to. Once there are more, no further layers are considered. */
 const MAX_SNAP_LINES = 2000
-/** Maximum number of layers that are considered for equal gaps. */
+/** Maximum number of layers whose distances are compared to find equal gaps. */
 const MAX_NEIGHBOURS = 300
 /**
  * Maximum number of points in a path to which layers can snap. A path with more points is a drawing, and everything
@@ -25,8 +25,9 @@ const MAX_SNAP_POINTS = 200
 const TYPES_WITH_POINTS = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 'TEXT_PATH'])
 
 /**
- * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
- * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
+ * Returns the distance within which a point of a path snaps to a line, in page units. If the user has zoomed in so far
+ * that single pixels are visible, it is at most the distance to the nearest whole pixel. The point then stays close to
+ * the pointer.
  */
 export function pointSnapDistance(engine: EngineInstance, coordinate: number): number {
   const reach = SNAP_DISTANCE / engine.camera.zoom
@@ -36,7 +37,7 @@ export function pointSnapDistance(engine: EngineInstance, coordinate: number): n
 
 interface SnapLine {
   at: number
-  /** The extent of the layer to which this line belongs. The line is drawn at least this long. */
+  /** The extent of the layer to which this line belongs, along the line. The line is drawn at least this long. */
   from: number
   to: number
 }
@@ -45,7 +46,7 @@ interface EqualGap {
   by: number
   /** The start and end of the two equal gaps. */
   spans: [from: number, to: number][]
-  /** Where the gaps are marked, in the other direction. */
+  /** The position of the marks that show the gaps, on the other axis. */
   across: number
 }
 
@@ -81,7 +82,7 @@ export class Snapping {
     this.setDraggedLayers(moving, target)
   }
 
-  /** Sets which layers are dragged, as these can't snap to themselves. Copies can snap to their originals. */
+  /** Sets which layers are dragged. Layers can't snap to themselves, but copies can snap to their originals. */
   setDraggedLayers(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
     this.#draggedIds = new Set(layers.map((layer) => layer.id))
     this.#target = undefined
@@ -223,8 +224,8 @@ export class Snapping {
   }
 
   /**
-   * Hides the lines in one or both directions, because the box doesn't touch them any more after something else has
-   * determined its size.
+   * Hides the snap lines for one or both axes. Needed if the size of the box was changed after snapping, so that the
+   * box no longer touches the lines.
    */
   hideLines(x: boolean, y: boolean) {
     if (x) this.#shownLines.x = null

@@ -35,8 +35,8 @@ const fitsInGrid = (grid: GridCells, column: number, columns: number, row: numbe
   column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
 
 /**
- * Moves layers by `steps` positions in their parent's order. Several layers move together, and stop at the end of the
- * list.
+ * Moves layers by `steps` positions in their parent's order. Several layers move together. At the end of the list, they
+ * stop.
  */
 function moveInChildOrder(write: Write, container: DocNode, nodes: readonly DocNode[], steps: number) {
   if (!steps) return

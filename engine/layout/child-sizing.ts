@@ -6,9 +6,9 @@ import type { LayoutCell } from './layout-cell.ts'
 // How the layout fields of records determine the sizes and positions of a container's children.
 
 /**
- * Whether the natural lengths of the children that fill a container already add up to its length, as in a container
- * that fits its content. Dividing the space again would store slightly different lengths, and the container would grow
- * with every edit.
+ * Whether the children that fill a container need exactly its free space with their natural lengths, as in a container
+ * that hugs its content. They then keep these lengths. Dividing the space again would give slightly different lengths,
+ * and the container would grow with every edit.
  */
 export function doNaturalLengthsFit(freeSpace: number, naturalLengths: readonly number[]): boolean {
   const sum = naturalLengths.reduce((total, side) => total + side, 0)
@@ -41,25 +41,31 @@ export const stretchesAcrossFlow = (kid: LayoutCell) =>
   kid.ownAlignment === 'STRETCH' && !kid.isTurned && canBeResized(kid)
 export const fillsAlongFlow = (kid: LayoutCell) => growsInFlow(kid) && !kid.isTurned && canBeResized(kid)
 
-/** Whether a child's width follows from the height that it fills in a column, because its proportions are locked. */
+/**
+ * Whether a child of a column gets its width from its height. This is so if it fills the column's height and its
+ * proportions are locked.
+ */
 export const doesWidthFollowHeight = (kid: LayoutCell) =>
   fillsAlongFlow(kid) && !!kid.inputs.proportionsConstrained && !stretchesAcrossFlow(kid)
 
 /**
- * Whether the width of a child in a column, or of a layer in that child, can be computed only when the child's height
- * is known.
+ * Whether the height of a child in a column must be known before all widths can be computed. This is so if the child,
+ * or a layer inside it, has locked proportions.
  */
 export const needsHeightInColumn = (kid: LayoutCell) =>
   fillsAlongFlow(kid) && (doesWidthFollowHeight(kid) || containsLockedRatioLayer(kid))
 
 /**
- * Whether the width of a stretched child in a row, or of a layer in that child, can be computed only when the row's
- * height is known.
+ * Whether the height of a row must be known before the widths of a stretched child and its layers can be computed. This
+ * is so if the child, or a layer inside it, has locked proportions.
  */
 export const needsHeightInRow = (kid: LayoutCell) =>
   stretchesAcrossFlow(kid) && (!!kid.inputs.proportionsConstrained || containsLockedRatioLayer(kid))
 
-/** Whether a row or column contains a layer with locked proportions that fills its height, at any depth. */
+/**
+ * Whether a row or column contains, at any depth, a layer that fills the height of its parent and has locked
+ * proportions.
+ */
 function containsLockedRatioLayer(cell: LayoutCell): boolean {
   if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
@@ -68,7 +74,10 @@ function containsLockedRatioLayer(cell: LayoutCell): boolean {
   )
 }
 
-/** Whether a row or column contains an instance with locked proportions that fills its height, at any depth. */
+/**
+ * Whether a row or column contains, at any depth, an instance that fills the height of its parent and has locked
+ * proportions.
+ */
 export function containsLockedRatioInstance(cell: LayoutCell): boolean {
   if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
@@ -82,9 +91,9 @@ export function containsLockedRatioInstance(cell: LayoutCell): boolean {
 }
 
 /**
- * Whether a layer can take a size that its parent gives it. A group does so by scaling its children. That is impossible
- * for children whose size follows from their content, a limit or a variable: with each edit, the group would be
- * stretched again and grow.
+ * Whether a layer can take a size that its parent gives it. A group does so by scaling its children. This is impossible
+ * if the size of a child follows from its content, a limit or a variable. Such a group would be stretched again with
+ * each edit, and grow.
  */
 function canBeResized(cell: LayoutCell): boolean {
   if (cell.kind !== 'GROUP') return true

@@ -130,8 +130,8 @@ function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readon
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
     return { index: others.length, box: shown, fields: createCellAnchorLookup(container)(column, row) }
-  // The layer is inserted before the first child at or after this cell. If dragged layers leave earlier cells, the
-  // children after them move forward by one cell each. `gone` makes up for that
+  // The layer is inserted before the first child at or after this cell. When dragged layers leave earlier cells, the
+  // children after them move forward. `gone` counts these layers, to correct the index.
   let gone = 0
   const next = cell.flowChildren.find((kid) => {
     const place = grid.placeOf(kid)
@@ -143,7 +143,7 @@ function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readon
 }
 
 /**
- * Returns a function that gives the fields by which a child is anchored to a cell of this grid. The cell is specified
+ * Returns a function that returns the fields which place a child in a certain cell of this grid. The cell is specified
  * by the indexes of its column and row.
  */
 export function createCellAnchorLookup(grid: Layer): (column: number, row: number) => Partial<NodeChange> {

@@ -3,11 +3,14 @@ import { maxOf, minOf } from '../../src/shared/min-max.ts'
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 
-/** What the search for an auto layout has to know about a layer. The box is in the container's coordinates. */
+/** The properties of a layer that are needed to detect an auto layout. The box is in the container's coordinates. */
 export interface LayoutItem {
   box: Box
   isText: boolean
-  /** Whether the width and height fit the layer's text. A side that does can't fill the container as well. */
+  /**
+   * Whether the width and the height follow from the layer's text. A side that follows from the text can't fill the
+   * container.
+   */
   hugs: { x: boolean; y: boolean }
 }
 
@@ -25,7 +28,7 @@ export const DEFAULT_SPACE = 10
 /** Edges that are at most this far apart count as equal. */
 const EDGE_TOLERANCE = 1
 
-/** Two paddings count as equal if they differ by at most this much. Large ones may differ by more. */
+/** Maximum difference between two paddings that count as equal. For large paddings, the difference can be larger. */
 const PADDING_TOLERANCE = 12
 
 export const HUG_SIZING = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
@@ -88,16 +91,16 @@ export function detectAutoLayout(
   )
   const stretched = keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText))
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
-  // the length of all layers in a line, including those that were next to each other across the direction
+  // the total length if all layers are arranged one after another, even those that were side by side across the
+  // direction
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
   const widest = maxOf(boxes.map((box) => box[crossLength]))
   // if the gaps weren't exactly equal, the padding at the end makes up for the difference
   const left = containerSize[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(EDGE_TOLERANCE, gaps.length / 2) && after + left >= 0
   const behind = keepsSize && exactAlong ? after + left : after
-  // The empty rest of a screen isn't padding: layers can be aligned in it or fill it. Where a long text is cut off at
-  // the edge, its distance from that edge doesn't show the padding either. In both cases the padding of the opposite
-  // side is used
+  // The empty rest of a screen isn't padding, as layers can be aligned in it or fill it. And if a long text is cut off
+  // at an edge, its distance from that edge isn't padding either. In both cases, use the padding of the opposite side
   const padding = (near: number, far: number, isCut: boolean) =>
     keepsSize && (isCut || (far > near && !areSimilarPaddings(near, far))) ? near : far
   const aligned = findAlignment(wholes, crossStart, crossLength, low, high)
@@ -181,9 +184,10 @@ export function countLinesAlong(
 }
 
 /**
- * Returns the direction in which boxes are arranged. That is the only axis on which no boxes overlap, or else the only
- * one on which they form more than one row or column. If neither is clear, it is the axis on which they are further
- * apart.
+ * Returns the direction in which boxes are arranged. Uses the first of these rules that gives a clear result:
+ * - the only axis on which no boxes overlap
+ * - the only axis on which they form more than one row or column
+ * - the axis on which their centres are further apart
  */
 export function findDirection(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'

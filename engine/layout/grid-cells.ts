@@ -44,7 +44,7 @@ export class GridCells {
   private readonly rowGap: number
   private widths: number[] = []
   private heights: number[] = []
-  /** The total length of the tracks on each axis, as it results from their content. −1 if it wasn't computed. */
+  /** The total length of the columns and of the rows, if it was computed from their content; otherwise −1. */
   private hugged = { width: -1, height: -1 }
 
   static ofLayoutCell(cell: LayoutCell): GridCells {
@@ -177,8 +177,8 @@ export class GridCells {
 }
 
 /**
- * Returns the length that the tracks have to share. Null if that length was computed from the tracks themselves.
- * Dividing it into fractions again could make some of them too small for their content.
+ * Returns the length that flexible tracks have to share. Null if this length was computed from the tracks' own content:
+ * dividing it again could make some tracks too small for their content.
  */
 const lengthToShare = (inner: number, hugged: number) => (Math.abs(inner - hugged) < 0.001 ? null : inner)
 

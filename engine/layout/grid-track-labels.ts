@@ -61,13 +61,15 @@ function selectedTracks(engine: EngineInstance): TrackSelection | null {
       tracks: findTrackIndicesByIds(gridFieldsOf(frame), gridAxisOf(axis), names),
     }
   }
-  // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
+  // Forget the selected tracks. Otherwise, when the grid is selected again, the Delete key would remove these tracks
+  // instead of the grid.
   trackSelections.delete(engine)
   return null
 }
 
 /**
- * Selects columns or rows of a grid and notifies the page. With `edit`, the page shows an input field for their size.
+ * Selects columns or rows of a grid and notifies the page. With `opensSizeInput`, the page shows an input field for
+ * their size.
  */
 export function selectTracks(engine: EngineInstance, trackSelection: TrackSelection, opensSizeInput = false) {
   const frame = engine.doc.node(trackSelection.frame)

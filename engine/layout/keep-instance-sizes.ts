@@ -18,11 +18,10 @@ import { sizingFieldsOf } from './edit-in-layout.ts'
 import { layoutKindOf } from './layout-cell.ts'
 
 /**
- * Keeps instances at their visible size when a write ends what has determined it, such as auto layout.
- *
- * Other layers always have their last computed size in their record. The record of an instance may contain an old size,
- * as an instance is normally as large as its component, unless it was resized or something else determines its size. If
- * that ends, the visible size has to be stored.
+ * Keeps instances at their visible size when a write removes what has determined it, such as auto layout.
+ * The records of other layers always contain their last computed size. The record of an instance may not, because an
+ * instance is normally as large as its component. If auto layout or a parent determined the instance's size until now,
+ * the visible size has to be stored.
  */
 
 const AXES = ['x', 'y'] as const
@@ -78,8 +77,8 @@ export function sizeSourceOf(
 }
 
 /**
- * Returns the size that must be stored for a layer inside an instance if a write to the layer or its parent ends what
- * has determined it. Returns null if nothing has to be stored.
+ * Returns the visible size of a layer inside an instance if this size must be stored now. That is necessary if a write
+ * to the layer or its parent removes what has determined the size, such as auto layout. Otherwise returns null.
  */
 export function sizeToStore(
   layer: Layer,
@@ -99,18 +98,20 @@ export function sizeToStore(
 interface FormerSize {
   size: Vector
   by: Record<Axis, SizeSource>
-  /** Whether the running write has stored this size, and the instance had none of its own before. */
+  /**
+   * Whether the write in progress has stored this size in the instance's record, which had no size of its own before.
+   */
   isGiven?: boolean
 }
 
 /**
- * For each write in progress, the instances whose size it may change, with the size that they had before. Null if the
- * write itself sets their size. `fresh` contains those that must be checked before the next layout.
+ * For each write in progress: the instances whose size it may change, with their sizes before the write. Null instead
+ * of a size if the write itself sets one. `fresh` contains the instances that must be checked before the next layout.
  */
 const sizesBeforeWrite = new WeakMap<object, { all: Map<DocNode, FormerSize | null>; fresh: Set<DocNode> }>()
 
 /**
- * Runs before a write. If the fields can change what determines the size of instances, remembers the instances' present
+ * Runs before a write. Remembers the present sizes of instances if the written fields can change what determines these
  * sizes.
  */
 export function rememberInstanceSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
@@ -189,7 +190,8 @@ function storeFormerInstanceSize(doc: Doc, node: DocNode, formerSize: FormerSize
   doc.markChanged(node, FieldGroup.GEOMETRY)
   const now = { x: sizeSourceOf(node, 'x'), y: sizeSourceOf(node, 'y') }
   const tied = AXES.filter((axis) => now[axis] === 'EDGES' && by[axis] !== 'EDGES')
-  // the size follows the parent's edges from now on, starting from the stored size, which must be the visible one
+  // The size follows the parent's edges from now on, and is computed from the stored size. So the visible size must be
+  // stored.
   if (tied.length) {
     const recorded = { ...(node.rec.size ?? size) }
     for (const axis of tied) recorded[axis] = size[axis]
@@ -202,7 +204,8 @@ function storeFormerInstanceSize(doc: Doc, node: DocNode, formerSize: FormerSize
     formerSize.isGiven = !findOverride(node.rec.symbolData, [])?.size
     doc.setFields(node, hooks.toInstanceRecordFields(node.rec, { size }))
   } else if (formerSize.isGiven) {
-    // a drag has taken the instance out of its parent and back, so the size stored in between isn't needed
+    // A drag has moved the instance out of its parent and back. The size that was stored in between is no longer
+    // needed.
     formerSize.isGiven = false
     doc.setFields(node, {
       ...hooks.toInstanceRecordFields(node.rec, { size: undefined }),

@@ -41,8 +41,8 @@ export interface ContentMeasure {
 }
 
 /**
- * What layout needs to know about instances. `engine/components` replaces these functions by the real ones at the
- * start.
+ * The functions by which layout measures and positions the content of instances. `engine/components` replaces these
+ * placeholders when the engine starts.
  */
 export const instanceLayout: {
   contentMeasureOf(layer: Layer): ContentMeasure | null
@@ -67,8 +67,8 @@ export class LayoutCell {
   /** The stored transform at first. Layout replaces it by the final one. */
   transform: Matrix
   /**
-   * Whether the layer is rotated or skewed. Its parent then positions it by its bounding box, which is known only when
-   * both width and height are.
+   * Whether the layer is rotated or skewed. Its parent then positions it by its bounding box, which can only be
+   * computed when both the width and the height are known.
    */
   readonly isTurned: boolean
   readonly contentMeasure: ContentMeasure | null
@@ -98,7 +98,7 @@ export class LayoutCell {
   fixedHeight = -1
   /** The width of this layer for which its children's widths were last computed. −1 if they must be computed again. */
   childrenWidth = -1
-  /** The size of a group as it results from its children. Null until it was computed. */
+  /** The size of a group, as computed from its children. Null until it has been computed. */
   contentSize: Vector | null = null
   /** Whether width and height are final, so that the parent can't change them. */
   isFinal = false
@@ -116,7 +116,7 @@ export class LayoutCell {
     layer: Layer,
     /** The number of ancestors that are laid out together with this layer. */
     readonly depth = 0,
-    /** Whether this object only tests a size. Its results are discarded. */
+    /** Whether this object is only used to try out a size. Its results are then discarded. */
     readonly isTrial = false,
   ) {
     const inputs = layoutFieldsOf(layer)
@@ -144,7 +144,10 @@ export class LayoutCell {
     }
   }
 
-  /** Fixes the height before the widths are computed. A different height may change the children's widths. */
+  /**
+   * Sets the height before the widths are computed. The children's widths must then be computed again, as they can
+   * depend on the height.
+   */
   fixHeight(height: number) {
     if (height === this.fixedHeight) return
     this.fixedHeight = height
@@ -152,8 +155,8 @@ export class LayoutCell {
   }
 
   /**
-   * Whether the layer is nested so deeply that its children are laid out later, in a separate run. Until then it counts
-   * with its stored size.
+   * Whether the layer is nested so deeply that its children are laid out later, in a separate run. Until then, its
+   * stored size is used.
    */
   get isLaidOutLater(): boolean {
     return this.depth === MAX_NESTING && !this.contentMeasure && this.layer.children.length > 0
@@ -240,8 +243,8 @@ export class LayoutCell {
       axis === 'x' ? (['y', 'WIDTH', 'HEIGHT'] as const) : (['x', 'HEIGHT', 'WIDTH'] as const)
     if (otherLength === record[across] || !(record[across] > 0) || this.followsVariable(own))
       return record[axis]
-    // a variable sets the other side, but its value has been overruled. So the proportions come from the stored size
-    // instead
+    // A variable determines the other side, but layout has given that side another length. So the proportions come from
+    // the stored size instead
     const size = (!contentSize && this.followsVariable(other) && layer.node.rec.size) || record
     return (size[axis] * otherLength) / size[across]
   }

@@ -39,13 +39,13 @@ export interface LayoutEnvironment {
   /** Measures a text that is broken into lines of this width. Returns null if the text keeps its stored box. */
   text(layer: Layer, width: number): { width: number; height: number; baseline: number } | null
   /**
-   * Whether the write in progress sets a text's position itself. The text then stays there, although its box may
-   * change.
+   * Whether the write in progress sets a text's position itself. If so, layout doesn't move the text when the size of
+   * its box changes.
    */
   isTextPositioned(text: Layer): boolean
   /**
-   * Returns the size of a container for which the positions of its children are stored. If it differs from the present
-   * size, the children's constraints are applied.
+   * Returns the size that a container had when the positions of its children were stored. If its size is different now,
+   * the constraints of the children are applied.
    */
   space(container: Layer): Vector
   /** Receives the computed size and position of a layer. */
@@ -57,9 +57,9 @@ export interface LayoutEnvironment {
 const NO_SHARES: readonly number[] = []
 
 /**
- * A container that has changed its size, so that the constraints of its children must be applied. `was` is the size for
- * which their positions are stored, `is` the present one. `matrix` converts the coordinates of a group in the
- * container to those of the container.
+ * A container whose size has changed, so that the constraints of its children must be applied. `was` is its size when
+ * their positions were stored, and `is` the present one. `matrix` is only needed for children of a group in the
+ * container: it converts the group's coordinates to those of the container.
  */
 interface ResizedContainer {
   was: Vector
@@ -68,9 +68,9 @@ interface ResizedContainer {
 }
 
 /**
- * Whether a group's origin can't move to the top left corner of its content, because a variable determines a
- * coordinate. If it is a child's coordinate, the group would move further with each layout; if it is the group's own,
- * the group would jump back.
+ * Whether a group's origin must not be moved to the top left corner of its content, because a variable determines a
+ * coordinate. If the variable sets a child's coordinate, the group would move further with each layout. If it sets the
+ * group's own coordinate, the group would jump back.
  */
 const isOriginFixed = (group: LayoutCell, field: 'X_POSITION' | 'Y_POSITION') =>
   group.followsVariable(field) ||
@@ -96,7 +96,9 @@ export class LayoutSolver {
 
   constructor(private readonly env: LayoutEnvironment) {}
 
-  /** Returns the distance from the top of a container with this size to its first baseline. */
+  /**
+   * Returns the distance from the top of a container to its first baseline, if the container has this width and height.
+   */
   firstBaseline(container: Layer, width: number, height: number): number {
     const cell = new LayoutCell(container)
     this.layOutAtWidth(cell, width)
@@ -130,8 +132,8 @@ export class LayoutSolver {
   }
 
   /**
-   * Lays out a layer that no auto layout positions, and its descendants. `container` is its parent, or null if that is
-   * a page.
+   * Lays out a layer and its descendants. The layer must not be positioned by an auto layout. `container` is its
+   * parent, or null if the parent is a page.
    */
   layOutFreeLayer(layer: Layer, container: Layer | null) {
     this.layOutAlone(layer, container)
@@ -168,8 +170,9 @@ export class LayoutSolver {
   }
 
   /**
-   * Returns what is needed to apply the constraints of a container's children. Null if nothing changes: on a page, in a
-   * section, or if the container still has the size for which their positions are stored.
+   * Returns the old and the new size of a container, to apply the constraints of its children. Null if they don't
+   * apply: on a page, in a section, or if the container still has the size that it had when their positions were
+   * stored.
    */
   private resizedContainer(container: Layer, presentSize: Vector): ResizedContainer | null {
     const type = container.get('type')
@@ -233,8 +236,9 @@ export class LayoutSolver {
   }
 
   /**
-   * Sets the heights of children that fill the height of their row or column. This happens before the widths are
-   * divided, as some widths follow from these heights. `width` is null while the container's own width isn't known.
+   * Sets the heights of children that fill the height of their row or column. This happens before the available width
+   * is divided, because some widths follow from these heights. `width` is null while the container's own width isn't
+   * known.
    */
   private fixFilledHeights(cell: LayoutCell, width: number | null) {
     cell.childrenWidth = -1
@@ -264,8 +268,8 @@ export class LayoutSolver {
   }
 
   /**
-   * Returns the height of a row that fits its content, if the widths of some children follow from that height. Returns
-   * null if these children can keep their stored widths.
+   * Returns the height of a row that hugs its content and has children whose widths follow from the row's height.
+   * Returns null if these children can keep their stored widths.
    */
   private findHuggingRowHeight(cell: LayoutCell, width: number | null): number | null {
     const standing = this.knownRowHeight(cell.flowChildren)
@@ -310,8 +314,8 @@ export class LayoutSolver {
   }
 
   /**
-   * Sets the heights of children with locked proportions in a column that is as wide as its widest child. Their widths
-   * follow from their share of the column's height, and the column's width follows from theirs.
+   * Sets the heights of children with locked proportions in a column whose width hugs its content. The children's
+   * widths follow from their heights, and the width of the column follows from the widths of its children.
    */
   private fixHeightsInColumn(cell: LayoutCell, innerHeight: number) {
     const { flowChildren } = cell
@@ -337,9 +341,9 @@ export class LayoutSolver {
   }
 
   /**
-   * Returns how much of a column's height is used by children that are stretched across it. Their height depends on the
-   * column's width. That width depends on the height that remains for children with locked proportions. Both must fit
-   * together, or each layout would give the column another width.
+   * Returns how much of a column's height is used by children that are stretched to its width. Their height depends on
+   * the column's width. That width, in turn, depends on the height that remains for children with locked proportions.
+   * This finds values that fit together, as each layout would otherwise give the column another width.
    */
   private heightOfStretchedChildren(
     cell: LayoutCell,
@@ -390,7 +394,8 @@ export class LayoutSolver {
   layOutAtWidth(cell: LayoutCell, width: number) {
     const { kind } = cell
     if (kind === 'GROUP') this.layOutOutsideFlow(cell, null)
-    // Parents set a width several times. Without this check, nested columns take twice as long with each level
+    // Parents set the same width several times. Without this check, the time would double with each level of nested
+    // columns
     if (cell.childrenWidth === width) return
     cell.width = width
     // a child with locked proportions may get another width now than when its height was computed
@@ -479,7 +484,7 @@ export class LayoutSolver {
     }
   }
 
-  /** Returns the lengths of the children that fill a line, in their order. */
+  /** Returns the lengths of the children that fill the free space of a line, in the order of the children. */
   private lengthsOfFillingChildren(
     cell: LayoutCell,
     line: readonly LayoutCell[],
@@ -590,7 +595,7 @@ export class LayoutSolver {
       if (text) return kid.outerStrokes[1] + text.baseline + topOfTextLines(kid, text.height)
     }
     if (kid.contentMeasure) return kid.outerStrokes[1] + kid.contentMeasure.baseline(kid.width, kid.height)
-    // as in CSS, the first child that is aligned to the baseline counts, or else the first child
+    // as in CSS, this is the baseline of the first child that is aligned to the baseline, or else of the first child
     const first =
       hasFlowLayout(kid) &&
       (kid.flowChildren.find((each) => childAlignmentOf(kid, each) === 'BASELINE') ?? kid.flowChildren[0])
@@ -712,7 +717,7 @@ export class LayoutSolver {
     }
   }
 
-  /** Returns the heights of the children that fill a column's height, in their order. */
+  /** Returns the heights of the children that fill the free height of a column, in the order of the children. */
   private heightsOfFillingChildren(cell: LayoutCell, innerHeight: number): readonly number[] {
     const { flowChildren } = cell
     let free = innerHeight - gapOf(cell) * (flowChildren.length - 1)
@@ -753,7 +758,7 @@ export class LayoutSolver {
     if (height !== null && !cell.hugsHeight) cell.fixedHeight = cell.clampSide('y', height)
     const wide =
       width === null || cell.hugsWidth ? this.computeNaturalWidth(cell) : cell.clampSide('x', width)
-    // an empty text has a width of 0
+    // an empty text has a width of 0, so the minimum width doesn't apply to it
     this.layOutAtWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(MIN_SIDE, wide))
     const high =
       height === null || cell.hugsHeight ? this.computeNaturalHeight(cell) : cell.clampSide('y', height)
@@ -784,7 +789,8 @@ export class LayoutSolver {
       x += (across.length - box.width) / 2
       y += (down.length - box.height) / 2
     }
-    // a text that fits its characters is positioned with its stored size here; the difference is made up for later
+    // A text that hugs its characters is positioned with its stored size here. `keepAlignedSideInPlace` corrects the
+    // position afterwards.
     const isText = cell.kind === 'TEXT'
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
     const now = transformedBounds(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
@@ -792,7 +798,10 @@ export class LayoutSolver {
     cell.transform = matrix === IDENTITY_MATRIX ? moved : multiply(invert(matrix), moved)
   }
 
-  /** Gives a group the size and origin of the box around its children, including hidden ones. */
+  /**
+   * Makes a group exactly as large as the box around its children, including hidden ones, and moves the group's origin
+   * to that box.
+   */
   private fitGroupToContent(cell: LayoutCell, frame: ResizedContainer | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
@@ -831,8 +840,8 @@ export class LayoutSolver {
     const { contentSize } = group
     group.height = height
     if (!contentSize || (group.width === contentSize.x && height === contentSize.y)) return
-    // A group never gets so small that its children would lose their proportions, so they are as before when there is
-    // space again
+    // A group can't get so small that its children would lose their proportions. When there is enough space again, they
+    // look as before
     const least = (axis: 'x' | 'y') => contentSize[axis] * Math.min(1, MIN_SIDE / shortestSideIn(group, axis))
     const width = (group.width = Math.max(group.width, least('x')))
     group.height = Math.max(height, least('y'))

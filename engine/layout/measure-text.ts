@@ -42,8 +42,8 @@ const rememberMeasuredWithoutFont = (node: DocNode) =>
   )
 
 /**
- * Measures texts in instances again after their font has loaded. Pages are laid out again by themselves, but instances
- * keep the sizes that they have measured.
+ * Measures texts in instances again after their font has loaded. Pages are laid out again automatically, but instances
+ * keep the text sizes that were measured before.
  */
 export function remeasureTextsInInstances(doc: Doc) {
   const texts = [...(textsMeasuredWithoutFont.get(doc) ?? [])].filter((node) => doc.node(node.guid) === node)
@@ -72,8 +72,9 @@ export const measureText: LayoutEnvironment['text'] = (layer, width) => {
 }
 
 /**
- * Whether the stored box was measured for other characters or another font. Then measuring the text with a fallback
- * font gives a better result. Once a write has stored that result, all editors without the font use it.
+ * Whether the stored box of a text was measured for other characters or another font. Measuring the text with a
+ * fallback font is then more accurate than using the stored box. Once a write has stored the new size, all editors
+ * without the font use it.
  */
 function isStoredBoxOutdated(layer: Layer, layerText: LayerText): boolean {
   if (isChangedByVariableOrStyle(layer)) return true

@@ -18,8 +18,8 @@ export function childrenInPaintOrder<T extends Layer>(
 }
 
 /**
- * Returns the layers that are being dragged within their auto layout, if any of these siblings are among them;
- * otherwise null. The canvas paints dragged layers in front of their siblings, so that the user sees them.
+ * Returns all layers that are being dragged within their auto layout. Returns null if none of them is in `siblings`.
+ * The canvas paints dragged layers in front of their siblings, so that the user sees them.
  */
 export function draggedAmong(siblings: readonly Layer[]): ReadonlyMap<Layer, unknown> | null {
   const held = siblings[0]?.node.doc.draggedLayoutPositions

@@ -26,8 +26,9 @@ export const isPositionedByAutoLayout = (layer: Layer): boolean =>
   isAutoLayoutMode(layer.parent?.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
 
 /**
- * Whether an empty container would collapse if a layer were dragged into it. Such a container fits its content, and
- * keeps its size only while it is empty. A layer that is still being dragged doesn't take up space in it.
+ * Whether an empty container would shrink to nothing if a layer were dragged into it. A container that hugs its content
+ * keeps its size while it is empty. Once it contains a layer, it fits that layer, but a layer that is still being
+ * dragged takes up no space.
  */
 export function collapsesWhenEntered(container: DocNode): boolean {
   const own = sizingFieldsOf(container)
@@ -48,9 +49,9 @@ type PositionFields = Pick<
 >
 
 /**
- * Returns the fields that determine where layers are in their parent: their position in its auto layout, or absolute
- * positioning, and their constraints. A layer that replaces them gets these fields. If several layers differ, those of
- * the front one are used; but if auto layout positions any of them, it positions the new layer too.
+ * Returns the fields that give a new layer the position of the existing layers that it replaces: their position in auto
+ * layout, or absolute positioning, and their constraints. If several layers differ, the front one decides. But if auto
+ * layout positions any of them, it positions the new layer too.
  */
 export function positionFieldsForReplacement(layers: readonly DocNode[]): PositionFields {
   const front = layers.at(-1)!
@@ -109,8 +110,8 @@ const NO_FLOW_FIELDS: PositionFields = {
 }
 
 /**
- * Removes the fields that positioned a layer in its former parent's auto layout. For layers that were moved into the
- * layer that replaces them.
+ * Removes the fields that positioned a layer in its former parent's auto layout. Needed for layers that were moved into
+ * a new container, which has taken over their position.
  */
 export function clearFlowFields(write: Write, node: DocNode) {
   if (Object.keys(NO_FLOW_FIELDS).some((field) => node.rec[field as keyof PositionFields] !== undefined))
@@ -136,9 +137,7 @@ export const filledSidesOf = (layers: readonly DocNode[]): FilledSide[] =>
     return (['x', 'y'] as const).filter(fills).map((axis) => ({ layer, axis, parent }))
   })
 
-/**
- * Lets a new frame around layers fill the space that these layers filled before, and lets the layers fill the frame.
- */
+/** Makes a new frame fill the space that the layers in it filled before, and makes these layers fill the frame. */
 export function makeFrameFillSides(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
   const around = sizingFieldsOf(frame.parent!)
   const inside = filledSides.filter(({ parent }) => parent === frame.parent)
@@ -160,8 +159,8 @@ export function makeFrameFillSides(write: Write, frame: DocNode, filledSides: re
 }
 
 /**
- * Returns the fields that position each child of a container once the container is removed and its children take its
- * place.
+ * Returns the fields that position the children of a container after the container was removed and they were moved to
+ * its parent.
  */
 export function positionFieldsAfterUngrouping(container: DocNode): PositionFields[] {
   const parent = container.parent!
@@ -185,9 +184,7 @@ export function positionFieldsAfterUngrouping(container: DocNode): PositionField
 
 const isAnchoredGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !node.get('gridReflowEnabled')
 
-/**
- * Returns the fields for a layer that covers all cells from the first to the last that these layers of a grid cover.
- */
+/** Returns the fields that make a layer cover the whole range of grid cells that `layers` cover together. */
 function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): PositionFields {
   const { cell, grid } = measureGrid(parent)
   const places = cell.flowChildren
@@ -204,8 +201,8 @@ function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): Posi
 }
 
 /**
- * Returns a function that finds the grid cell under the middle of a layer. For layers that move from a container in the
- * grid to the grid itself.
+ * Returns a function that finds the grid cell under the middle of a layer. Used when layers move from a container
+ * inside the grid to the grid itself.
  */
 function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
   const { cell, grid } = measureGrid(parent)
@@ -234,8 +231,8 @@ const isGroupWithChildren = (layer: DocNode) =>
   layer.nodes.length > 0 && isSizedByContent(visibleKindOf(layer))
 
 /**
- * Returns the constraint that layers have in common on one axis. Groups count with the constraints of their children.
- * Layers with different constraints result in `STRETCH`.
+ * Returns the constraint that layers have in common on one axis, or `STRETCH` if their constraints differ. For a group,
+ * the constraints of its children are compared.
  */
 function commonConstraintOf(layers: readonly DocNode[], side: ConstraintSide): ConstraintType | undefined {
   const ties = layers.map((layer) =>
@@ -245,7 +242,7 @@ function commonConstraintOf(layers: readonly DocNode[], side: ConstraintSide): C
 }
 
 /**
- * Returns the sides on which layers fill their parent's auto layout, although they are also set to fit their content.
+ * Returns the sides on which layers fill their parent's auto layout, although they are also set to hug their content.
  */
 export const filledSidesThatHug = (layers: readonly DocNode[]): FilledSide[] =>
   filledSidesOf(layers.filter(isPositionedByAutoLayout)).filter(({ layer, axis }) =>

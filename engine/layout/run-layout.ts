@@ -19,13 +19,13 @@ import { constraintReferenceSize, isFarApart } from './store-layout.ts'
 const LAYOUT_GROUPS =
   FieldGroup.GEOMETRY | FieldGroup.DETAILS | FieldGroup.LAYOUT | FieldGroup.COMPONENT | FieldGroup.TEXT
 
-/** Groups of fields that can add a layer to its parent's auto layout or exclude it from that. */
+/** Groups of fields that decide whether a layer takes part in its parent's auto layout. */
 const FLOW_MEMBERSHIP_GROUPS = FieldGroup.DETAILS | FieldGroup.LAYOUT
 
 /** A layer inside an instance. It has no stored record, and receives its computed position and size directly. */
 export interface DerivedLayer extends Layer {
   setComputedBox(laid: Layer['laid']): void
-  /** The size of this layer for which the positions of its children are stored. */
+  /** The size that this layer had when the positions of its children were stored. */
   readonly referenceSize: Vector
 }
 
@@ -79,8 +79,8 @@ function solverOf(doc: Doc): LayoutSolver {
 }
 
 /**
- * What has to be laid out for a node. INSIDE: only its descendants. ALONE: the node too, as no auto layout positions
- * it.
+ * How much has to be laid out for a node. INSIDE: only its descendants. ALONE: also the node itself, because no auto
+ * layout positions it.
  */
 const [INSIDE, ALONE] = [1, 2]
 
@@ -133,7 +133,7 @@ function isAlreadyLaidOut(node: DocNode): boolean {
 function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
   const last = node.lastLayoutSizes
   const { size } = node.laid
-  // undo restores the stored size, which may differ from the size that layout had computed
+  // undo restores the stored size, which may differ from the last size that layout computed
   if (last?.recorded !== node.get('size') || last.laid.x !== size.x || last.laid.y !== size.y) return false
   // layout also moves an aligned text whose characters need another box than the stored one
   if (node.type === 'TEXT' && (isFarApart(last.recorded.x, size.x) || isFarApart(last.recorded.y, size.y)))

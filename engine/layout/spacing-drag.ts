@@ -30,8 +30,8 @@ export class SpacingDrag extends HandleDrag {
   private readonly start: number
   private readonly before: Record<Side, number>
   /**
-   * All sides whose padding this drag has changed. Sides that a modifier key had added get their old padding back when
-   * the key is released.
+   * All sides whose padding this drag has changed. A modifier key can add sides to the drag. When it is released, these
+   * sides get their old padding back.
    */
   private readonly written = new Set<Side>()
 

@@ -18,7 +18,7 @@ import { SpacingDrag, spacingCursor } from './spacing-drag.ts'
 
 /** Gaps and paddings narrower than this, in CSS pixels, can't be dragged, as they are too hard to hit. */
 const MIN_DRAGGABLE_WIDTH = 8
-/** The handle in the middle of a gap or padding, in CSS pixels. Presses count up to `reach` away from it. */
+/** The handle in the middle of a gap or padding, in CSS pixels. It can be grabbed up to `reach` outside its edges. */
 const HANDLE = { length: 16, width: 2, reach: 6 }
 
 const highlightedSpacing = new WeakMap<EngineInstance, number>()
@@ -36,8 +36,8 @@ export function highlightSpacing(engine: EngineInstance, mask: number) {
 }
 
 /**
- * Returns the gap or padding under the pointer, if one row or column is selected. `onBar`: whether the pointer is on
- * its handle, which is the only part that can be dragged.
+ * Returns the gap or padding under the pointer, if the selection is a single layer that arranges its children in a row
+ * or column. `onBar`: whether the pointer is on the handle, which is the only part that can be dragged.
  */
 function findSpacingAt(
   engine: EngineInstance,
@@ -65,7 +65,7 @@ function findSpacingAt(
     const [dx, dy] = [Math.abs(at.x - x - width / 2), Math.abs(at.y - y - height / 2)]
     const [wide, off, aside] = area.along === 'x' ? [width, dx, dy] : [height, dy, dx]
     if (wide * zoom < MIN_DRAGGABLE_WIDTH || dx > width / 2 || dy > height / 2) continue
-    // keeps some space next to the handle, in which the frame's own edge can be dragged
+    // leave some space next to the handle, so that the frame's own edge can still be dragged there
     const reach = Math.min(HANDLE.reach, (wide * zoom) / 2 - 2)
     return { frame, area, onBar: off * zoom <= reach && aside * zoom <= HANDLE.length / 2 + reach }
   }

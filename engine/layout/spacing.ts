@@ -78,8 +78,8 @@ function flowGaps(cell: LayoutCell, inner: Box): SpacingBox[] {
 }
 
 /**
- * Returns the gaps between the items of a row or column. `freeSpaceShareBefore` is the part of the row's growth that
- * goes to its start: 0.5 if the items are centred.
+ * Returns the gaps between the items of a row or column. `freeSpaceShareBefore`: if the items take up more space, the
+ * share of it that is added at the start. For example, 0.5 if the items are centred.
  */
 function gapsBetween(
   kind: SpacingArea,
@@ -91,8 +91,8 @@ function gapsBetween(
   const length = along === 'x' ? 'width' : 'height'
   return boxes.slice(1).map((box, i) => {
     const start = boxes[i][along] + boxes[i][length]
-    // All gaps grow together, and the item after this one moves by `behind` per unit. If it doesn't move towards the
-    // end, the item before the gap follows the pointer instead
+    // All gaps grow together. For each unit, the item after this gap moves by `behind` towards the end. If it doesn't
+    // move towards the end, the item before the gap follows the pointer instead
     const behind = i + 1 - freeSpaceShareBefore * (boxes.length - 1)
     const pace = behind > 0 ? behind : behind - 1
     return { kind, box: { ...band, [along]: start, [length]: box[along] - start }, along, pace }

@@ -31,12 +31,12 @@ import { isPositionedByAutoLayout } from './position-fields.ts'
 import { type DerivedLayer, layOutMarked } from './run-layout.ts'
 
 /**
- * For each write in progress, the containers that it has resized, each with the size for which the positions of its
- * children are stored.
- *
- * Resizing a container doesn't rewrite its children at once. Their positions are still computed from the old size,
- * until a write needs the present ones in their records. So a drag always starts from the original positions, and a
- * container that was very small for a moment doesn't distort its content.
+ * For each write in progress: the containers that it has resized, and the size that each of them had when the positions
+ * of its children were stored.
+ * Resizing a container doesn't change the records of its children at once. Their visible positions are computed from
+ * the stored positions and the old size of the container. They are only stored when a write needs them in the records.
+ * So a drag always starts from the original positions, and a container that was very small for a moment doesn't distort
+ * its content.
  */
 const resizedContainers = new WeakMap<object, Map<DocNode, Vector>>()
 
@@ -51,7 +51,10 @@ export const containersResizedByWrite = (doc: Doc): Map<DocNode, Vector> | undef
   return trace ? resizedContainers.get(trace) : undefined
 }
 
-/** Returns the size of a container for which the positions of its children are stored. */
+/**
+ * Returns the size that a container had when the positions of its children were stored. The children's constraints are
+ * computed from this size.
+ */
 export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
@@ -62,9 +65,9 @@ export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
 }
 
 /**
- * Returns the size for which the positions of a container's children are stored, unless the write in progress has
- * resized the container. It can differ from the size that `get` returns: the content of an instance's slot gets the
- * slot's size there, and a variable may set a size that auto layout or a limit overrules.
+ * Returns the size that a container had when the positions of its children were stored, if the write in progress hasn't
+ * resized it. This can differ from the size that `get` returns. In an instance's slot, `get` returns the slot's size.
+ * And if a variable sets the size, auto layout or a limit may have overruled the variable.
  */
 function storedReferenceSize(layer: Layer): Vector {
   const shown = layer.get('size')
@@ -96,8 +99,8 @@ export const hasSizeBoundToVariable = ({ rec, type, nodes }: DocNode): boolean =
   )
 
 /**
- * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, so that
- * the children's constraints are applied from there.
+ * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, because
+ * the constraints of the children must be computed from this size.
  */
 export function rememberSizeBoundToVariable(doc: Doc, node: DocNode) {
   const { trace } = doc
@@ -107,8 +110,8 @@ export function rememberSizeBoundToVariable(doc: Doc, node: DocNode) {
 }
 
 /**
- * Runs for pasted layers whose size follows a variable. The positions of their children are stored for the copied size,
- * whatever value the variable has here.
+ * Runs for pasted layers whose size follows a variable. Remembers the size that such a layer had when it was copied,
+ * because the positions of its children belong to this size. The variable may have another value in this document.
  */
 export function rememberPastedSize(doc: Doc, node: DocNode) {
   const { size } = node.rec
@@ -142,8 +145,8 @@ export function storeLayoutBeforeWrite(
   const ends = storeChildLayoutBeforeWrite(doc, node, fields)
   if (!ends && affectsOwnSize(fields) && isPositionedByAutoLayout(node)) storeFlowPosition(doc, node)
   if (node.type === 'TEXT') {
-    // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
-    // is stored. On other devices, the text may have another length
+    // If a text no longer hugs its characters, or grows in another direction from now on, its visible box is stored.
+    // Other devices may measure the text differently
     if (GROWTH_FIELDS.some((field) => field in fields) && !fields.size) storeComputedBox(doc, node)
     if (TEXT_SIZE_FIELDS.some((field) => field in fields)) markTextChanged(node)
     if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) markTextPositioned(node)
@@ -183,8 +186,8 @@ export function normalizeGroupOrigin(doc: Doc, group: DocNode) {
 }
 
 /**
- * Runs before fields of a container are written that may end what determines the sizes and positions of its children.
- * Returns whether the container loses its auto layout.
+ * Runs before a write that may remove what determines the sizes and positions of a container's children, such as auto
+ * layout. Stores the visible ones where necessary. Returns whether the container loses its auto layout.
  */
 export function storeChildLayoutBeforeWrite(
   doc: Doc,
@@ -203,7 +206,7 @@ export function storeChildLayoutBeforeWrite(
 function storeFlowPositions(doc: Doc, container: DocNode) {
   storeChildPositions(doc, container)
   for (const child of container.nodes) storeFlowPosition(doc, child, true)
-  // the positions that are stored now belong to the container's present size
+  // the positions that were just stored belong to the container's present size, so store this size as well
   containersResizedByWrite(doc)?.delete(container)
   const [was, { size }] = [storedReferenceSize(container), container.laid]
   if (isFarApart(was.x, size.x) || isFarApart(was.y, size.y))
@@ -211,8 +214,8 @@ function storeFlowPositions(doc: Doc, container: DocNode) {
 }
 
 /**
- * Anchors the children of a grid to their present cells when the grid stops placing them in order. Otherwise all of
- * them would move to the first cell.
+ * Anchors the children of a grid to their present cells. Needed when a grid that placed its children one after another
+ * stops doing so. Without anchors, all of them would move to the first cell.
  */
 function anchorChildrenToCurrentCells(doc: Doc, grid: DocNode) {
   if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
@@ -227,8 +230,9 @@ const hasConstraintField = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /**
- * Stores the present positions of a resized container's children in their records, and its size in its own.
- * `isChildAdded`: whether a child is being added, which may be the first one that follows the container's edges.
+ * Stores the present positions of a resized container's children in their records, and the container's present size in
+ * its own record. `isChildAdded`: whether a child is being added, which may be the first one that follows the
+ * container's edges.
  */
 function storeChildPositions(doc: Doc, container: DocNode, isChildAdded = false) {
   const open = resizedContainers.get(doc.trace as object)
@@ -255,7 +259,7 @@ function storeComputedBox(doc: Doc, node: DocNode) {
   const was = node.get('size')
   const place = doc.toRecordedTransform(transform, node)
   if (was.x === now.x && was.y === now.y && areMatricesEqual(node.get('transform'), place)) return
-  // The positions of this layer's children are stored for its old size
+  // The positions of this layer's children were stored for its old size, so remember that size
   if (node.nodes.length && layoutKindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = resizedContainersIn(doc.trace!)
     if (!open.has(node)) open.set(node, storedReferenceSize(node))
@@ -264,7 +268,9 @@ function storeComputedBox(doc: Doc, node: DocNode) {
   if (place !== transform) doc.applyLayoutResult(node, { transform })
 }
 
-/** Whether a write takes the layers in a container out of the row, column or grid that places them. */
+/**
+ * Whether a write removes a container's auto layout, so that a row, column or grid no longer positions its children.
+ */
 function endsAutoLayout(node: DocNode, fields: Partial<NodeChange>): boolean {
   if (!('stackMode' in fields || 'type' in fields || 'resizeToFit' in fields)) return false
   const { type, resizeToFit, isStateGroup } = node
@@ -284,7 +290,7 @@ function storeFlowPosition(doc: Doc, node: DocNode, isLaidOut = false) {
   if (isPositionedByAutoLayout(node) && !isOwn) storeComputedBox(doc, node)
 }
 
-/** Returns a container's children, and the layers in groups among them. */
+/** Returns the layers that can follow a container's edges: its children, and the layers in groups among them. */
 const childrenFollowingEdges = (container: DocNode): DocNode[] =>
   container.nodes.flatMap((child) =>
     layoutKindOf(child) === 'GROUP' ? [child, ...childrenFollowingEdges(child)] : child,
@@ -303,8 +309,8 @@ function hasChildrenFollowingEdges(container: DocNode): boolean {
 const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround(y) })
 
 /**
- * Returns the layers whose computed position and size must be stored with a write. They are in containers that the
- * write has touched, and in those that were resized or moved as a result. Effects of variables, styles and main
+ * Returns the layers whose computed position and size must be stored with a write. Checks the containers that the write
+ * has changed, and those that were resized or moved as a result. Changes caused by variables, styles and main
  * components are only shown, not stored.
  */
 export function findLayersWithUnstoredLayout(doc: Doc, written: ChangeLog): Iterable<DocNode> {
@@ -333,8 +339,8 @@ export function findLayersWithUnstoredLayout(doc: Doc, written: ChangeLog): Iter
         (!!resized?.has(container) ||
           (hasSizeBoundToVariable(container) && container.nodes.some(differsFromRecord))))
     if (laidAnew) found.add(container)
-    // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
-    // group
+    // A group that is the only child of another group always has the same corner as the outer one. If it moves, only
+    // the record of the outer group changes, so the parent must be checked too
     if (found.has(container) || layoutKindOf(container) === 'GROUP') open(container.parent)
     // layers in groups follow the edges of the frame around them, even if the group itself keeps its box
     const { nodes } = container
@@ -370,8 +376,8 @@ function differsFromRecord(node: DocNode): boolean {
 }
 
 /**
- * Whether a text's position differs from its record only because its length is measured differently on this device, for
- * example with a fallback font. Storing that would move the text for everyone who has the font.
+ * Whether a text's position differs from its record only because this device measures the text differently, for example
+ * with a fallback font. Storing the position would move the text for all users who have the font.
  */
 function differsOnlyByTextMeasurement(node: DocNode): boolean {
   if (node.type !== 'TEXT' || isTextChangedByWrite(node) || isTextPositionedByWrite(node)) return false

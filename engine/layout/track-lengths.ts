@@ -11,8 +11,8 @@ export interface TrackNeed {
   span: number
   room: number
   /**
-   * Whether the item fills its cells. Its size then results from the tracks, so it doesn't determine theirs unless they
-   * contain nothing else.
+   * Whether the item fills its cells and gets its size from the tracks. It then only determines the size of tracks that
+   * contain no other items.
    */
   fills?: boolean
 }

@@ -9,12 +9,12 @@ const ANIMATION_FRAME_MS = 33
 const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
 /**
- * Returns the time in seconds that animated shaders show: the timeline's time if an animation is shown, or else the
- * time that has passed. In exports it is 0, so that they don't differ.
+ * Returns the time that animated shaders show, in seconds. If an animation is shown, this is its time on the timeline;
+ * otherwise, it is the current time. In exports it is always 0, so that repeated exports are identical.
  */
 export function shaderTime({ leaves, instance }: PaintSettings): number {
   const { animation: pose } = instance.doc
-  // shaders then repeat together with the timeline
+  // use the timeline's time, so that shaders start again together with the animation
   if (pose?.shows) return pose.timeUs / 1_000_000
   return leaves ? 0 : performance.now() / 1000
 }
@@ -42,8 +42,8 @@ export function registerAnimatedLayer(settings: PaintSettings, layer: Layer): vo
 }
 
 /**
- * Marks the layers whose shaders are animated for repainting. Returns the milliseconds until the next frame, or null if
- * there are none or the window has no focus. The document doesn't change, so nobody is notified.
+ * Marks the layers with animated shaders for repainting. Returns the milliseconds until the next frame, or null if
+ * there are no such layers or the window has no focus. Sends no change events, because the document stays the same.
  */
 export function invalidateAnimatedLayers(instance: EngineInstance): number | null {
   const layers = shown.get(instance)

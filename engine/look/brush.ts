@@ -71,8 +71,8 @@ export function stretchArtworkAlong(
 }
 
 /**
- * Adds a contour to `pen` after moving its points with `bendPoint`. `lengthPerUnit` is the length on the path that
- * corresponds to one unit of the contour.
+ * Adds a contour to `pen`, with its points moved by `bendPoint`. `lengthPerUnit` converts lengths on the contour to
+ * lengths on the path along which it is bent.
  */
 export function bendContour(
   pen: PathBuilder,

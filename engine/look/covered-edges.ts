@@ -34,12 +34,15 @@ export interface CoveredEdge {
 }
 
 const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
-/** Maximum number of covered edges per container. Painting more would take longer than they are worth. */
+/** Maximum number of covered edges per container. Painting more of them would take too long for a small improvement. */
 const MAX_COVERED_EDGES = 6
 /** Maximum number of layers to search for covered edges in a container. */
 const MOST_LAYERS = 500
 const FAR = 1e5
-/** The area ends this far inside the box, because the box's smoothed edges are partly transparent. */
+/**
+ * The area ends this far inside the box. The box's own smoothed edges are partly transparent and wouldn't hide what is
+ * behind them.
+ */
 const EDGE_INSET = 1
 /**
  * Width of the strip along an edge that is painted with an image. It covers the pixel at the edge, even if the page is
@@ -98,8 +101,8 @@ interface Search {
 }
 
 /**
- * Searches the children of `layer`, which starts at (`x`, `y`) in the container. The last argument is the part of the
- * container in which they are visible.
+ * Searches the children of `layer`, which is at (`x`, `y`) in the container. `visibleArea` is the part of the container
+ * in which these children are visible.
  */
 function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: number, visibleArea: EdgeArea) {
   const { container, rims } = search
@@ -121,11 +124,12 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
       right < width - LAYOUT_TOLERANCE &&
       bottom < height - LAYOUT_TOLERANCE
     if ((isWithin && !rims.length) || !child.get('visible')) continue
-    // a blur or glass effect in this layer would show the colours of boxes in front of it, so the edges that these
-    // cover don't count
+    // At covered edges, the container is painted in the colour of the box in front. A blur or glass effect in this
+    // layer would show that colour, so discard the edges that were found so far
     if (rims.length && containsBackdropEffect(child)) rims.length = 0
     if (isWithin) continue
-    // if the container doesn't clip its children, the part of this layer outside the container must be painted
+    // If the container doesn't clip its children, this layer is also visible outside the container. It must then be
+    // painted completely
     if (layer === container && clipsChildren(container))
       for (const { paint, part, under } of rims) {
         // an image may not have loaded yet, so the layers behind it are painted too
@@ -147,7 +151,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
     ]
     if (!(l || t || r || b)) continue
     const [tl, tr, br, bl] = cornerBendsOf(child)
-    // in a corner that the box shares with the container, its rounding leaves the layers behind it visible
+    // if the box has a rounded corner in a corner of the container, the layers behind it are visible there
     if ((l && t && tl) || (r && t && tr) || (r && b && br) || (l && b && bl)) continue
     const part: EdgeArea = [
       Math.max(visibleArea[0], l ? -FAR : left + EDGE_INSET + Math.max(t ? tl : 0, b ? bl : 0)),
@@ -209,7 +213,7 @@ function searchForBackdropEffect(layer: Layer): boolean {
 
 const isSamePosition = (a: number, b: number) => Math.abs(a - b) < LAYOUT_TOLERANCE
 
-/** Whether a layer is a box without rotation that hides everything behind it where it has an opaque fill. */
+/** Whether a layer is an unrotated box that hides everything behind it, provided that it has an opaque fill. */
 function isOpaqueBoxIfFilled(layer: Layer): boolean {
   const { m00, m01, m10, m11 } = layer.laid.transform
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false

@@ -64,16 +64,16 @@ const REFLECTION_CODE = `
   }`
 
 /**
- * Width of the area along the edge in which glass can shine. The light extends 1.5 units inwards, and pixels that are
- * partly in it count too.
+ * Width of the strip along the edge in which glass can shine. The light itself is only 1.5 units wide, but pixels that
+ * it partly covers must be painted too.
  */
 const RIM = 4
 
 const effects = new Map<string, RuntimeEffect | null>()
 
 /**
- * Creates a shader from `code`, which can call `edge(p)` to find the layer's edge. `edgeDistance` is the distance from
- * the edge up to which that must be precise.
+ * Creates a shader from `code`, which can call `edge(p)` to get the distance and direction from a point to the layer's
+ * edge. `edgeDistance`: up to which distance from the edge this must be precise.
  */
 function createEdgeShader(
   scratch: TemporaryObjects,
@@ -226,8 +226,8 @@ export function paintGlassTintAndRim(
   paint.setShader(shader)
   const corner = cornerRadiusOfBox(layer)
   if (corner === null || Math.min(w, h) <= 2 * RIM) return canvas.drawRect4f(0, 0, w, h, paint)
-  // without the graphics card, the shader takes most of the time; it paints nothing further inside than the rim, so
-  // that part is left out
+  // Without a graphics card, the shader takes most of the painting time. It paints nothing further inside than the rim,
+  // so only the rim is painted
   const radius = Math.max(0, corner - RIM)
   const dark = module.RRectXY(module.LTRBRect(RIM, RIM, w - RIM, h - RIM), radius, radius)
   canvas.drawDRRect(module.RRectXY(module.LTRBRect(0, 0, w, h), 0, 0), dark, paint)

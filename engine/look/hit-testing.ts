@@ -17,14 +17,14 @@ import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
 import { hasStroke, type StrokePiece, strokePartsOf } from './stroke.ts'
 
 /**
- * Whether a point in a layer's coordinates is on something that the layer paints. Lines, and strokes without a fill,
- * are also hit from up to `reach` units away. Filled shapes end at their edge, or they would catch clicks on the layers
- * next to them.
+ * Whether a point, in the layer's coordinates, hits something that the layer paints. Lines and unfilled outlines are
+ * hard to hit, so points up to `reach` units away count too. Filled shapes get no such tolerance, because they would
+ * catch clicks meant for the layers next to them.
  */
 export function isLayerHit(layer: Layer, x: number, y: number, reach: number): boolean {
   const { x: w, y: h } = layer.laid.size
   const type = layer.get('type')
-  // a shape as thin as a line is as hard to hit, so it gets the same tolerance
+  // very thin shapes are as hard to hit as lines, so they get the same tolerance
   const beside = (side: number) => Math.max(0, reach - side / 2)
   const [besideX, besideY] = [beside(w), beside(h)]
   const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
@@ -35,7 +35,7 @@ export function isLayerHit(layer: Layer, x: number, y: number, reach: number): b
   if (type === 'TEXT_PATH') return isNearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const band = Math.max(strokeReach(layer), reach)
-  // only a boolean operation can have parts outside its box, if it contains repeated layers
+  // only boolean operations that contain repeated layers can have parts outside their box
   const isAside = x < -band || y < -band || x > w + band || y > h + band
   if (isAside && type !== 'BOOLEAN_OPERATION') return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
@@ -61,8 +61,7 @@ function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
 }
 
 /**
- * Prepared tests of whether a point is in the area of a stroke. A line can have thousands of bends, and is tested at
- * each move of the pointer.
+ * Cached hit tests for the areas of strokes. A stroke can have thousands of bends, and is tested on each pointer move.
  */
 const areaTests = new WeakMap<StrokePiece, ReturnType<typeof createInsideTest>>()
 
@@ -72,8 +71,8 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
   const style = kept?.style ?? line
   if (!style) return isInsidePath(path, x, y)
   const way = kept?.line ?? path
-  // At corners and ends, a stroke can extend further than half its width, or less far. Only its exact area tells, which
-  // takes long to compute. So points that are too far away in any case are excluded first
+  // Corners and line ends can extend further than half the stroke's width. Only the exact area shows how far, and it
+  // takes long to compute. So points that are out of reach in any case are excluded first.
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
   const furthest = round
     ? 1
@@ -94,8 +93,8 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
 }
 
 /**
- * Whether a point is in a gap between dashes. This is needed for dashed lines with special ends such as arrows, because
- * their dashes are stored as areas.
+ * Whether a point is on a dashed line, including its gaps. The dashes of lines with special ends, such as arrows, are
+ * stored as separate areas, so testing these areas would miss the gaps.
  */
 function isInDashGap(layer: Layer, x: number, y: number): boolean {
   if (!layer.get('dashPattern')?.length || outlineOf(layer).closed) return false

@@ -13,8 +13,8 @@ const clampedContrast = ({ contrast = 0 }: PaintFilterMessage): number =>
 let adjustments: RuntimeEffect | null = null
 
 /**
- * Applies an image's colour adjustments to its shader. Exposure, temperature and tint change linear light, the others
- * sRGB values.
+ * Returns a shader that applies an image's colour adjustments to `shader`. Exposure, temperature and tint are applied
+ * to linear light, the other adjustments to sRGB values.
  */
 export function colorAdjustmentShader(
   filter: PaintFilterMessage,
@@ -67,9 +67,9 @@ export function colorAdjustmentShader(
 }
 
 /**
- * Returns a copy of an image in memory that already contains the colour adjustments. Without the graphics card, running
- * the shader takes fifty times as long, each time the image is drawn. Returns null if the image has another colour
- * space than the document, as the adjustments refer to the document's.
+ * Returns a copy of an image in memory, with its colour adjustments already applied. Without a graphics card, drawing
+ * such a copy is fifty times as fast as running the shader each time. Returns null if the image's colour space differs
+ * from the document's, because adjustments are defined in the document's colour space.
  */
 export function adjustedImageCopy(
   layer: Layer,

@@ -11,7 +11,10 @@ import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
 import type { DecodedImage } from './images.ts'
 import { kit } from './kit.ts'
 
-/** The native images from which one decoded image is drawn. They can be created again from its bitmap at any time. */
+/**
+ * The copies of a decoded image that the drawing module needs to draw it. They can be created again from the image's
+ * bitmap at any time.
+ */
 interface NativeCopies {
   /** The copy for surfaces on the graphics card. */
   texture: Image | null
@@ -28,13 +31,13 @@ interface NativeCopies {
 export const graphicsLimits = { mostTexture: 16_384 }
 
 /**
- * The limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it never
- * shrinks.
+ * The normal limit for all copies in memory, in bytes. The drawing module's memory is limited, and once it has grown it
+ * never shrinks.
  */
 const MAX_COPY_BYTES = 128 * 2 ** 20
 /**
- * The limit in bytes for copies of images that are drawn at the same time. If it were lower, the photos in a frame
- * would replace each other's copies again and again.
+ * The higher limit, in bytes, that applies while all copies belong to images that are being drawn at the same time.
+ * With the normal limit, the photos in one frame would replace each other's copies again and again.
  */
 const MAX_BYTES_AT_ONCE = 768 * 2 ** 20
 /**
@@ -42,17 +45,17 @@ const MAX_BYTES_AT_ONCE = 768 * 2 ** 20
  * seconds on a busy device.
  */
 const AT_ONCE_MS = 30_000
-/** The number of bytes to copy before checking the time. Writing to newly allocated memory is slow. */
+/** Number of bytes to copy between two checks of the deadline. Writing to newly allocated memory is slow. */
 const TRANSFER_STEP_BYTES = 2 ** 20
 
-/** The copies of each image. The image that was drawn last is at the end. */
+/** The copies of each image. The image that was drawn most recently is last. */
 const copies = new Map<DecodedImage, NativeCopies>()
 let bytes = 0
 let shortages = 0
 
 /**
- * Returns how often copies had to be freed because memory was short. The canvas must then discard drawings that it has
- * recorded with them, as these keep the memory occupied.
+ * Returns how often copies had to be freed because memory was short. When this number rises, the canvas must discard
+ * its recordings that contain images, because they still keep the freed copies in memory.
  */
 export const countMemoryShortages = (): number => shortages
 
@@ -63,9 +66,9 @@ export function countImageCopies(): number {
 }
 
 /**
- * Returns the copy of an image to draw on a surface in memory (`inMemory`) or on the graphics card. `drawnSide` is the
- * length in device pixels at which the whole image's longer side is drawn. If `needsFullSize` is false, the copy can be
- * smaller when memory is short.
+ * Returns the copy of an image to draw: in memory if `inMemory`, otherwise a texture on the graphics card. `drawnSide`
+ * is the length of the whole image's longer side as it is drawn, in device pixels. If `needsFullSize` is false, the
+ * copy can be smaller when memory is short.
  */
 export function nativeImageFor(
   picture: DecodedImage,
@@ -106,9 +109,9 @@ function addCopy({ rasters }: NativeCopies, key: number | string, image: Image):
   bytes += image.width() * image.height() * 4
 }
 
-/** The limit for copies of one image with adjusted colours, in bytes. */
+/** Maximum size of all colour-adjusted copies of one image, in bytes. */
 const MAX_ADJUSTED_BYTES = 32 * 2 ** 20
-/** The colour-adjusted copy that each layer showed last. */
+/** The colour-adjusted copy that each layer showed last. It is freed when the layer's adjustments change. */
 const shownLast = new WeakMap<object, { own: NativeCopies; side: number; key: string }>()
 
 /** Frees a copy and returns its size in bytes. */
@@ -170,8 +173,8 @@ interface IncomingCopy extends ScaledImage {
 const incomingCopies = new WeakMap<DecodedImage, IncomingCopy[]>()
 
 /**
- * Internal functions of the drawing module. Its public function creates an image in a single step, which would block
- * the page for too long.
+ * Internal functions of the drawing module, used to create an image in small steps. The public function does it in a
+ * single step, which would block the page for too long.
  */
 interface Heap {
   readonly HEAPU8: Uint8Array
@@ -182,8 +185,8 @@ interface Heap {
 const heapOf = (module: CanvasKit) => module as unknown as Heap
 
 /**
- * Registers copies that were created in a worker, to be transferred to the drawing module step by step. Their pixel
- * arrays are emptied then.
+ * Registers copies of an image that were created in a worker. `transferCopiesToWasm` then moves them to the drawing
+ * module step by step.
  */
 export function registerWorkerCopies(picture: DecodedImage, workerCopies: readonly ScaledImage[]): void {
   if (workerCopies.length)
@@ -210,7 +213,7 @@ export function transferCopiesToWasm(picture: DecodedImage, deadline: number): b
       copy.done += TRANSFER_STEP_BYTES
     }
     left.shift()
-    // if memory is short, a smaller copy is created when the image is drawn
+    // without enough memory this copy is skipped, and a smaller one is created when the image is drawn
     if (!copy.address) continue
     const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
     const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
@@ -225,14 +228,14 @@ export function transferCopiesToWasm(picture: DecodedImage, deadline: number): b
 
 /**
  * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
- * a while, but not those of the image `keptPicture`.
+ * a while, but not those of the image `keptPicture`. With `isRequired`, the copy may exceed the limit.
  */
 function freeMemoryFor(neededBytes: number, keptPicture: DecodedImage, isRequired: boolean): boolean {
   const most = cacheLimitFor(MAX_COPY_BYTES)
   if (bytes + neededBytes <= most) return true
   const since = performance.now() - AT_ONCE_MS
   const before = bytes
-  // frees more than is needed now, or every further image would cause another round of this
+  // Frees more than this copy needs. Otherwise, every further image would have to free memory again.
   for (const [picture, { rasters, used }] of copies) {
     const isDrawnNow = used > since
     if (bytes + neededBytes <= (isDrawnNow ? cacheLimitFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
@@ -241,7 +244,8 @@ function freeMemoryFor(neededBytes: number, keptPicture: DecodedImage, isRequire
   }
   const together = cacheLimitFor(MAX_BYTES_AT_ONCE)
   if (!isRequired && bytes + neededBytes > together) {
-    // images that were drawn first may use only their fair share, so that enough remains for the last ones
+    // If the images that are drawn now don't all fit, each may use only its fair share. Otherwise the first ones would
+    // leave no memory for the last.
     const drawn = [...copies].filter(([, { used }]) => used > since)
     const taken = drawn.map(([picture, { rasters }]) =>
       picture === keptPicture ? neededBytes : bytesOfCopies(rasters),
@@ -285,7 +289,9 @@ export function freeCopiesOf(picture: DecodedImage): void {
   for (const image of own.rasters.values()) image.delete()
 }
 
-/** Frees the copies of images that haven't been drawn after the time `since`, or all copies. */
+/**
+ * Frees the copies of images that were last drawn at the time `since` or earlier. Without `since`, frees all copies.
+ */
 export function freeUnusedCopies(since = Number.POSITIVE_INFINITY): void {
   for (const [picture, { used }] of copies) if (used <= since) freeCopiesOf(picture)
 }
@@ -302,8 +308,8 @@ function imageInfoFor(width: number, height: number, flags: number) {
 }
 
 /**
- * Creates a texture from a bitmap. The last argument says that its colours are premultiplied already; otherwise they
- * would be multiplied by alpha again.
+ * Creates a texture from a bitmap. The last argument says whether the bitmap's colours are already premultiplied, so
+ * that they aren't multiplied by alpha twice.
  */
 const createTexture = (bitmap: ImageBitmap, flags: number): Image =>
   kit().MakeLazyImageFromTextureSource(

@@ -16,7 +16,7 @@ import {
   shrinkImage,
 } from './images.ts'
 
-/** What an engine needs of one image. */
+/** How an engine uses one image: which layers show it, and in which size it was requested. */
 interface ImageUse {
   readonly hash: string
   readonly paint: Paint
@@ -25,7 +25,7 @@ interface ImageUse {
    * side in the layer's units.
    */
   readonly layers: Map<Layer, { side: number; rev: number }>
-  /** Upper bound for the sides in `layers`, kept so that not every frame has to visit thousands of layers */
+  /** Upper bound for the sides in `layers`. With it, most frames needn't visit thousands of layers. */
   longest: number
   /** The size that was last requested, as the longer side in device pixels; −1 if there was no request. */
   asked: number
@@ -37,8 +37,8 @@ interface ImageUse {
    */
   smallComing: boolean
   /**
-   * The size that an export needs, as the longer side in pixels. Until that time, the image isn't reduced any further,
-   * even if memory is short.
+   * The size that an export needs: `side` is the longer side in pixels. Before the time `until`, the image isn't
+   * reduced below this size, even if memory is short.
    */
   reserved: { side: number; until: number } | null
   /** Since when exports have been waiting for the image, and whether one of them has continued without it. */
@@ -49,7 +49,10 @@ interface ImageDemand {
   readonly uses: Map<string, ImageUse>
   /** The part of the page that the canvas last showed, and its scale in device pixels per unit. */
   view: { box: Box; scale: number } | null
-  /** The largest scale at which no image is missing, whichever part of the page is visible. */
+  /**
+   * The largest scale at which no image on the page is missing or too small. Up to this scale, frames needn't check
+   * again.
+   */
   settled: number
   /** The earliest time at which an unfinished canvas checks again for missing images. */
   nextCheck: number
@@ -74,13 +77,19 @@ const TOLERANCE = 1.25
  * The memory that decoded images may use, in bytes. Beyond that, they are reduced to the size in which they are shown.
  */
 const IMAGE_MEMORY_BYTES = 512 * 2 ** 20
-/** While an export waits for images, it repeats its requests. If it hasn't done so for this long, it was abandoned. */
+/**
+ * How long an image stays reserved for an export. A waiting export keeps renewing its reservation, so one that hasn't
+ * done so for this long was abandoned.
+ */
 const RESERVED_MS = 15_000
-/** How often an unfinished canvas checks for missing images. It draws more frames anyway, so none is missed. */
+/**
+ * How often an unfinished canvas checks for missing images, in milliseconds. It draws more frames until it is finished,
+ * so no image is missed.
+ */
 const UNFINISHED_CHECK_MS = 100
 /**
- * Minimum time that an export must have waited for an image before later exports stop waiting for it too. Some exports,
- * such as screenshots, never wait, which doesn't mean that the image won't arrive.
+ * How long an export must have waited for an image before later exports no longer wait for it. Some exports, such as
+ * screenshots, never wait, so their giving up doesn't mean that the image won't arrive.
  */
 const MIN_WAIT_MS = READY_TIMEOUT_MS / 2
 
@@ -165,8 +174,8 @@ function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: numb
 }
 
 /**
- * Whether an image must be requested if it is drawn `drawnSide` pixels long. Each size is requested only once, not with
- * every frame.
+ * Whether an image must be requested to be drawn `drawnSide` pixels long. Returns false if this size was already
+ * requested, so that not every frame requests it again.
  */
 function mustRequestImage(use: ImageUse, drawnSide: number, tolerance = TOLERANCE): boolean {
   if (hasImageFailed(use.hash) || (use.asked >= 0 && drawnSide <= tolerance * use.asked)) return false
@@ -192,7 +201,7 @@ export function requestMissingImages(instance: EngineInstance, scale: number, vi
     const drawn = visibleImageSide(instance, use)
     if (drawn && mustRequestImage(use, drawn))
       requestImage(instance, use, drawn, instance.canvas?.software ? drawn * REUSE_MAGNIFICATION : undefined)
-    // images outside the view are requested when they become visible
+    // layers outside the view need a larger version of the image, so the next frame must check again
     if (drawn < use.longest * scale) demand.settled = -1
   }
 }
@@ -216,7 +225,8 @@ function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
 }
 
 /**
- * Draws a thumbnail with the images that are available, and requests those that are missing or too small for `scale`.
+ * Draws a thumbnail with the images that are available now, and requests those that are missing or too small for
+ * `scale`.
  */
 export function drawAndRequestImages<T>(instance: EngineInstance, scale: number, draw: () => T): T {
   const sides = new Map<ImageUse, number>()
@@ -233,8 +243,8 @@ export function drawAndRequestImages<T>(instance: EngineInstance, scale: number,
 }
 
 /**
- * Requests the images that an export at `scale` needs, and returns how many it has to wait for. If an earlier export
- * has continued without an image, this one doesn't wait for that image again.
+ * Requests the images that an export at `scale` needs, and returns how many it has to wait for. Images that an earlier
+ * export gave up on aren't waited for again.
  */
 export function requestImagesForExport(
   instance: EngineInstance,
@@ -251,8 +261,8 @@ export function requestImagesForExport(
   const awaited = { coming: 0, decoding: 0 }
   const now = performance.now()
   for (const [use, side] of sides) {
-    // small copies have lost detail through compression, which is visible unless they are drawn at half their size or
-    // less
+    // Small copies have lost detail through compression, which is visible unless they are drawn at half their size or
+    // less. So twice the needed size is requested.
     const needed = Math.ceil(side * scale) * (hasSmallCopy(use) ? 2 : 1)
     if (!use.reserved || use.reserved.until < now) use.missed = null
     use.reserved = { side: needed, until: now + RESERVED_MS }
@@ -267,7 +277,10 @@ export function requestImagesForExport(
   return awaited
 }
 
-/** Records that an export continues without the images that it has waited for. */
+/**
+ * Records that an export continues without images that it has waited for. Later exports then don't wait for them
+ * either.
+ */
 export function giveUpOnImages(instance: EngineInstance, paints: Iterable<readonly [Layer, Paint]>): void {
   const { uses } = imageDemandOf(instance)
   const now = performance.now()
@@ -277,15 +290,15 @@ export function giveUpOnImages(instance: EngineInstance, paints: Iterable<readon
   }
 }
 
-/** Whether exports draw an image from its small copy, because one has waited for the full image in vain. */
+/** Whether exports draw an image from its small copy, because an earlier export waited for the full image in vain. */
 export function isExportedFromSmallCopy(instance: EngineInstance, hash: string): boolean {
   const use = imageDemandOf(instance).uses.get(hash)
   return use?.waiting === true && use.missed?.isLeft === true
 }
 
 /**
- * Reduces images to the size in which they are needed until all fit into the budget. Starts with the oldest, and leaves
- * the newest as it is.
+ * Scales images down to the size in which they are shown until all fit into the memory budget. Starts with the oldest
+ * image, and never reduces the newest.
  */
 function shrinkImagesToBudget(instances: readonly EngineInstance[], newestHash: string): void {
   let over = decodedImageBytes() - cacheLimitFor(IMAGE_MEMORY_BYTES)

@@ -12,7 +12,7 @@ export interface DecodedImage {
   readonly width: number
   readonly height: number
   /**
-   * The longer side of the available pixels. 0 for a blurred placeholder that is shown until the first pixels arrive.
+   * The longer side of the decoded pixels. 0 for the blurred placeholder that is shown until the first pixels arrive.
    */
   readonly held: number
   /** The bitmap from which the copies for drawing are created. */
@@ -26,14 +26,14 @@ export interface DecodedImage {
 }
 
 /**
- * Is called when an image changes. `came` is the longer side of the pixels that have arrived, 0 if there are no new
- * ones (for a placeholder or a reduced image), or null if loading has failed.
+ * A function that is called when an image changes. `came` is the longer side of the pixels that have arrived. It is 0
+ * if there are no new pixels (for a placeholder or a reduced image), and null if loading has failed.
  */
 type Listener = (hash: string, came: number | null) => void
 
 /** The longer side of the small copy that is stored for each image, in pixels. */
 export const SMALL_COPY_SIDE = 512
-/** Bitmaps with more pixels take long to transfer to a surface, so only one of them is added per frame. */
+/** Bitmaps with more pixels take long to prepare for drawing, so only one of them is added per frame. */
 const LARGE_IMAGE_PIXELS = 1_000_000
 
 const decodedImages = new Map<string, DecodedImage>()
@@ -85,8 +85,8 @@ function imageFromBitmap(source: ImageBitmap, flags: number): DecodedImage {
 }
 
 /**
- * Adds a decoded image. A large one can't be drawn at once, but waits until there is time to transfer it.
- * `scaledCopies`: smaller copies for drawing that were created together with the bitmap.
+ * Adds a decoded image. Large images can't be drawn until there is time to transfer them to the drawing module.
+ * `scaledCopies` are smaller copies that were created together with the bitmap.
  */
 export function addImageBitmap(
   hash: string,
@@ -101,8 +101,8 @@ export function addImageBitmap(
 }
 
 /**
- * Admits up to `maxCount` of the waiting large images, so that they can be drawn. Stops at the time `deadline`, as
- * transferring their copies takes long. Returns whether any are left.
+ * Transfers up to `maxCount` of the waiting large images to the drawing module, so that they can be drawn. Transfers
+ * are slow, so this stops at the time `deadline`. Returns whether any images are still waiting.
  */
 export function storeWaitingLargeImages(
   maxCount = Number.POSITIVE_INFINITY,
@@ -147,7 +147,7 @@ export async function shrinkImage(hash: string, side: number): Promise<void> {
   if (decodedImages.get(hash) !== picture) return small.close()
   freeDecodedImage(picture)
   decodedImages.set(hash, imageFromBitmap(small, flags))
-  // 0 means that no new pixels have arrived, so listeners that wait for some continue to wait
+  // 0 means that no new pixels have arrived, so listeners that wait for pixels keep waiting
   for (const listener of listeners) listener(hash, 0)
 }
 
@@ -178,7 +178,8 @@ export function addBlurredPlaceholder(
 }
 
 /**
- * Decodes an image file with the drawing module, where no browser can do it. Returns false if the format is unknown.
+ * Decodes an image file with the drawing module, for environments without a browser's image decoder. Returns false if
+ * the format is unknown.
  */
 export function addEncodedImage(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
@@ -189,8 +190,8 @@ export function addEncodedImage(hash: string, bytes: Uint8Array): boolean {
 }
 
 /**
- * Records that no more pixels of an image will arrive. An existing small copy is kept. A blurred placeholder is
- * removed, as it looks as if the image were still loading.
+ * Records that loading an image has failed. An existing small copy is kept. A blurred placeholder is removed, as it
+ * looks as if the image were still loading.
  */
 export function markImageFailed(hash: string): void {
   const picture = decodedImages.get(hash)

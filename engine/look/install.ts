@@ -20,7 +20,7 @@ import { ownPaintedBoxOf } from './painted-bounds.ts'
 import { paintLayer } from './painter.ts'
 import { addImagePlaceholders } from './placeholders.ts'
 
-/** Connects the painting of layers to the engine's core. */
+/** Registers the functions that paint and measure layers with the engine's core. */
 export function installPainting(hooks: Hooks): void {
   hooks.paint = (canvas, layer, look) => {
     setKit(look.kit)
@@ -33,8 +33,8 @@ export function installPainting(hooks: Hooks): void {
   hooks.outlinePathOf = (layer) => outlineOf(layer).line
   hooks.isPointOnLayer = isLayerHit
   hooks.derivedFieldsOf = booleanShapeFields
-  // Runs once per frame, after the layers were painted. It then knows which images were used, and requests those that
-  // are missing or too small.
+  // Runs once per frame, after the layers were painted. Painting has recorded which images they use, so those that are
+  // missing or too small can be requested now.
   hooks.chrome.push({
     name: 'pictures',
     order: -1,

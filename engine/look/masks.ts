@@ -48,7 +48,7 @@ function paintThroughMask(
 ): void {
   if (maskedLayers.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
-  // while a prototype runs, the mask may be scrolled or animated
+  // in a running prototype, the mask may be animated (`standIn`) or scrolled (`place`)
   const stand = settings.standIn?.(mask)
   const seen = stand ?? mask
   const place = stand?.laid.transform ?? settings.place?.(mask) ?? visibleTransformInParent(mask)

@@ -3,16 +3,16 @@ import { kit, type TemporaryObjects } from './kit.ts'
 
 const SIDE = 512
 /**
- * Shifts the noise by this part of a grain. Without it, the centres of many pixels would be exactly on the edge between
- * two grains, and each part of an image might show a different one of these. The shift is small because smooth noise
- * gets stripes if pixels are in the middle of grains.
+ * Shifts the noise by this fraction of a grain. Without the shift, the centres of many pixels would be exactly on the
+ * edge between two grains, and rounding would choose one or the other at random. A larger shift would cause stripes in
+ * smooth noise.
  */
 const GRAIN_OFFSET = 0.013
 let picture: Image | null = null
 
 /**
- * Returns an image of random pixels, which is created once by a fixed rule. Noise that a shader computes would differ
- * between graphics cards.
+ * Returns an image of random pixels, which is generated once from a fixed seed. Noise that is computed in a shader
+ * would differ between graphics cards.
  */
 function noiseImage(): Image {
   if (picture) return picture
@@ -73,7 +73,7 @@ export interface NoiseSettings {
   color: Float32Array
   second: Float32Array
   density: number
-  /** The opacity of noise with many colours. Other noise uses that of its colours. */
+  /** The opacity of noise in many colours. Noise in one or two colours uses the opacity of these colours. */
   opacity: number
   size: { x: number; y: number }
   seed: number

@@ -117,7 +117,8 @@ interface Cached {
   rev: number
   outline: Outline
   /**
-   * The values from which the path was created. Null for boxes, as creating them is faster than comparing these values.
+   * The values from which the outline was created. Null for boxes, because creating a box is faster than comparing
+   * these values.
    */
   from: readonly unknown[] | null
 }
@@ -139,8 +140,8 @@ export function outlineOf(layer: Layer): Outline {
     known.rev = layer.rev
     return known.outline
   }
-  // Boolean operations need the drawing module. Until it has loaded, their stored shape or else their box is used, and
-  // not cached.
+  // Boolean operations need the drawing module. Until it has loaded, returns the stored shape or, if there is none, the
+  // layer's box. Neither is cached.
   if (!kitLoaded() && layer.get('type') === 'BOOLEAN_OPERATION') {
     const came = storedBooleanShape(layer)
     if (came) return outlineFromPath(came)
@@ -153,8 +154,8 @@ export function outlineOf(layer: Layer): Outline {
 }
 
 /**
- * Returns all values that `makeOutline` reads. Values in records are never changed in place, so it is enough to compare
- * whether they are the same objects.
+ * Returns all values that `makeOutline` reads. Values in records are never changed in place, so comparing object
+ * identities is enough to find out whether the outline is outdated.
  */
 function outlineDependencies(layer: Layer): unknown[] {
   const type = layer.get('type')
@@ -249,8 +250,8 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
 }
 
 /**
- * Returns the computed shape of a boolean operation. Copies of the document contain it, so that other programs needn't
- * compute it.
+ * Returns the computed shape of a boolean operation as fields to store. Other programs that read the document then
+ * needn't compute the shape.
  */
 export function booleanShapeFields(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
@@ -355,8 +356,8 @@ function makeNetworkOutline(layer: Layer, radius: number): Outline {
 }
 
 /**
- * Joins the areas of a path into one. If their winding rules differ, they are combined into a new area, as a path has
- * only one rule.
+ * Joins several areas into one path. A path can have only one winding rule, so if an area uses the even-odd rule, the
+ * areas are merged geometrically instead.
  */
 function joinAreas(paths: PathData[]): PathData {
   if (paths.length === 0) return EMPTY_PATH
@@ -373,9 +374,9 @@ const overlaps = (a: Bounds | null, b: Bounds | null): boolean =>
   !!a && !!b && a.x0 < b.x1 && b.x0 < a.x1 && a.y0 < b.y1 && b.y0 < a.y1
 
 /**
- * Returns a path whose contours run in one direction, and its holes in the other. Otherwise, a hole would appear where
- * areas with different directions overlap. For an area that crosses itself thousands of times this takes seconds, so it
- * is skipped if no other area overlaps it.
+ * Returns a path whose outer contours all run in one direction, and its holes in the other. If overlapping areas had
+ * different directions, a hole would appear where they overlap. For an area that crosses itself thousands of times this
+ * takes seconds, so it is skipped if the area overlaps no other (`isAlone`).
  */
 function withConsistentDirections(path: PathData, isAlone: () => boolean): PathData {
   const contours = contoursOf(path)
@@ -385,7 +386,7 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
   const [holes, others] = [true, false].map((isHole) =>
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
   )
-  // boxes are computed only once, as maps have thousands of islands and lakes
+  // computes each bounding box only once, as maps have thousands of islands and lakes
   const around = others.map((each) => ({ each, box: controlPointBounds(each) }))
   const runsOneWay =
     contours.every(windsOnce) &&
@@ -398,7 +399,7 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
   return way < 0 ? pathFromContours(contours.map(reversedContour), path.evenOdd) : path
 }
 
-/** Whether a contour is inside another one, judging by some of its points. */
+/** Whether a contour is inside another one. For speed, only some of its points are tested. */
 function isInsideContour({ curves }: Contour, around: Contour): boolean {
   const step = Math.ceil(curves.length / 8)
   return curves.every(({ x0, y0 }, i) => i % step > 0 || contourContains(around, x0, y0))
@@ -408,8 +409,8 @@ export const toParentCoordinates = (layer: Layer, path: PathData): PathData =>
   transformPath(path, visibleTransformInParent(layer))
 
 /**
- * Returns everything that a layer covers, as one area. Closed shapes count with their outline, open paths with their
- * stroke, and texts with their characters.
+ * Returns everything that a layer covers, as one area: the inside of closed shapes, the stroke of open paths and the
+ * characters of texts.
  */
 export function coveredAreaOf(layer: Layer): PathData {
   const type = layer.get('type')

@@ -52,8 +52,8 @@ export function effectMargins(e: Effect): [number, number, number, number] {
 }
 
 /**
- * Returns how far around a layer the background can influence the layer, because of effects such as a background blur.
- * `shorterSide` is the length of the layer's shorter side.
+ * Returns how far outside a layer the background still affects the layer's appearance, because of effects such as a
+ * background blur. `shorterSide` is the length of the layer's shorter side.
  */
 export function backdropReachOfEffects(effects: readonly Effect[], shorterSide = 0): number {
   let reach = 0
@@ -61,7 +61,7 @@ export function backdropReachOfEffects(effects: readonly Effect[], shorterSide =
     if (!isBackdropEffect(effect)) continue
     if (effect.type === 'GLASS') {
       const { refractionIntensity = 0, refractionRadius = 0 } = upgradeGlassEffect(effect)
-      // Glass shows parts of the background that are further inside the layer. In a small layer, these can be beyond
+      // Glass shows parts of the background from further inside the layer. In a small layer, these parts can be outside
       // the opposite edge
       const bent = refractionIntensity * refractionRadius - shorterSide
       // a rotated layer's glass is painted through an intermediate image, which also needs some pixels around the layer
@@ -72,8 +72,8 @@ export function backdropReachOfEffects(effects: readonly Effect[], shorterSide =
 }
 
 /**
- * Returns how far around a layer the background can influence the layer. 0 for layers without effects that show the
- * background.
+ * Returns how far outside a layer the background still affects the layer's appearance. 0 for layers without background
+ * blur or glass.
  */
 export function backdropReach(layer: Layer): number {
   const effects = layer.get('effects')
@@ -86,8 +86,8 @@ const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])
 const PLAIN_CAPS = new Set([undefined, 'NONE', 'ROUND', 'SQUARE'])
 
 /**
- * Returns how far a layer's stroke can extend beyond its outline. This is estimated from the layer's fields. A page
- * needs it for all layers before the first frame, when no outline has been created yet.
+ * Returns how far a layer's stroke can extend beyond its outline, estimated from the layer's fields. Exact outlines
+ * aren't available yet when a page needs this for all its layers, before the first frame.
  */
 export function strokeReach(layer: Layer): number {
   const type = layer.get('type')
@@ -163,7 +163,7 @@ function repeatedContentBounds(layer: Layer): Bounds {
 function paintedTextBounds(layer: Layer, w: number, h: number): Bounds {
   const runs = layer.get('textData')?.styleOverrideTable ?? []
   const size = runs.reduce((most, { fontSize = 0 }) => Math.max(most, fontSize), layer.get('fontSize'))
-  // Characters can extend beyond their line, for example in italics or with flourishes, but no common font exceeds this
+  // Characters can extend beyond their line, for example in italics or with flourishes. No common font exceeds this
   // margin. A line can also be lower than its characters, because of the line height or the font's own measurements.
   const pad = size * 0.4 + Math.max(0, size - h) + strokeReach(layer)
   const cut = layer.get('textTruncation') === 'ENDING'
@@ -233,9 +233,9 @@ export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer
 }
 
 /**
- * Returns the box around everything that a layer and its children show, in the layer's coordinates. `isOutlineMode`:
- * for outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
- * effects.
+ * Returns the box around everything that a layer and its children show, in the layer's coordinates. With
+ * `isOutlineMode`, hidden and clipped layers are included, because outline mode shows them too. `effects` replaces the
+ * layer's own effects.
  */
 export function paintedBoundsOf(layer: Layer, isOutlineMode = false, effects?: readonly Effect[]): Box {
   const own = ownPaintedBoxOf(layer, effects)

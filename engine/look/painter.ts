@@ -64,7 +64,7 @@ export function paintLayer(canvas: Canvas, layer: Layer, settings: PaintSettings
   }
 }
 
-/** Paints only the shadows of a layer, for exports that contain them as an image together with real shapes. */
+/** Paints only the shadows of a layer. Vector exports include shadows as an image, and the layer itself as shapes. */
 export function paintShadows(canvas: Canvas, layer: Layer, settings: PaintSettings): void {
   const scratch = new TemporaryObjects()
   try {
@@ -82,13 +82,13 @@ const excludeFromPainting = (canvas: Canvas, part: readonly number[]) =>
 const NOTHING: readonly Paint[] = []
 const withColors = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
   paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
-/** Returns the visible paints. Usually that is all of them, and no new list is created. */
+/** Returns the visible paints. If all are visible, as usual, this returns the same list instead of a new one. */
 const visiblePaints = (paints: readonly Paint[]): readonly Paint[] =>
   paints.every(isVisiblePaint) ? paints : paints.filter(isVisiblePaint)
 
 /**
- * Returns how many drawing operations these paints need. If it is only one, the layer's opacity can simply be applied
- * to it. Otherwise overlapping parts would show through each other.
+ * Returns how many drawing operations a layer's paints need. If there is only one, the layer's opacity can be applied
+ * to it directly. With several, overlapping parts would show through each other.
  */
 export function countDrawingOperations(
   layer: Layer,
@@ -158,7 +158,8 @@ class LayerPainter {
       return this.content(shadows)
     }
     if (post.length > 0 || filtered) this.look = withoutCulling(this.look)
-    // The filter adds the space for shadows itself. Larger bounds would be slower, as it processes each pixel in them
+    // The filter itself adds the space that shadows need. Larger bounds would make it slower, as it processes each
+    // pixel in them
     const bounds = filtered ? this.boundsWithoutShadows() : toNativeRect(paintedBoundsOf(layer))
     const whole = scratch.deleteLater(new (kit().Paint)())
     whole.setAlphaf(opacity)
@@ -190,9 +191,9 @@ class LayerPainter {
     this.canvas.restore()
   }
 
-  /** Returns the bounds of what the shadows are made from: the layer without its drop shadows. */
+  /** Returns the bounds of the layer without its drop shadows. The shadows are created from what is painted there. */
   private boundsWithoutShadows(): number[] {
-    // in a rotated layer, grain moves pixels further than its radius
+    // grain in a rotated layer moves pixels further than its radius, so the full bounds are used
     if (this.effects.some(({ type }) => type === 'GRAIN')) return toNativeRect(paintedBoundsOf(this.layer))
     const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
     return toNativeRect(paintedBoundsOf(this.layer, false, others))
@@ -247,7 +248,8 @@ class LayerPainter {
     const children = childrenInPaintOrder(layer, layer.children)
     const held = draggedAmong(children)
     if (!held) return this.paintBehindCoveredEdges(children)
-    // masks are painted both times, so that they apply to the dragged layers as well
+    // Dragged layers are painted after the others, in front of them. Masks are painted both times, so that they apply
+    // to the dragged layers as well.
     const isMask = (child: Layer) => child.get('mask')
     const rest = children.filter((child) => isMask(child) || !held.has(child))
     paintLayersWithMasks(canvas, rest, look)
@@ -270,8 +272,9 @@ class LayerPainter {
   }
 
   /**
-   * Whether to paint an outer stroke before the fill. If the stroke only touched the fill, both would cover the pixels
-   * between them partly, which leaves a light seam. So the stroke extends inwards under the fill, which must be opaque.
+   * Whether to paint an outer stroke before the fill, and extend it inwards under the fill. If the two only touched,
+   * both would cover the pixels between them partly, which leaves a light seam. The fill must be opaque to hide the
+   * stroke under it.
    */
   private get paintsStrokesFirst(): boolean {
     return (
@@ -287,9 +290,9 @@ class LayerPainter {
   }
 
   /**
-   * Paints a shape with an opaque inner stroke, and returns false for other layers. First, the whole shape is filled
-   * with the stroke's colour; then the fill is painted inside the stroke. Otherwise, the fill's colour would be visible
-   * as a fringe outside the stroke.
+   * Fills a shape with the colour of its opaque inner stroke, and then paints the fill inside the stroke. In the usual
+   * order, the fill's colour would be visible as a fringe outside the stroke. Returns false, without painting, if this
+   * isn't possible for the layer.
    */
   private paintInnerStrokeFirst(): boolean {
     const { canvas, layer, shape, strokes } = this
@@ -300,7 +303,7 @@ class LayerPainter {
     if (paintsChildren(layer)) return false
     const [piece, more] = strokePartsOf(layer)
     if (more || !(piece instanceof ClippedStroke) || !piece.kept.inside || piece.kept.style.dash) return false
-    // a stroke thinner than a pixel blends with the fill in any case, and its area takes long to compute
+    // a stroke thinner than a pixel blends with the fill anyway, and computing its area takes long
     if (layer.get('strokeWeight') * this.look.scale < MIN_DISTINCT_WIDTH) return false
     this.drawWithPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
@@ -311,8 +314,8 @@ class LayerPainter {
   }
 
   /**
-   * Returns how far the fill stays away from the edges, because an opaque inner stroke covers them. So none of the
-   * fill's colour is visible outside the stroke. Null if the fill extends to the edges.
+   * Returns by how much to shrink the fill on each side, if an opaque inner stroke covers the edges. Otherwise the
+   * fill's colour would be visible as a fringe outside the stroke. Null if the fill must extend to the edges.
    */
   private fillInset(): Sides | null {
     if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaqueColor)) return null
@@ -359,8 +362,8 @@ class LayerPainter {
   }
 
   /**
-   * Paints the edge of this layer with the image of a box that covers it there. Returns false if the image isn't
-   * available.
+   * Paints the part of this layer's edge that is hidden by a box with an image, using that image. Returns false if the
+   * image isn't available.
    */
   private paintEdgeWithImage({ by, x, y, paint }: CoveredEdge): boolean {
     const { canvas, look, scratch } = this
@@ -456,8 +459,8 @@ class LayerPainter {
 let share: RuntimeEffect | null = null
 
 /**
- * Returns a blender that replaces a part of the background's colour and alpha by what is drawn. Normal painting would
- * never make the background more transparent.
+ * Returns a blender that mixes the background with what is drawn, in colour and alpha. Normal painting could never make
+ * the background more transparent.
  */
 function interpolatingBlender(opacity: number): Blender {
   share ??= kit().RuntimeEffect.MakeForBlender(

@@ -128,8 +128,8 @@ function createPaintShader(
 let diamond: RuntimeEffect | null = null
 
 /**
- * The centre of angular gradients is slightly above the middle. Graphics cards disagree on the angle of pixels that are
- * exactly level with the centre.
+ * The vertical centre of angular gradients, slightly above the middle. Graphics cards disagree on the angle of pixels
+ * that are exactly level with the centre.
  */
 const SWEEP_Y = 0.49999
 
@@ -257,8 +257,8 @@ function scaledImageShader(
   })
   const mode = tiled ? module.TileMode.Repeat : covers ? module.TileMode.Clamp : module.TileMode.Decal
   const place = nativeMatrix(invert(toPixels))
-  // Cubic interpolation uses sixteen pixels of the full-size image and no smaller copies, so images that are drawn much
-  // smaller would flicker
+  // Cubic interpolation reads only sixteen pixels of the full-size image for each drawn pixel. Images that are drawn
+  // much smaller would flicker, so they use linear interpolation
   const perPixel = Math.hypot(toPixels.m00, toPixels.m10) / (settings.scale || 1)
   // Without the graphics card, mixing two smaller copies takes five times as long as using the nearest one
   const smaller = settings.raster ? module.MipmapMode.Nearest : module.MipmapMode.Linear

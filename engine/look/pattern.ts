@@ -97,8 +97,8 @@ const seamlessTileOf = ({ step, tiling }: PatternRepeat): Box => ({
 })
 
 /**
- * Creates a shader that repeats another layer. Returns null if that layer doesn't exist, or is being recorded at the
- * moment. So a pattern that contains itself is painted only once, and equal instances of it look the same.
+ * Creates a shader that repeats another layer. Returns null if that layer doesn't exist or is already being recorded.
+ * So a layer whose pattern contains the layer itself doesn't cause an endless loop.
  */
 export function createPatternShader(
   paint: Paint,
@@ -129,16 +129,18 @@ export function createPatternShader(
 
 /** The number of pixels up to which the drawing module keeps the image in a shader sharp. Larger images get blurred. */
 const MAX_TILE_PIXELS = 2048 * 2048
-/** The canvas reuses a recorded drawing up to this magnification. */
+/**
+ * When zooming in, the canvas reuses recorded drawings up to this magnification, so patterns need enough pixels for it.
+ */
 const NEARER = 1.5
 /** Maximum number of copies that are drawn one by one. Patterns with more use a shader. */
 const MAX_DRAWN_COPIES = 2000
 
 let joined = 0
 /**
- * Returns how often copies of a pattern were joined without a seam so far. This works only near the scale for which a
- * drawing is recorded. If the recording is reused at a much smaller scale, the background becomes visible between the
- * copies.
+ * Returns how often copies of a pattern have been joined without a seam so far. If this number rises while a drawing is
+ * recorded, the recording can't be reused at a much smaller scale, because gaps between the copies would become
+ * visible.
  */
 export const countSeamlessCopies = (): number => joined
 
@@ -155,7 +157,7 @@ export function paintPatternIfLarge(
   scratch: TemporaryObjects,
   drawMask: (pen: NativePaint) => void,
 ): boolean {
-  // animated characters take their part of the pattern along, which needs a shader
+  // each animated character moves its part of the pattern along, which needs a shader
   if (paint.type !== 'PATTERN' || !isVisiblePaint(paint) || layer.posed?.elements) return false
   const repeat = patternRepeatOf(paint, layer)
   if (!repeat) return false
@@ -208,10 +210,10 @@ export function isFilledToEdges(layer: Layer): boolean {
 }
 
 /**
- * Draws the copies of a pattern. Where copies touch, each would cover the pixels at the edge only partly, and the
- * background would be visible between them. So copies that fill their box are clipped to separate pixels there, and the
- * colours just inside their edges are continued. Others, such as dots that only touch, are drawn as they are, or they
- * would merge.
+ * Draws the copies of a pattern without gaps between them. Where two copies touch, both cover the pixels at the edge
+ * only partly, so the background would show through. Copies that fill their box are therefore clipped to whole pixels,
+ * and the colours next to their edges are extended outwards. Copies that don't fill their box, such as dots, are drawn
+ * unchanged.
  */
 function drawPatternCopies(
   canvas: Canvas,
@@ -225,7 +227,8 @@ function drawPatternCopies(
   const rim = (settings.leaves ? 0.5 : 0.75) / (settings.scale * scale)
   const places = [...copyPositionsIn(area, repeat)]
   /**
-   * Divides a side of the copies into parts. Each has a start, an end and a distance by which its content is shifted.
+   * Divides the width or height of a copy into parts. Each part has a start, an end and a distance by which its content
+   * is shifted.
    */
   const parts = (side: number, by: number, from: number, ink: number): [number, number, number][] => {
     const joins =
@@ -278,7 +281,10 @@ function recordPicture(
   }
 }
 
-/** How many overlapping copies are considered on each side. Copies further away are hidden by these. */
+/**
+ * Maximum number of overlapping copies to draw on each side of a point. Copies that are further away are hidden by
+ * these.
+ */
 const MOST_NEIGHBOURS = 8
 /** Overlaps smaller than this are invisible, and don't count. */
 export const MIN_OVERLAP = 1e-3
@@ -299,7 +305,7 @@ export function* copyPositionsIn(
   const [left, right] = span(box.x, box.width, drawn.x, drawn.width, step.x)
   for (let row = top; row <= bottom; row++) {
     for (let column = left; column <= right; column++) {
-      // every second row or column is shifted by half a step
+      // in hexagonal patterns, every second row or column is shifted by half a step
       const x = column * step.x + (tiling === 'HORIZONTAL_HEXAGONAL' && row & 1 ? step.x / 2 : 0)
       const y = row * step.y + (tiling === 'VERTICAL_HEXAGONAL' && column & 1 ? step.y / 2 : 0)
       const [fromX, fromY] = [x + drawn.x - box.x, y + drawn.y - box.y]

@@ -8,7 +8,7 @@ import type { EngineInstance } from '../instance.ts'
 import { imageHashToHex } from './images.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
-/** Maximum number of layers to write in one step, so that the user notices no delay. */
+/** Maximum number of layers to update in one step, so that the user notices no delay. */
 const MAX_LAYERS_PER_STEP = 200
 
 const bytesFromHex = (hex: string) =>
@@ -30,8 +30,8 @@ function withImagePlaceholders(paint: Paint, previewsByHash: ReadonlyMap<string,
 }
 
 /**
- * Adds placeholders to all image paints that lack them. This isn't part of the undo history. It completes only paints
- * that are stored in records, so instances get no new overrides. `more`: whether another call is needed for the
+ * Adds placeholders to image paints that lack them, without an undo step. Only paints that are stored on the layers
+ * themselves are completed, so instances get no new overrides. `more` says whether another call is needed for the
  * remaining layers.
  */
 export function addImagePlaceholders(

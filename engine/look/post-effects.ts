@@ -80,7 +80,7 @@ function paintWithNoise(
   drawContent(canvas)
   canvas.save()
   if (mixesWithBackground(effect.blendMode)) {
-    // Blend modes also paint where the layer is transparent, so the noise is clipped to the outline
+    // Some blend modes also paint where the layer is transparent, so the noise is clipped to the outline
     paint.setBlendMode(nativeBlendMode(effect.blendMode))
     clipToOutline(canvas, outlineOf(layer), layer)
   } else paint.setBlendMode(module.BlendMode.SrcATop)

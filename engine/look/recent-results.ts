@@ -1,5 +1,6 @@
 /**
- * How many results are kept for each object. An icon, for example, is seldom shown in more different sizes or strokes.
+ * How many results to keep for each object. An icon, for example, is seldom shown in more than eight sizes or stroke
+ * styles.
  */
 const MAX_RESULTS = 8
 
@@ -13,8 +14,8 @@ export class RecentResults<Thing extends object, Result> {
   #made = new WeakMap<Thing, Made<Result>[]>()
 
   /**
-   * Returns the result for `key`, and computes it with `compute` if it isn't cached. `from` lists everything else that
-   * the result depends on.
+   * Returns the cached result for `key`, or computes it with `compute`. `dependencies` lists everything else that the
+   * result depends on.
    */
   get(key: Thing, dependencies: readonly unknown[], compute: () => Result): Result {
     const made = this.#made.get(key)

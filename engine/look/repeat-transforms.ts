@@ -10,12 +10,12 @@ import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Box, Layer } from '../layer.ts'
 
-/** Maximum number of copies. Without it, a few nested repeats could use up all memory. */
+/** Maximum number of copies of a repeated group. Without this limit, a few nested groups could use up all memory. */
 const MOST_COPIES = 10_000
 
 /**
- * Returns the length of a side, or 0 if it has the minimum length that every layer gets. A vertical line has no real
- * width, and its copies are positioned accordingly.
+ * Returns the length of a side, or 0 if it has only the minimum length that every layer gets. So the copies of a
+ * vertical line are positioned as if the line had no width.
  */
 const visibleSideLength = (length: number) => (length > LEAST_SIDE ? length : 0)
 const LEAST_SIDE = 0.01

@@ -33,8 +33,8 @@ function compileShaderPreset(preset: ShaderPreset, hasContent: boolean): Runtime
 }
 
 /**
- * Creates the shader of a paint, or of an effect on the layer's recorded drawing (`contentShader`). Null if the shader
- * is unknown.
+ * Creates the custom shader of a paint or an effect. An effect changes the layer's recorded drawing, which is passed as
+ * `contentShader`. Returns null if the shader is unknown.
  */
 export function createCustomShader(
   scratch: TemporaryObjects,

@@ -26,8 +26,8 @@ import { clipToOutline, fillPath } from './shape.ts'
 import { hasStroke, strokeSharesOf, strokeWeightsOfSides } from './stroke.ts'
 
 /**
- * Whether a layer casts the shadow of its outline. Filled shapes and frames that clip their content do so. Other layers
- * cast the shadow of everything that they show, such as a photo with a transparent background.
+ * Whether a layer's shadow has the shape of its outline. This is so for filled shapes and for frames that clip their
+ * content. The shadow of other layers follows everything that they show, such as a photo with a transparent background.
  */
 export function castsOutlineShadow(layer: Layer): boolean {
   const type = layer.get('type')
@@ -60,14 +60,14 @@ function expandToRoundBox(shape: Outline, layer: Layer, growth: Sides): RoundBox
 }
 
 /**
- * The largest blur that is drawn directly, as a standard deviation in device pixels. The drawing module only considers
- * shapes up to 128 pixels outside a tile, and recordings may be shown 1.5 times larger. Larger blurs would have visible
- * edges between tiles.
+ * The largest blur that is drawn directly, as a standard deviation in device pixels. Larger blurs would show edges
+ * between tiles, because the drawing module ignores shapes more than 128 pixels outside a tile. The division allows for
+ * recordings that are shown 1.5 times larger.
  */
 const MOST_SIGMA = 64 / 1.5
 /**
- * Larger blurs are drawn scaled down to this standard deviation and then enlarged. That is invisible, as they have no
- * fine details.
+ * Blurs above `MOST_SIGMA` are drawn scaled down to this standard deviation and then enlarged. The difference is
+ * invisible, as such blurs have no fine details.
  */
 const SMALL_SIGMA = 20
 
@@ -105,8 +105,8 @@ function sharedShadowPaint(): NativePaint {
 }
 
 /**
- * Draws the outline of a shadow with the effect's colour and blur. `scale` is the number of device pixels per unit of
- * the layer.
+ * Draws the shape of a shadow with the effect's colour and blur. `scale` is the number of device pixels per unit of the
+ * layer.
  */
 function drawBlurredShadow(
   canvas: Canvas,
@@ -141,8 +141,8 @@ function drawBlurredShadow(
     const { x, y, width, height } = ownPaintedBoxOf(layer)
     const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
     const [left, top] = [x - across - s, y - down - s]
-    // without bounds, a whole tile would be enlarged for each shadow. They are larger than the shadow, as it would fade
-    // at their edges
+    // Without bounds, a whole tile would be enlarged for each shadow. The bounds leave a margin around the shadow,
+    // because it would fade at their edges.
     const bounds = [left, top, left + width + 2 * s, top + height + 2 * s]
     canvas.saveLayer(
       whole,
@@ -176,8 +176,8 @@ function shadowGrowth({ spread = 0 }: Effect, layer: Layer, includesStroke: bool
 const hasBoxArea = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y0
 
 /**
- * Returns the shape that is blurred to create a shadow, in the shadow's position. For an inner shadow, that is
- * everything outside the outline.
+ * Returns the shape to blur for a shadow, already moved by the shadow's offset. For an inner shadow, this is everything
+ * outside the outline.
  */
 function createShadowPath(effect: Effect, layer: Layer): PathData {
   const shape = outlineOf(layer)

@@ -67,7 +67,7 @@ export function clipPath(canvas: Canvas, path: PathData, isInverted = false): vo
 
 type StrokeLook = Pick<PaintSettings, 'scale' | 'isFar'>
 
-/** Paints a part of a stroke at the scale of `look`. Afterwards, `paint` is set to fill shapes again. */
+/** Paints a part of a stroke. Afterwards, `paint` is set to fill shapes again. */
 export function drawStrokePiece(
   canvas: Canvas,
   piece: StrokePiece,
@@ -94,15 +94,15 @@ export function drawStrokePiece(
 }
 
 /**
- * Whether a line of this width is thinner than a pixel on a page that is zoomed out, also where its recording is reused
- * after zooming in.
+ * Whether a line of this width is thinner than a pixel on a zoomed-out page. It must remain so when the user zooms in
+ * and the recorded drawing is reused.
  */
 const isThinnerThanPixel = (width: number, look: StrokeLook): boolean =>
   !!look.isFar && width * look.scale * REUSE_MAGNIFICATION < MIN_DISTINCT_WIDTH
 
 /**
- * The form in which a line is drawn: as an area if it has narrow bends, otherwise as a path. `dash` contains the dashes
- * that the drawing library has to create.
+ * How a line is drawn: as an area if it has narrow bends, otherwise as a path. `dash` is set if the drawing library has
+ * to create the dashes.
  */
 interface DrawnLine {
   path: PathData
@@ -110,13 +110,13 @@ interface DrawnLine {
   dash?: readonly number[]
 }
 
-/** The prepared lines of each path, as most are drawn many times. */
+/** Caches the prepared lines of each path, as most paths are drawn many times. */
 const drawnLines = new RecentResults<PathData, DrawnLine>()
 
 /**
- * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
- * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without
- * it.
+ * Returns a line in the form in which it is drawn. The drawing library leaves holes in narrow bends, unless the line is
+ * drawn as an area. Computing this area takes long, and holes in lines thinner than a pixel are invisible, so thin
+ * lines are drawn without it.
  */
 function getPreparedLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style

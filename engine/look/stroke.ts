@@ -41,8 +41,8 @@ import { textOutline } from './text.ts'
 import { wigglePath } from './waves.ts'
 
 /**
- * Precision for the areas of strokes. Icons are shown many times enlarged, where errors of a lower precision would be
- * visible.
+ * Precision of computed stroke areas. Icons are often shown greatly enlarged, where the errors of a lower precision
+ * would be visible.
  */
 const FINE_PRECISION = 16
 
@@ -51,15 +51,18 @@ export interface StrokePiece {
   readonly path: PathData
   /** The width and style of the line. Null if `path` is the area itself. */
   readonly line: LineStyle | null
-  /** The same area as the space between two boxes, which is drawn much faster. */
+  /**
+   * The stroke as the space between two rounded boxes, if it has this form. Drawing it this way is much faster than
+   * drawing a path.
+   */
   readonly ring: { outer: Float32Array; inner: Float32Array | null } | null
-  /** The same area as a line of double width, of which only the part inside (or outside) a shape is visible. */
+  /** The stroke as a line of double width, of which only the part inside (or outside) `shape` is visible. */
   readonly kept?: { line: PathData; style: LineStyle; shape: PathData; inside: boolean }
 }
 
 /**
- * A stroke on one side of an outline that is neither a box nor an ellipse. On the canvas, a line of double width is
- * clipped at the outline. Computing the area itself takes a hundred times longer.
+ * An inner or outer stroke of a shape that is neither a box nor an ellipse. The canvas draws a line of double width and
+ * clips it at the outline, because computing the exact area takes a hundred times longer.
  */
 export class ClippedStroke implements StrokePiece {
   readonly line = null
@@ -119,7 +122,7 @@ const STROKE_FIELDS = [
 ] as const
 
 /**
- * Returns all values that a stroke is created from, apart from the outline. Null for boxes and text on a path, whose
+ * Returns all values on which a stroke depends, apart from the outline. Null for boxes and text on a path, whose
  * strokes aren't cached by outline.
  */
 function strokeCacheKeyOf(layer: Layer): unknown[] | null {
@@ -143,8 +146,8 @@ function strokeExtendedUnderFill(layer: Layer): readonly StrokePiece[] | null {
 const soundLines = new RecentResults<PathData, PathData>()
 
 /**
- * Returns the path along which a closed shape is stroked. Corners that would cause a spike on the other side of the
- * shape are changed.
+ * Returns the path along which a closed shape is stroked. A sharp corner is rounded if the stroke's pointed tip would
+ * cross the shape and stick out on the other side.
  */
 function lineWithoutSpikes(shape: Outline, style: LineStyle): PathData {
   const { width, miterLimit, join = 'MITER' } = style
@@ -161,7 +164,7 @@ const areaPart = (path: PathData): StrokePiece => ({ path, line: null, ring: nul
 const linePart = (path: PathData, style: LineStyle): StrokePiece => ({ path, line: style, ring: null })
 const ringPart = (outer: RoundBox, inner: RoundBox): StrokePiece => new RingStroke(outer, inner)
 
-/** The space between two boxes. Its path is created only for exports and hit tests. */
+/** A stroke that is the space between two rounded boxes. Its path is created only for exports and hit tests. */
 class RingStroke implements StrokePiece {
   readonly line = null
   readonly ring: NonNullable<StrokePiece['ring']>
@@ -193,7 +196,7 @@ export function strokeWeightsOfSides(layer: Layer): Sides | null {
   ]
 }
 
-/** Returns which part of a stroke is inside the outline, and which is outside. */
+/** Returns how much of a stroke's width is inside the outline and how much is outside, as fractions of 1. */
 export function strokeSharesOf(layer: Layer): { inner: number; outer: number } {
   const align = outlineOf(layer).closed ? layer.get('strokeAlign') : 'CENTER'
   return align === 'INSIDE'
@@ -271,7 +274,7 @@ function createStrokeParts(layer: Layer): readonly StrokePiece[] {
   const inside = shape.filled ? shape.fill : shape.line
   const wide = { ...style, width: weight * 2 }
   if (inner && shape.filled && !dash && coversWholeShape(inside, wide.width)) return [areaPart(inside)]
-  // an inner stroke is clipped to the shape, and spikes outside it are clipped too
+  // an inner stroke is clipped to the shape, which also cuts off any spikes
   const followed = inner ? shape.line : lineWithoutSpikes(shape, wide)
   return [new ClippedStroke({ line: followed, style: wide, shape: inside, inside: inner > 0 })]
 }

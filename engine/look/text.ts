@@ -86,8 +86,8 @@ export function drawText(
 const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
 
 /**
- * Returns the glyphs of one animated part of a text, such as a word. Glyphs that aren't characters of the text, such as
- * list markers, belong to the part that follows them.
+ * Returns the glyphs of one separately animated part of a text, such as a word. Glyphs that aren't in the text itself,
+ * such as list markers, belong to the part after them.
  */
 function glyphRunsOfElement(
   layout: TextLayout,
@@ -114,8 +114,8 @@ function glyphRunsOfElement(
 }
 
 /**
- * Paints one animated part of a text, such as a word, in its position without animation. Underlines are clipped to the
- * part's box.
+ * Paints one separately animated part of a text, such as a word, at its original position. The caller has already
+ * applied the animation to the canvas. Underlines are clipped to the part's box.
  */
 export function drawTextElement(
   canvas: Canvas,
@@ -136,7 +136,7 @@ export function drawTextElement(
   canvas.restore()
 }
 
-/** Returns the characters of one animated part of a text as outlines, in their position without animation. */
+/** Returns the outlines of the characters in one separately animated part of a text, at their original position. */
 export function outlinesOfTextElement(
   layer: Layer,
   element: Pick<TextElementAnimation, 'from' | 'to'>,
@@ -183,8 +183,8 @@ const RUNS_AT_ONCE = 16
 const FAR = 1e7
 
 /**
- * Returns the parts of a text that may be visible on the canvas. Most lines of a long text are outside the painted
- * area.
+ * Returns the glyph runs that may be visible on the canvas. Most lines of a long text are outside the painted area, so
+ * they needn't be drawn.
  */
 function visibleGlyphRuns(canvas: Canvas, { runs, lines }: TextLayout): readonly GlyphRun[] {
   if (runs.length <= RUNS_AT_ONCE || lines.length < 2) return runs
@@ -204,7 +204,7 @@ function visibleGlyphRuns(canvas: Canvas, { runs, lines }: TextLayout): readonly
   return shown
 }
 
-/** Returns glyphs that each have their own rotation, as in text on a path. */
+/** Creates a text blob in which each glyph has its own rotation, as in text on a path. */
 function createRotatedTextBlob(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   const places = new Float32Array(run.ids.length * 4)
   rotations.forEach((turn, i) => {

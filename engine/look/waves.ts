@@ -50,9 +50,9 @@ function relativeHandleLengths(curve: Curve): [first: number, second: number] {
 }
 
 /**
- * Returns the part of a wave between two positions as the four values of a cubic curve. The wave rises from 0 to 1, in
- * a straight line or, if `smoothness` is 1, smoothly. Short handles are moved sideways by less; otherwise they would
- * change the direction at the line's end.
+ * Returns the part of a wave between two positions as the four values of a cubic curve. The whole wave rises from 0 to
+ * 1: in a straight line if `smoothness` is 0, in an S-curve if it is 1. The last argument has the relative lengths of
+ * the curve's handles. Shorter handles are shifted less, so that the direction at the ends stays right.
  */
 function bezierValuesOfWave(
   from: number,
@@ -67,8 +67,8 @@ function bezierValuesOfWave(
 
 function drawShiftedCurves(pen: PathBuilder, pieces: readonly ShiftedCurve[], closed: boolean): void {
   /**
-   * Returns the direction at the point where two curves meet. At a corner, it is half-way between the directions of
-   * both, so that they are moved sideways in the same way and stay connected.
+   * Returns the direction at the point where two curves meet. At a corner, this is half-way between the directions of
+   * the two curves. Both are then shifted the same way and stay connected.
    */
   const between = (before: ShiftedCurve | undefined, after: ShiftedCurve | undefined): Point => {
     const [ax, ay] = before ? unitTangentAt(before.curve, 1) : [0, 0]

@@ -7,7 +7,7 @@ import type { EngineModule } from './module.ts'
  */
 type Preference = NonNullable<EngineOptions['gfx']>
 
-/** Returns the preferred back-end: the option unless it is "auto", otherwise the one that the page's URL asks for. */
+/** Returns the preferred back-end: `preference` unless it is "auto", otherwise the one set in the page's URL. */
 export function resolveGfxPreference(preference: Preference, query = pageQuery()): Preference {
   if (preference !== 'auto') return preference
   try {
@@ -50,9 +50,9 @@ const RECHECK_DELAY_MS = 10_000
 let isRecheckScheduled = false
 
 /**
- * Whether a page of this browser found no graphics card at the last check. A new check would delay the opening of a
- * file, and drawing on the processor always works. So the check is repeated 10 s later, for pages that are opened after
- * that.
+ * Whether an earlier check in this browser found no graphics card. Checking again now would delay the opening of a
+ * file, and drawing on the processor always works. So the check is repeated 10 s later, and pages that are opened after
+ * that use its result.
  */
 function wasGraphicsCardMissing(): boolean {
   if (rendererName !== undefined || typeof document === 'undefined') return false

@@ -23,7 +23,7 @@ import { hooks } from '../parts.ts'
 import { freeTextCaches, startTextEngine, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
-/** Time for pending layout in each frame, in milliseconds, while the page is already visible. */
+/** Maximum time per frame, in milliseconds, for laying out the rest of a page that is already visible. */
 const MAX_LAYOUT_MS = 24
 
 /** Version of the module's exports. Loading fails if it differs from the version that the wrapper expects. */
@@ -85,8 +85,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   } as unknown as EngineModule
 
   /**
-   * Wraps an exported function so that its exceptions don't reach the page: the function returns the result of `failed`
-   * instead. If the drawing library itself has crashed, all engines are ended.
+   * Wraps an exported function so that its exceptions don't reach the page. If it throws, the wrapped function returns
+   * the result of `failed` instead. After a crash of the drawing library, all engines are ended.
    */
   function guard(run: (...args: never[]) => unknown, failed: (status: Status) => unknown): Export {
     return (...args) => {
@@ -164,8 +164,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (it.glide && !it.glide.step()) it.glide = null
     // Prototype animations advance first, since they change what this frame shows.
     it.player?.tick()
-    // Pending layout is computed here only while no prototype plays: the player requests the layout of the design it
-    // shows.
+    // While a prototype plays, its player requests the layout that it needs. So pending layout continues here only if
+    // no prototype plays.
     if (it.hasPendingLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
       it.continuePendingLayout(performance.now() + MAX_LAYOUT_MS)
     it.updateDerivedState()

@@ -5,7 +5,7 @@ const DROPPED_BINS = [0, 1, 2, 4, 8, 16]
 const SLOW_FRAME_MS = 50
 const MAX_SLOW_FRAMES = 20
 /**
- * Frames that are at least this many milliseconds apart belong to separate movements: the pause between them isn't
+ * Pauses of at least this many milliseconds separate two movements, such as two drags. The time between them isn't
  * counted as dropped frames.
  */
 const PAUSE_MS = 250

@@ -8,7 +8,10 @@ import { workCounts } from '../work-counts.ts'
 
 const PAGE = '0:1'
 const CANVAS_SIZE = 200
-/** Number of layers to duplicate. Browsers compile code again, optimised, after it has run a few times. */
+/**
+ * Number of layers to duplicate. There must be several, because browsers optimise code only after it has run a few
+ * times.
+ */
 const DUPLICATES = 8
 const PASTES = 4
 

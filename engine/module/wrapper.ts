@@ -82,8 +82,8 @@ export async function createEngine(
 
 /**
  * The engine's public interface for pages. Each call runs in the module and then delivers the events that it caused, so
- * all listeners have been notified when the call returns. Calls made by a listener only add their events to the queue:
- * each event is delivered once, in order, and never inside another.
+ * all listeners have been notified when the call returns. If a listener makes a call itself, the new events wait in the
+ * queue until the present event has been delivered.
  */
 class EngineWrapper {
   handle: number
@@ -417,7 +417,10 @@ class EngineWrapper {
     return canvas.convertToBlob({ type })
   }
 
-  /** Read from the document each time, since loading, undo and other users can change it. */
+  /**
+   * The document's colour profile. It is read from the document each time, since loading, undo and other users can
+   * change it.
+   */
   get colorProfile(): 'DISPLAY_P3' | 'SRGB' {
     const root = this.call('readNode', ['0:0', { fields: ['documentColorProfile'] }]) as NodeRecord | null
     return root?.documentColorProfile === 'DISPLAY_P3' ? 'DISPLAY_P3' : 'SRGB'

@@ -4,15 +4,15 @@ import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 
 /**
- * A layer that can be animated. If it is inside an instance, its tracks are stored on the outermost instance, together
- * with the ids that lead from there to the layer.
+ * A layer that can be animated. The tracks of a layer inside an instance are stored on the outermost instance, together
+ * with the path of ids that leads from there to the layer.
  */
 export type AnimatableLayer = DocNode | InnerLayer
 
 export const isInsideInstance = (layer: Layer): layer is InnerLayer => layer instanceof InnerLayer
 /**
- * Returns the stored layer whose children are the tracks: the layer itself or, inside an instance, the outermost
- * instance.
+ * Returns the stored node that has the layer's tracks as children. This is the layer itself or, for a layer inside an
+ * instance, the outermost instance.
  */
 export const trackParentOf = (layer: AnimatableLayer): DocNode =>
   isInsideInstance(layer) ? layer.top : layer
@@ -31,7 +31,10 @@ export function trackNodesOf(layer: AnimatableLayer): DocNode[] {
   )
 }
 
-/** Returns the tracks for layers inside an instance. `way` has the ids that lead from the instance to the layer. */
+/**
+ * Returns the tracks that an instance has for the layers inside it. `way` is the path of ids from the instance to the
+ * animated layer.
+ */
 export const tracksForInnerLayers = ({ motion }: DocNode): { way: string[]; track: DocNode }[] =>
   motion.flatMap((track) =>
     track.type === 'KEYFRAME_TRACK' && track.rec.guidPath

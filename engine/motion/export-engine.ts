@@ -28,8 +28,8 @@ const exportEngines = new WeakMap<EngineInstance, ExportEngine[]>()
 export const countExportEngines = (live: EngineInstance): number => exportEngines.get(live)?.length ?? 0
 
 /**
- * Returns the second engine with its own node of the design, and creates the engine if needed. Null if there is no
- * design with this id.
+ * Returns the engine for exports and the copy of the design in it. Creates this engine if needed. Returns null if there
+ * is no design with this id.
  */
 export function getOrCreateExportEngine(
   editedEngine: EngineInstance,
@@ -80,7 +80,7 @@ export const endExportRun = (live: EngineInstance, run: number) =>
 function removeExportEngines(editedEngine: EngineInstance, shouldRemove: (twin: ExportEngine) => boolean) {
   const all = exportEngines.get(editedEngine)
   if (!all) return
-  // Removes the entries from the array itself, since callers already hold a reference to it.
+  // Removes the entries in place, because callers hold a reference to the array.
   for (const twin of all.filter(shouldRemove)) {
     all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
@@ -88,7 +88,7 @@ function removeExportEngines(editedEngine: EngineInstance, shouldRemove: (twin: 
   }
 }
 
-/** Passes on the second engine's requests for images and fonts to the first engine, whose page can load them. */
+/** Forwards the export engine's requests for images and fonts to the `target` engine, whose page can load them. */
 export function forwardRequests(target: EngineInstance, exportEngine: EngineInstance) {
   for (const event of exportEngine.takeEvents())
     if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') target.emit(event)

@@ -31,8 +31,8 @@ interface PreparedFrame {
 }
 
 /**
- * Shows a design at a time of its timeline, and returns what is needed to draw it. While images or fonts are loading,
- * returns how many. Returns null if there is no such design or its image would be too large.
+ * Moves a design to a time of its timeline, and returns what is needed to draw it. While images or fonts are still
+ * loading, returns their number instead. Returns null if there is no such design or its image would be too large.
  */
 function prepareFrame(
   editedEngine: EngineInstance,
@@ -66,7 +66,7 @@ function prepareFrame(
 
 /**
  * Draws a design at a time of its timeline, on a transparent background or, for videos, on white. While images or fonts
- * are loading, returns how many instead. Null if the image would be too large.
+ * are still loading, returns their number instead. Returns null if the image would be too large.
  */
 export function renderFrame(
   editedEngine: EngineInstance,

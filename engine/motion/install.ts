@@ -81,8 +81,8 @@ function layerForTimeline(engine: EngineInstance, id: string | null): DocNode | 
 }
 
 /**
- * The timeline panel's data for each design. Panels read it after every change, but it only changes together with
- * `doc.animationVersion`.
+ * Caches the timeline panel's data for each design. The panel reads it after every change to the document, but it only
+ * changes together with `doc.animationVersion`.
  */
 const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModelOf> }>()
 
@@ -125,7 +125,8 @@ const motionCalls = {
   motionShapes: collectMotionShapes,
   motionSamples: sampleMotion,
   motionRaster: rasterizeLayer,
-  // While images are loading, `renderFrame` returns how many instead of pixels. The engine's wrapper handles that case.
+  // While images are loading, `renderFrame` returns their number instead of pixels. The engine's wrapper handles that
+  // case.
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
   motionRecordFrame: recordFrame,
   motionRunEnded: endExportRun,

@@ -28,8 +28,8 @@ const DEGREES = 180 / Math.PI
 const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
 
 /**
- * Returns a field's value in a layer with the fields `rec`. Null for paints and effects that the layer doesn't have,
- * and for movement, rotation and scale.
+ * Returns the value of an animatable field in a layer's record. Null for paints and effects that the layer doesn't
+ * have. Also null for movement, rotation and scale, which are animated relative to the layer's transform.
  */
 export function keyframeValueIn(rec: RecordFields, field: KeyframeField): KeyframeValue | null {
   if (field.type === 'PROPERTY') {
@@ -122,8 +122,8 @@ function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue
 }
 
 /**
- * Returns the fields to change so that a layer with the fields `rec` has this value. Null for movement, rotation and
- * scale, which change the layer's transform.
+ * Returns the record fields to write so that `field` gets this value. `rec` has the layer's present fields. Null for
+ * movement, rotation and scale, which change the layer's transform.
  */
 export function fieldsForKeyframeValue(
   rec: RecordFields,
@@ -155,7 +155,8 @@ export function fieldsForKeyframeValue(
 }
 
 /**
- * Returns the fields that set the stroke weight of one side. If all sides shared one weight, the other sides keep it.
+ * Returns the fields to write to change the stroke weight of one side. If all sides shared one weight until now, the
+ * other sides keep it.
  */
 function withSeparateBorders(rec: RecordFields, sideFields: Partial<NodeChange> | null): Partial<NodeChange> {
   if (rec.borderStrokeWeightsIndependent) return sideFields ?? {}
@@ -173,7 +174,7 @@ export function animatableFieldsIn(changed: RecordFields, rec: RecordFields): Ke
   const found: KeyframeField[] = []
   for (const [name, { document, kind }] of Object.entries(KEYFRAME_FIELDS)) {
     if (kind !== 'absolute' || !FIELDS_BY_PROPERTY[document]?.some((field) => field in changed)) continue
-    // Four equal corners are animated as one radius.
+    // If all corners have the same radius, only that common radius is animated.
     if (
       CORNERS.test(name) &&
       !(changed.rectangleCornerRadiiIndependent ?? rec.rectangleCornerRadiiIndependent)

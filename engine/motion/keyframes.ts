@@ -48,8 +48,8 @@ export function findTrackNode(layer: AnimatableLayer, field: KeyframeField): Doc
 }
 
 /**
- * Merges tracks of the same field into one. Two users can each create one at the same time. If both have a keyframe at
- * the same time, that of the first track is kept.
+ * Merges several tracks of the same field into one. Such duplicates appear when two users animate the same field at the
+ * same time. If two keyframes have the same time, the one from the first track is kept.
  */
 export function mergeDuplicateTracks(write: Write, trackParent: DocNode) {
   const first = new Map<string, DocNode>()
@@ -80,8 +80,8 @@ export function fieldsWithoutMotion(layer: AnimatableLayer): RecordFields {
 }
 
 /**
- * Returns a field's value without animation. Fields that move, rotate or scale a layer relative to the design have a
- * neutral value, 0 or 1.
+ * Returns the value that a field has without animation. For fields that move, rotate or scale a layer, this is the
+ * value that changes nothing: 0 or 1.
  */
 export function valueWithoutMotion(layer: AnimatableLayer, field: KeyframeField): KeyframeValue | null {
   const spec = keyframeFieldSpecOf(field)
@@ -118,8 +118,8 @@ export interface KeyframeFields {
 }
 
 /**
- * Sets a keyframe on a layer at a time, and creates the field's track if it is missing. An existing keyframe at that
- * time is changed. Without a value, the keyframe gets the field's current one, so nothing moves. Returns null if the
+ * Sets a layer's keyframe at a time, and creates the field's track if it is missing. An existing keyframe at that time
+ * is changed. If no value is given, the keyframe gets the field's current value, so nothing moves. Returns null if the
  * layer has no such field.
  */
 export function setKeyframe(

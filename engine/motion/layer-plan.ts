@@ -33,7 +33,10 @@ export interface StaggeredClip {
   fields: readonly { field: KeyframeField; clip: FieldClip }[]
 }
 
-/** Returns a track's keyframes. `scale` is the factor by which the instance that plays them was scaled as a whole. */
+/**
+ * Returns a track's keyframes, with distances multiplied by `scale`. This is the factor by which the instance that
+ * plays them was scaled as a whole.
+ */
 const scaledKeyframesOf = ({ rec, motion }: DocNode, scale: number) =>
   motion.map((key) =>
     scale === 1 ? key.rec : { ...key.rec, ...scaleAnimationDistances(key.rec, rec, scale) },

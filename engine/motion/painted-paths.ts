@@ -29,13 +29,13 @@ import { stopsForSrgbMixing } from '../out/svg-stops.ts'
  * Describes what a layer itself paints, without its children, as vector paths with paints. Used to export animations.
  */
 
-/** Converts a colour to sRGB, also from a Display P3 document: videos and animated vector formats only know sRGB. */
+/** Converts a colour to sRGB, because videos and animated vector formats support no other colour space. */
 export function toSceneColor(color: Paint['color'], layer: Layer, opacity = 1): Rgba {
   const { r, g, b, a } = color ?? BLACK
   return { ...(usesDisplayP3(layer.node) ? p3ToSrgb(r, g, b) : { r, g, b }), a: a * opacity }
 }
 
-/** Returns where a gradient's first and last colours are in the layer. Null if the layer has no area. */
+/** Returns the points where a gradient starts and ends, in the layer's coordinates. Null if the layer has no area. */
 export function gradientPositionIn({ type, transform }: Paint, layer: Layer): GradientPosition | null {
   const map = layerToGradientTransform(transform, gradientBoxOf(layer))
   if (!map) return null
@@ -65,7 +65,7 @@ function toScenePaint(paint: Paint, layer: Layer, isStroke: boolean): ScenePaint
   }))
   const place = gradientPositionIn(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
-  // Some formats can't paint a stroke with an elliptical gradient.
+  // Some formats can't paint a stroke with an elliptical gradient, so such a stroke is exported as pixels.
   return isStroke && !isLinearOrCircularGradient(place) ? null : { type, stops, ...place }
 }
 
@@ -80,11 +80,11 @@ interface PaintedPart {
 
 export interface PaintedPaths {
   paths: ScenePath[]
-  /**
-   * For each path, the name of the area or stroke that it shows. The name is the same at all times of the animation.
-   */
+  /** For each path, the name of the area or stroke that it shows. The name stays the same throughout the animation. */
   parts: string[]
-  /** Whether the paths contain everything that the layer itself paints. If not, it needs an image. */
+  /**
+   * Whether the paths contain everything that the layer itself paints. If not, the layer must be exported as an image.
+   */
   whole: boolean
 }
 export const noPaintedPaths = (): PaintedPaths => ({ paths: [], parts: [], whole: true })
@@ -116,8 +116,8 @@ function addPaintedPart(
 }
 
 /**
- * Converts a text's characters to filled areas. Characters with their own style keep their own paints, which can't be
- * animated.
+ * Returns the characters of a text as filled areas. Only paints of the layer itself can be animated, not those of
+ * characters with their own style.
  */
 const characterParts = (layer: Layer, letters: readonly StyledOutlines[]): PaintedPart[] =>
   letters.map(({ path, paints }) => ({
@@ -204,7 +204,7 @@ function paintedStrokeParts(layer: Layer): PaintedPart[] {
   })
 }
 
-/** Returns all filled areas and strokes of a layer by name. The names are the same at all times of the animation. */
+/** Returns all filled areas and strokes of a layer by name. The names stay the same throughout the animation. */
 export function paintedPartsOf(layer: Layer): Map<string, PaintedPart> {
   if (!hasOwnPaints(layer)) return new Map()
   return new Map([

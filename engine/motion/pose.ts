@@ -26,7 +26,7 @@ export interface MotionView {
   autoKeyframe: boolean
 }
 
-/** Kinds of undo steps that see the document without animation for as long as they are open. */
+/** Kinds of undo steps during which animation is switched off, so that they read the document's own values. */
 const WRITES_WITHOUT_MOTION = new Set(['actor', 'system', 'play'])
 
 /**
@@ -41,7 +41,7 @@ export class Pose implements AnimationView {
   readonly #instances: PosedInstances
   #version = -1
   #stale = false
-  /** Whether layers have been updated to another time, but instances haven't yet. */
+  /** Whether layers have been updated to a new time, but instances haven't yet. */
   #haveLayersChanged = false
   #runsWithoutMotion = 0
   #writeWithoutMotion: Write | null = null

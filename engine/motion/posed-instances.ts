@@ -61,8 +61,8 @@ export class PosedInstances {
     for (const node of this.#instances) {
       const offset = animationDelayOf(node.rec)
       const own = innerTracksAt(node, timeUs)
-      // Instances with the same phase share their resolved content. An instance with its own keyframes for inner layers
-      // needs its own, so its id is added.
+      // Instances with the same phase share their resolved content. An instance with keyframes for its inner layers
+      // needs separate content, so its id is added to the phase.
       const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
       const changed = node.phase !== phase
       node.phase = phase
@@ -159,8 +159,8 @@ function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack
 }
 
 /**
- * Groups tracks by the layer that the first id of their path leads to. If the instance's component was swapped, these
- * are the matching layers of the new component.
+ * Groups tracks by the layer to which the first id of their path leads. If the instance's component was swapped, the
+ * matching layers of the new component are used.
  */
 function groupTracksByLayer(
   layerTree: SharedLayerTree,

@@ -116,8 +116,8 @@ const isRelativeField = (field: KeyframeField) =>
   (keyframeFieldSpecOf(field)?.kind ?? 'absolute') !== 'absolute'
 
 /**
- * Returns the previous values of all fields that differ between two states, null if none do. Fields missing in a state
- * have their value from `rec`.
+ * Returns the previous values of all fields that differ between two states, or null if none do. A field that a state
+ * doesn't override has its value from `rec`.
  */
 export function previousValues(
   overridesBefore: object,

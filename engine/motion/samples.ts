@@ -42,8 +42,8 @@ function trimOf(layer: Layer): SceneLayerSample['trim'] {
   if (!value) return null
   const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
   if (start <= end) return [start, end]
-  // On an open line, a trim can't continue from the end to the start as it does on a closed one. So the two ends are
-  // swapped.
+  // The trim starts after its end. On a closed line, it continues across the line's start. An open line has no such
+  // connection, so start and end are swapped.
   return paintedPathsOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
     ? [start, end + 1]
     : [end, start]
@@ -68,8 +68,8 @@ function sampleOf(layer: Layer, isRoot: boolean): SceneLayerSample {
 }
 
 /**
- * Fields that can be animated without changing a layer's paths. `pathTrim` is an exception if the trim can't be left to
- * the export format.
+ * Fields that can be animated without changing a layer's paths. `pathTrim` changes them only if the export format can't
+ * trim the stroke itself.
  */
 const PAINT_FIELDS = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
@@ -164,7 +164,9 @@ class LayerSampler {
   }
 }
 
-/** Returns samples of all layers that differ from the design without animation at any of the times. */
+/**
+ * Samples a design's layers at the given times. Returns only layers that the animation changes at one of these times.
+ */
 export function sampleMotion(
   editedEngine: EngineInstance,
   rootId: string,

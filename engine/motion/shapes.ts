@@ -34,8 +34,8 @@ import { paintedPathsOf, paintedPathsOfCharacters, toSceneColor, toSceneFigure }
 import { movingElementsOf } from './staggered-text.ts'
 
 /**
- * Describes a design's layers as vector shapes, for the export of animations. What can't be described by paths is drawn
- * as an image.
+ * Describes a design's layers as vector shapes, for the export of animations. Layers that can't be described by paths
+ * are exported as images.
  */
 
 export function getExportEngineWithoutMotion(
@@ -124,7 +124,7 @@ export const toBoxCoordinates = ({ x, y }: Box, matrix: Matrix) =>
 
 /**
  * Returns shapes for the characters, words or lines of a text that move separately. If they are clipped to their own
- * boxes, each one is placed inside a shape that clips.
+ * boxes, each shape is placed inside another one that clips it.
  */
 function textElementShapes(layer: Layer, plan: AnimationPlan): MotionShape[] | null {
   const all = movingElementsOf(layer, plan)
@@ -220,7 +220,7 @@ export function collectMotionShapes(
   return shapes
 }
 
-/** Draws a layer, or a part of it, that can't be exported as a vector shape. */
+/** Draws a layer, or a part of it, as an image, because it can't be exported as a vector shape. */
 export function rasterizeLayer(
   editedEngine: EngineInstance,
   rootId: string,

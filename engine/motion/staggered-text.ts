@@ -57,8 +57,8 @@ export function staggerCountsOf(layer: Layer, behaviour: TextElementDelayBehavio
 const largestRank = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
 
 /**
- * One animation of a text element, such as a character. `part` is the character, word or line that the animation moves,
- * and `delayUs` how much later it starts than that of the first one.
+ * One animation of a text element, such as a character. `part` is the character, word or line that the animation moves.
+ * `delayUs` is how much later it starts than the animation of the first element.
  */
 interface ElementPart {
   behaviour: TextElementDelayBehaviour
@@ -71,7 +71,7 @@ type MovingElement = { element: TextElement; parts: ElementPart[] }
 const movingElements = new WeakMap<AnimationPlan, { layout: TextLayout; all: MovingElement[] }>()
 
 /**
- * Returns the smallest separately moving parts of a text, each with its animations. Null for texts that move as a
+ * Returns the smallest parts of a text that move separately, each with its animations. Null for texts that move as a
  * whole.
  */
 export function movingElementsOf(layer: Layer, plan: AnimationPlan): MovingElement[] | null {
@@ -166,8 +166,8 @@ function pivotOf(
 const floatOf = (at: AnimatedFieldValue | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
 
 /**
- * Returns the value that an element's animation starts from. Opacity is 1, since the layer's own opacity is applied to
- * the whole text anyway.
+ * Returns the value that an element's field has without animation. Opacity is 1, since the layer's own opacity is
+ * applied to the whole text anyway.
  */
 function initialElementValue(layer: Layer, field: KeyframeField) {
   if (field.type === 'PROPERTY') return { type: 'FLOAT', value: 1 } as const

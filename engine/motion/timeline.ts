@@ -7,7 +7,7 @@ import { findComponentOrDefaultVariant } from '../components/main-components.ts'
 import type { DocNode } from '../doc/node.ts'
 import { modeScopeOf } from '../variables/mode-scope.ts'
 
-/** Returns the design whose timeline animates the layer. That can be the layer itself. */
+/** Returns the design (a top-level frame) whose timeline animates the layer. That can be the layer itself. */
 export function timelineFrameOf({ doc, key }: DocNode): DocNode | null {
   const read = (id: string) => {
     const node = doc.node(id)
@@ -24,7 +24,7 @@ export function shownComponentOf({ doc, rec }: DocNode): DocNode | null {
 
 /**
  * Returns the layer whose timeline a design or a component plays. A top-level instance plays its component's timeline
- * until it gets its own. A component set plays that of the first variant that has one.
+ * until it gets its own. A component set plays the timeline of its first variant that has one.
  */
 export function timelineOwnerOf(layer: DocNode): DocNode {
   const design = timelineFrameOf(layer) ?? layer
@@ -41,8 +41,8 @@ export const audioOwnerOf = (design: DocNode): DocNode =>
   design.rec.audioFills ? design : timelineOwnerOf(design)
 
 /**
- * Returns the timeline that a design or a component plays. The duration may come from a variable, and then has the
- * variable's current value.
+ * Returns the timeline that a design or a component plays. If its duration is bound to a variable, the variable's
+ * current value is used.
  */
 export function currentTimelineOf(layer: DocNode): Timeline {
   const source = timelineOwnerOf(layer)

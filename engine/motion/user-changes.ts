@@ -37,10 +37,10 @@ import type { PosedLayer } from './posed-layer.ts'
 import { timelineFrameOf } from './timeline.ts'
 
 /**
- * Handles the user's change to a layer while the design is shown at a time of its timeline. The change becomes a
- * keyframe if the field has keyframes or gets them automatically. Otherwise it changes the design, minus what
- * animations currently add to the value. Either way the layer looks as the user has set it. Returns the fields to write
- * to the design, null if the layer isn't animated.
+ * Converts a user's change to a layer while the design is shown at a time of its timeline. If the field has keyframes,
+ * or gets them automatically, the change is stored as a keyframe. Otherwise it changes the design itself, after
+ * subtracting what animations add to the value at this time. In both cases the layer looks as the user has set it.
+ * Returns the fields to write to the design, or null if the layer isn't animated.
  */
 export function convertToKeyframes(
   { it, design, timeUs, view }: Pose,
@@ -82,8 +82,8 @@ class UserChange {
   ) {}
 
   /**
-   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `convertTransform`
-   * handles the position afterwards.
+   * Sets keyframes for changed fields where needed, and returns the fields to write to the design. The position isn't
+   * included: `convertTransform` handles it.
    */
   convertFields(changes: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
@@ -150,8 +150,8 @@ class UserChange {
   #tryAddKeyframe(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
     if (!findTrackNode(layer, field)) {
-      // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
-      // component's.
+      // The component already animates this field. The new keyframe is stored on the instance, in a track that replaces
+      // the component's.
       const isDriven = isInsideInstance(layer) && this.#isAnimatedByTrack(field)
       if (isDriven) return setKeyframe(write, layer, field, { timeUs, value: value() }) !== null
       if (!this.auto) return false
@@ -250,8 +250,8 @@ class UserChange {
   }
 
   /**
-   * Returns the layer's new rotation in degrees. Of all equivalent angles, it is the one closest to the rotation
-   * before.
+   * Returns the layer's new rotation in degrees. A rotation can be described by several angles, such as 10° and 370°.
+   * The one closest to the previous rotation is chosen.
    */
   #rotationIn(own: Matrix, now: TransformChange): number {
     const shape = transformChangeToMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
@@ -300,8 +300,9 @@ class UserChange {
 }
 
 /**
- * Returns the changed lists of paints or effects if entries were only reordered, added or removed. They are written to
- * the design with their values without animation, and set no keyframes. Otherwise null.
+ * Returns the changed lists of paints or effects if entries were reordered, added or removed. Such a change sets no
+ * keyframes: the lists are written to the design, with the values that they have without animation. Otherwise returns
+ * null.
  */
 function rearrangedLists(
   changes: Partial<NodeChange>,
@@ -319,8 +320,8 @@ function rearrangedLists(
 }
 
 /**
- * Moves the matrix `rest` as far as the layer was moved on the canvas. This is for layers that are scaled to zero:
- * their size and rotation can't be read from the matrix.
+ * Moves the matrix `rest` by the distance that the layer was moved on the canvas. Used for layers that are scaled to
+ * zero, whose size and rotation can't be read from their matrix.
  */
 const offsetMatrix = (rest: Matrix, from: Vector, to: Vector): Matrix => ({
   ...rest,

@@ -34,8 +34,8 @@ function embeddedImageSize(box: Box, density: number): { width: number; height: 
 }
 
 /**
- * Draws an image when it is called, and not earlier: images take longer than everything else in a file. Returns null if
- * there isn't enough memory.
+ * A function that draws an image to embed in a file. Drawing is postponed until this call, because images take longer
+ * than everything else in the file. Returns null if there isn't enough memory.
  */
 export type DeferredImage = (spare?: ArrayBuffer[]) => EnginePixels | null
 
@@ -116,8 +116,8 @@ export function deferColorGlyphImage(
 }
 
 /**
- * Returns a function that draws everything behind a layer, as its background effect (a blur or glass) shows it. `box`
- * is in the coordinates of the exported image.
+ * Returns a function that draws the background effect (a blur or glass) of a layer, with everything behind the layer.
+ * `box` is in the coordinates of the exported image.
  */
 export function deferBackdropImage(
   instance: EngineInstance,

@@ -58,7 +58,9 @@ const layersToExport = (instance: EngineInstance, refs: readonly string[]): Laye
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
-/** Computes the layout of the layers to export. A large document opens with its stored sizes, which may be outdated. */
+/**
+ * Updates the layout of the layers to export. A large document is opened with its stored sizes, which may be outdated.
+ */
 function updateLayout(instance: EngineInstance, layerIds: readonly string[]): void {
   for (const ref of layerIds) {
     const layer = instance.doc.layer(ref)
@@ -74,8 +76,8 @@ const tooLargeError = () => ({
 })
 
 /**
- * Whether a text's font is still loading. A font that can't be loaded at all doesn't count: the text is drawn in
- * another one.
+ * Whether a text is still waiting for its font. A font that can't be loaded at all doesn't count, because the text is
+ * then drawn in another one.
  */
 export function isFontLoading(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !isTextStarted()) return false
@@ -88,7 +90,8 @@ export function isFontLoading(layer: Layer): boolean {
 }
 
 /**
- * Returns how many images and texts with fonts are still loading for the layers to draw. Null if everything is loaded.
+ * Requests missing images for the layers to draw. Returns how many images and texts are still waiting for their files,
+ * or null if everything is loaded.
  */
 export function requestPendingAssets(
   instance: EngineInstance,
@@ -232,8 +235,8 @@ export function clearExportImages(instance: EngineInstance): void {
 }
 
 /**
- * Returns how far beyond their edges layers blur or refract what is behind them. Glass also shows content from further
- * away.
+ * Returns the largest distance from which the layers' background blurs and glass effects show content. If an image is
+ * painted in pieces, each piece needs this margin.
  */
 function maxBackdropReach(layers: readonly Layer[]): number {
   let reach = 0
@@ -267,7 +270,7 @@ export function countMissingResources(
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
 
-/** Returns the pages of a PDF: one for each layer, or the whole shown page if there are no layers. */
+/** Returns the pages of a PDF: one for each layer or, if `refs` is empty, one with the whole current page. */
 const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings: Settings): ExportTarget[] =>
   (refs.length ? refs.map((ref) => [ref]) : [[]])
     .map((own) => exportTargetOf(instance, own, settings))

@@ -22,8 +22,8 @@ import {
 import { visibleLayersIn, visiblePaintsIn } from './target.ts'
 
 /**
- * Maximum number of layers in all repetitions of a pattern. With more, other programs display the file more slowly than
- * one with an image of the pattern.
+ * Maximum number of layers in all repetitions of a pattern. Patterns with more are exported as an image, which other
+ * programs display faster.
  */
 const MAX_PATTERN_LAYERS = 20_000
 
@@ -71,8 +71,8 @@ const haveRepetitionsContact = ({ source, step }: PatternRepeat): boolean =>
   isFilledToEdges(source)
 
 /**
- * Returns the fill of a repeated layer if its edges show nothing else. Seams between touching repetitions can then be
- * hidden with this colour. Otherwise null.
+ * Returns the fill of a repeated layer if nothing else is visible at the layer's edges. This colour can then hide the
+ * seams between touching repetitions. Otherwise null.
  */
 function edgeFillOf(source: Layer): Paint | null {
   const { x: width, y: height } = source.laid.size

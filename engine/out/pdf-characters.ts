@@ -28,8 +28,8 @@ const SOFT_HYPHEN = '\u00ad'
 export const LINE_END_HYPHEN = '-'
 
 /**
- * Splits a letter from accents that can't be combined with it into one character. Some PDF readers take such a letter
- * with its accent for an accent alone, which has no width.
+ * Separates a letter from its accents if they can't be combined into one character. Otherwise some PDF readers treat
+ * both together as an accent, which has no width.
  */
 const splitAccents = (text: string): string[] => {
   const whole = text.normalize('NFC')
@@ -71,7 +71,7 @@ export function charactersOfRun(run: GlyphRun, layerText: string): TextCharacter
     })
     const follower = ends.get(starts[i])
     const own = text.slice(starts[i], follower ?? end).replace(/[\n\r]/g, '')
-    // After the last character of a run, spaces at the end of the line may have no glyph. They are left out.
+    // Spaces at the end of a line may have no glyph. They are left out after the last character of a run.
     const meant = follower === undefined ? own.trimEnd() || own.slice(0, 1) : own
     // A soft hyphen is only visible at the end of a line, where it is written as an ordinary hyphen.
     if (meant === SOFT_HYPHEN) continue

@@ -8,7 +8,10 @@ export const formatNumber = (v: number): string => {
 
 export const formatMatrix = (m: Matrix): string =>
   [m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map(formatPrecisely).join(' ')
-/** Matrices need more decimal places than points, because they are multiplied by sizes. */
+/**
+ * Formats a matrix value with up to nine decimal places. Matrices need more of them than points do, because sizes are
+ * multiplied by matrix values.
+ */
 const formatPrecisely = (v: number): string => (Math.abs(v) < 1e-9 ? '0' : v.toFixed(9).replace(/\.?0+$/, ''))
 
 /** Encodes text for a PDF: UTF-16 in hexadecimal digits. */
@@ -39,8 +42,8 @@ export class PdfDocument {
   }
 
   /**
-   * Adds a data stream and returns its id. Data is compressed here unless `isPacked` is set: then `dictionary` must
-   * name the filter that decompresses it.
+   * Adds a data stream and returns its id. The data is compressed here, unless `isPacked` says that it already is. In
+   * that case, `dictionary` must name the filter that decompresses it.
    */
   addStream(
     dictionary: string,

@@ -60,9 +60,9 @@ export interface PdfCharacter {
 }
 
 /**
- * The code and width of an unused letter m in each font. PDF readers estimate the size of a font's characters from the
- * width of its m, and split a word where that size changes. So all fonts get an m of ordinary width. It has the last
- * code, after all characters that are used.
+ * The code and width of an unused letter m that is added to each font. PDF readers estimate the size of a font's
+ * characters from the width of its m, and split words where this size changes. So the m has the same ordinary width in
+ * all fonts. It has the last code, so that it doesn't replace a character that is used.
  */
 const UNUSED_M = { code: 255, width: 600 }
 
@@ -78,9 +78,9 @@ interface CharacterCode {
 }
 
 /**
- * A PDF font with the characters of one font face that the file uses. They are drawn as outlines, so any weight of a
- * variable font can be embedded without its font file. Each one also has its text, so that readers can search and copy
- * it.
+ * A PDF font with those characters of a font face that the file uses. They are drawn as outlines, so any weight of a
+ * variable font can be embedded without its font file. The text of each character is stored too, so that readers can
+ * search and copy it.
  */
 class CharacterFont {
   private letters = new Map<string, CharacterCode>()
@@ -91,8 +91,8 @@ class CharacterFont {
     private readonly pdf: PdfDocument,
     private readonly instance: FaceInstance,
     /**
-     * Whether the characters are drawn without outlines. Such text is placed over text that is drawn as shapes, so that
-     * it can be searched and copied.
+     * Whether the characters are drawn without outlines. Such invisible text is placed over text that is drawn as
+     * shapes, so that users can search and copy it.
      */
     private readonly invisible: boolean,
   ) {
@@ -101,8 +101,8 @@ class CharacterFont {
 
   getOrAddCharacter(drawn: PdfCharacter): CharacterCode | null {
     const { text, width, scale, glyphs } = drawn
-    // PDF readers interpret a gap after a character's width as a space. So with wide letter spacing, a character is
-    // stored again with its larger width. Otherwise its word would be split.
+    // PDF readers interpret a gap between two characters as a space, which would split words with wide letter spacing.
+    // So such a character is stored a second time, with a width that includes the spacing.
     const places = glyphs.map(({ id, x, y }) => `${id} ${x} ${y}`).join()
     const key = `${places} ${text} ${Math.round(width / 50)} ${scale}`
     const known = this.letters.get(key)
@@ -115,8 +115,8 @@ class CharacterFont {
   }
 
   /**
-   * Returns a character's drawing operators, starting with its box. PDF readers use the box to select text: they join
-   * lines whose boxes overlap, and separate characters whose boxes don't.
+   * Returns a character's drawing operators, starting with its box. PDF readers use these boxes to select text: they
+   * join lines whose boxes overlap, and separate characters whose boxes don't.
    */
   private glyphOperators({ width, scale, glyphs }: PdfCharacter): string {
     let box: Box = { x: 0, y: 0, width, height: MIN_CHARACTER_HEIGHT }
@@ -176,8 +176,8 @@ export class PdfFonts {
   constructor(private readonly pdf: PdfDocument) {}
 
   /**
-   * Returns the code of a character and the font that contains it. If possible, that is `previousFont`, the font of the
-   * character before: PDF readers may split a word where the font changes, and ignore an accent whose letter is in
+   * Returns the code of a character and the font that contains it. If possible, this is the font of the character
+   * before (`previousFont`). Otherwise PDF readers may split the word there, and ignore an accent whose letter is in
    * another font.
    */
   getOrAddCharacter(

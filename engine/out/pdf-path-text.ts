@@ -16,11 +16,13 @@ const isRightToLeft = ({ run }: WordPart): boolean => (run.level & 1) === 1
 /**
  * Writes the words of a text on a path as invisible text, for searching and copying. PDF readers don't join characters
  * that are each rotated differently, so every word is written on a straight line over its visible characters.
- *
- * Some readers find the words by their positions. Others use the replacement text of the marked sections
- * (`ActualText`). Of these, some only know `Span` and sort words by height, so the outer `Span` contains the whole
- * text. The others use the innermost section, which is a word. Readers reverse the replacement text of right-to-left
- * words, so these have none. They are written horizontally, where all readers can find them by position.
+ * PDF readers find these words in different ways:
+ * - by the positions of the characters
+ * - by the replacement text (`ActualText`) of the innermost marked section, which contains one word
+ * - by the replacement text of the outer `Span`, which contains the whole text. These readers ignore other sections,
+ *   and would sort separate words by height.
+ * Readers would reverse the replacement text of right-to-left words. So such texts have none and are written
+ * horizontally, where all readers find the words by position.
  */
 export function writeInvisiblePathText(
   fonts: PdfFonts,
@@ -47,7 +49,7 @@ export function writeInvisiblePathText(
       say('Word', text, () => {
         write(places[i], parts)
         // PDF readers sort words at the same height from left to right, even if the words are upside down. An invisible
-        // space at another height between them keeps them in order.
+        // space between two words, at another height, keeps them in order.
         const next = places[i + 1]
         if (next && (isLevel || next.m02 < places[i].m02))
           write(...createSpaceBetween(parts[0], places[i], next))
@@ -56,8 +58,8 @@ export function writeInvisiblePathText(
 }
 
 /**
- * Adds the space after a word to its last character. This is for PDF readers that ignore replacement text and detect
- * spaces by the distance between characters, even if these are rotated.
+ * Adds the space after a word to the word's last character. Some PDF readers ignore replacement text and detect spaces
+ * by the distance between characters, which doesn't work if these are rotated.
  */
 function withSpaceInLastCharacter(signs: readonly TextCharacter[]): readonly TextCharacter[] {
   const [last, space] = signs.slice(-2)
@@ -94,8 +96,8 @@ const textOf = (parts: readonly WordPart[]): string =>
   parts.flatMap(({ signs }) => signs.map(({ text }) => text)).join('')
 
 /**
- * How much a word is shortened at both ends, as a share of the font size. PDF readers ignore words that begin outside
- * the page.
+ * How much a word is shortened at both ends, as a share of the font size. Otherwise words at the edge could begin
+ * outside the page, where PDF readers ignore them.
  */
 const WORD_INSET = 0.12
 

@@ -25,9 +25,9 @@ function singleSolidPaint(layer: Layer, style: number): Paint | null {
 }
 
 /**
- * Writes a layer's text to a PDF. Returns false if PDF text can't reproduce its appearance. The text is then invisible,
- * for searching and copying, and the caller must draw the characters as shapes. If `getGraphicsState` is null, the text
- * is always invisible.
+ * Writes a layer's text to a PDF, so that it can be searched and copied. Returns false if PDF text can't reproduce the
+ * layer's appearance. The written text is then invisible, and the caller must draw the characters as shapes. If
+ * `getGraphicsState` is null, the text is always invisible.
  */
 export function writePdfText(
   fonts: PdfFonts,
@@ -80,16 +80,16 @@ function colorOperators(paint: Paint, state: (opacity: number, blend: string | u
 }
 
 /**
- * Returns the runs sorted by line and horizontal position, which is how PDF readers join them. A list's number comes
- * before its text, an ellipsis after it.
+ * Returns the runs sorted by line and horizontal position, which is the order in which PDF readers join them. For
+ * example, a list's number comes before its text, and an ellipsis after it.
  */
 const runsByPosition = ({ runs }: TextLayout): GlyphRun[] =>
   [...runs].sort((a, b) => a.line - b.line || a.x - b.x)
 
 /**
- * Adds spaces after the numbers of lists and at the ends of lines, where the text has none. Some PDF readers separate
- * words only by their distance, and would join a large title with the text below it. An ellipsis is joined to its word
- * instead, even with wide letter spacing.
+ * Adds spaces after the numbers of lists and at the ends of lines, where the text itself has none. Otherwise, some PDF
+ * readers would join words there, for example a large title with the text below it. An ellipsis gets no space, so that
+ * it stays joined to its word.
  */
 function addMissingSpaces(
   runs: readonly { run: GlyphRun; signs: TextCharacter[] }[],
@@ -103,8 +103,8 @@ function addMissingSpaces(
     const add = (width: number) => signs.push({ ...last, text: ' ', x, baseline, width, glyphs: [] })
     const next = runs[i + 1]
     if (next?.run.line !== run.line) {
-      // No space after a hyphen, since the word continues on the next line. None in right-to-left lines either: their
-      // last character from the left is where they begin.
+      // No space after a hyphen, because the word continues on the next line. None in right-to-left lines either,
+      // because the last run of such a line contains its beginning.
       if (last.text === LINE_END_HYPHEN || lines[run.line].rtl) continue
       const width = run.size * (run.line % 2 ? ODD_LINE_SPACE_WIDTH : SPACE_WIDTH)
       if (isBlank(last.text)) last.width = width
@@ -122,15 +122,15 @@ function addMissingSpaces(
 /** Width of an added space, as a share of the font size. */
 const SPACE_WIDTH = 0.25
 /**
- * Width of the added space on every second line. Some PDF readers ignore a line that equals the one above it, taking it
- * for text that is drawn twice for emphasis. So one character has to be different.
+ * Width of the added space on every second line. Some PDF readers ignore a line that equals the one above it, because
+ * text is sometimes drawn twice to make it look bold. The different width makes the lines unequal.
  */
 const ODD_LINE_SPACE_WIDTH = 0.35
 
 /**
  * Separates the lines of text that runs vertically on the page. Some PDF readers sort strings at the same height from
- * left to right, which would reverse the order of such lines. A final space of another size starts a new string at the
- * end of each line.
+ * left to right, which would reverse these lines. A space of another size at the end of each line makes the next line a
+ * new string.
  */
 function separateVerticalLines(runs: readonly { run: GlyphRun; signs: TextCharacter[] }[]): void {
   for (const [i, { run, signs }] of runs.entries()) {
@@ -145,14 +145,15 @@ function separateVerticalLines(runs: readonly { run: GlyphRun; signs: TextCharac
 const MAX_CHARACTER_GAP = 0.05
 
 /**
- * How many times larger than its smallest character a word's font size may be. With a larger factor, small characters
- * are so close together for their font size that PDF readers take two equal ones for one.
+ * Limits the common font size of a word to this multiple of its smallest character's size. With a larger factor, small
+ * characters would be very close together for their font size, and PDF readers take two equal ones for one.
  */
 const MAX_SIZE_RATIO = 2
 
 /**
- * Gives all characters of a word the same font size and baseline, those of its largest part. PDF readers end a word
- * where either changes. Smaller or raised characters are drawn smaller or higher within that size.
+ * Gives all characters of a word the same font size and baseline, because PDF readers split words where either changes.
+ * The values are those of the word's largest part. Smaller or raised characters still look right: their glyphs are
+ * drawn smaller or higher within that size.
  */
 function unifySizesInWords(runs: readonly { run: GlyphRun; signs: readonly TextCharacter[] }[]): void {
   let word: TextCharacter[] = []

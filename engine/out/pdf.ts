@@ -39,8 +39,8 @@ import {
 const MAX_PAGE_UNITS = 14_400
 
 /**
- * Draws an image for a page whose other content is already written. The caller then compresses the image and adds it to
- * the file.
+ * A function that draws an image for a page whose other content is already written. The caller then compresses the
+ * image and adds it to the file.
  */
 export type DrawPdfImage = (spare?: ArrayBuffer[]) => UncompressedImage
 
@@ -105,7 +105,10 @@ export function createPdf(...fileArguments: ConstructorParameters<typeof PdfFile
   return file.end()
 }
 
-/** Returns how many points one unit of the page has. It is more than 1 for pages that would otherwise be too large. */
+/**
+ * Returns how many points one unit of a PDF page stands for. This is 1, or more for pages that would otherwise exceed
+ * the maximum size.
+ */
 const pointsPerUnit = ({ box, scale }: ExportTarget): number =>
   Math.ceil((Math.max(box.width, box.height) * scale) / MAX_PAGE_UNITS)
 
@@ -187,7 +190,10 @@ interface Link {
 
 interface OpenGroup {
   out: string[]
-  /** The visible part of the page before the group was opened. A group with a clip makes it smaller. */
+  /**
+   * The part of the page that was visible before the group was opened. Inside the group, less may be visible because of
+   * its clip.
+   */
   seen: Box | null
   /** Null for a group without opacity, blend mode or mask. Its content is written directly to the page. */
   group: { state: string; before: string } | null
@@ -206,7 +212,7 @@ class PdfWriter implements VectorWriter {
   links: Link[] = []
   readonly pictures: DrawPdfImage[] = []
   /**
-   * Whether texts are currently drawn as shapes, which can't be searched. This is so in masks and in repeated content.
+   * Whether texts are currently drawn as shapes, which can't be searched. This applies to masks and repeated content.
    */
   private drawsLetters = false
 
@@ -276,7 +282,10 @@ class PdfWriter implements VectorWriter {
     return this.pdf.getOrAddResource('XObject', 'X', String(id), () => `${id} 0 R`)
   }
 
-  /** Returns what `write` writes, without adding it to the page. It can then be repeated or used as a mask. */
+  /**
+   * Runs `write` and returns the content that it writes, without adding it to the page. The content can then be
+   * repeated or used as a mask.
+   */
   private captureContent(write: () => void): string {
     const { out, drawsLetters } = this
     Object.assign(this, { out: [], drawsLetters: true })
@@ -446,10 +455,10 @@ class PdfWriter implements VectorWriter {
 
   /**
    * Adds a JPEG image to the file. `alpha` is its transparency, compressed with zlib.
-   *
-   * `isPhoto`: whether PDF readers should smooth the image when they enlarge it. Images that the export has drawn keep
-   * their exact pixels. `onWhite`: whether transparent colours are already mixed with white. Readers remove the white
-   * before they draw the image.
+   * - `isPhoto`: whether PDF readers should smooth the image when they enlarge it. Images that the export has drawn
+   *   keep their exact pixels.
+   * - `onWhite`: whether the colours of transparent pixels are already mixed with white. PDF readers then remove the
+   *   white before they draw the image.
    */
   private addJpeg(
     id: number,

@@ -18,14 +18,14 @@ export const MAX_IMAGE_PIXELS = 134_000_000
  * WebAssembly memory that has grown never shrinks again.
  */
 const BAND_PIXELS = 16_000_000
-/** How many pixels above and below a band are drawn as well, because blurs include what is next to them. */
+/** How many pixels above and below a band are drawn as well, because blurs in the band include them. */
 const BAND_MARGIN = 128
 
 /** The rows of an image to draw. Large images can be drawn in several such pieces, so that the page doesn't block. */
 export interface ImageRows {
   from: number
   to: number
-  /** How many pixels outside the piece can affect it, through layers that blur what is behind them. */
+  /** How far outside these rows, in pixels, content can still affect them through background blurs. */
   reach: number
 }
 
@@ -138,14 +138,14 @@ export function drawPixels(
 }
 
 /**
- * Size in bytes up to which buffers are rounded up for reuse. Larger buffers have exactly the size of their image,
- * because twice the memory may not be available.
+ * Buffers up to this size in bytes are rounded up to a power of two, so that they can be reused. Larger buffers have
+ * exactly the size of their image, because twice the memory may not be available.
  */
 const MAX_ROUNDED_BUFFER = 2 ** 26
 
 /**
- * Returns a buffer for an image, a spare one if it has the right size. Sizes are rounded up to powers of two, so that
- * other images can reuse the buffer.
+ * Returns a buffer for an image, if possible one of the spare buffers. Sizes are rounded up to powers of two, so that
+ * images of different sizes can reuse the same buffer.
  */
 function takeOrCreateBuffer(spareBuffers: ArrayBuffer[], byteCount: number): EnginePixels['pixels'] {
   const size = byteCount > MAX_ROUNDED_BUFFER ? byteCount : 2 ** Math.ceil(Math.log2(byteCount))
@@ -155,8 +155,8 @@ function takeOrCreateBuffer(spareBuffers: ArrayBuffer[], byteCount: number): Eng
 }
 
 /**
- * Table of colour values without premultiplied alpha. The index is alpha × 256 + premultiplied value. Created when
- * first needed.
+ * Lookup table to convert colour values from premultiplied alpha. The index is alpha × 256 + premultiplied value. The
+ * table is created when it is first needed.
  */
 let unpremultiplyTable: Uint8ClampedArray | null = null
 
@@ -170,8 +170,8 @@ function getUnpremultiplyTable(): Uint8ClampedArray {
 }
 
 /**
- * Copies pixels and converts their colours from premultiplied alpha. The drawing library's own conversion is many times
- * slower, although most pixels are fully opaque or transparent and needn't be converted.
+ * Copies pixels and converts their colours from premultiplied alpha. Most pixels are fully opaque or transparent and
+ * needn't be converted, so this is many times faster than the drawing library's own conversion.
  */
 function copyUnpremultiplied(
   source: Uint8Array,
@@ -195,8 +195,8 @@ function copyUnpremultiplied(
 }
 
 /**
- * Makes the last column and row of an image fully opaque if the layer covers only a part of these pixels. Otherwise,
- * images that are placed side by side would have a visible seam. `across` and `down` are the covered shares.
+ * Makes the last column and row of an image fully opaque if the layer covers these pixels only partly. Otherwise a seam
+ * would be visible where such images are placed side by side. `across` and `down` are the covered shares, from 0 to 1.
  */
 export function makeEdgesOpaque(
   { pixels, width, height }: EnginePixels,

@@ -41,14 +41,14 @@ export function asPlainShape(layer: Layer, inset = 0): PlainShape | null {
 }
 
 /**
- * Tolerance in layer units for exporting the inner or outer stroke of an ellipse as an ordinary stroke. The exact area
- * lies between two ellipses, and isn't equally wide everywhere.
+ * How much the width of an ellipse's inner or outer stroke may vary, in layer units, to be exported as an ordinary
+ * stroke. The exact area of such a stroke is between two ellipses, and isn't equally wide everywhere.
  */
 const WIDTH_TOLERANCE = 0.1
 
 /**
- * Returns the centre line of a stroke that is inside or outside a rectangle or an ellipse. Drawn as an ordinary centred
- * stroke, it looks the same. Null if it wouldn't.
+ * Returns the line along the middle of an inner or outer stroke, for rectangles and ellipses. An ordinary stroke along
+ * this line looks the same as the original one. Null if it would look different.
  */
 export function centreLineOfStroke(layer: Layer): (ShapePath & { line: LineStyle }) | null {
   const [piece, more] = strokePartsOf(layer)
@@ -60,7 +60,8 @@ export function centreLineOfStroke(layer: Layer): (ShapePath & { line: LineStyle
   const { box } = outlineOf(layer)
   const common = { plain: asPlainShape(layer, by), line: { width } }
   if (box) {
-    // The outer corner of an ordinary stroke is either sharp, or has a radius of more than half the stroke's width.
+    // A centred stroke can't reproduce small corner radii: its outer corner is either sharp, or has a radius of more
+    // than half the stroke's width.
     if (box.some((r) => r > 0 && r <= by)) return null
     return { path: roundBoxPath(insetRoundedBox(w, h, box, [by, by, by, by])).path(), ...common }
   }

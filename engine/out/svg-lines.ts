@@ -17,15 +17,15 @@ const letsContentBlend = ({ attributes: { id: _, 'clip-path': __, ...others } }:
 export class SvgLines {
   readonly lines: string[] = []
   private readonly groups: Group[] = []
-  /** For each open group, the outer group that was added to carry its blend mode. Null if there is none. */
+  /** For each open group, the additional outer group that has its blend mode. Null if there is none. */
   private readonly lifted: (Group | null)[] = []
 
   /** Whether the lines are shown in a group that isn't fully opaque. */
   constructor(private readonly isShownFaded = false) {}
 
   /**
-   * Opens a group. In SVG, a group with a blend mode can't blend with anything outside the clipped groups that contain
-   * it. So these are closed, and opened again inside a new outer group that has the blend mode.
+   * Opens a group. In SVG, a group with a blend mode can't blend with anything outside the clipped groups around it. So
+   * the clipped groups are closed, and opened again inside a new outer group that has the blend mode.
    */
   openGroup(attributes: Attributes, blendMode?: string): void {
     const style = blendStyle(blendMode)
@@ -82,7 +82,7 @@ export class SvgLines {
     const { groups, lines } = this
     if (lines.length === 0 || !groups.every(letsContentBlend)) return false
     this.writeEndTags(0)
-    // Added to existing lines instead of new ones, because other code refers to lines by their index.
+    // The tags are added to existing lines, not as new lines, because other code refers to lines by their index.
     lines[0] = `${formatTag('g', attributes, '>')}\n${lines[0]}`
     lines[lines.length - 1] += '\n</g>'
     return true

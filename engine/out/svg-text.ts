@@ -114,7 +114,7 @@ function textAndPositionsOfRun(run: GlyphRun, characters: string) {
     before = cluster
     xs.push(run.positions[i * 2])
   }
-  // If several characters share a glyph, such as a ligature, their positions can't be assigned. Then only the start of
-  // the run is given.
+  // If several characters share a glyph, as in a ligature, they have no separate positions. Then only the position of
+  // the run's start is returned.
   return { text, xs: xs.length === text.length ? xs : xs.slice(0, 1), y }
 }

@@ -44,15 +44,15 @@ import {
   type VectorWriter,
 } from './visitor.ts'
 
-/** Returns the size of an SVG file in whole pixels, rounded up: everything outside would be cut off. */
+/** Returns the size of an SVG file in whole pixels. It is rounded up, because everything outside would be cut off. */
 export function svgSizeOf({ box, scale }: ExportTarget): { width: number; height: number } {
   const whole = (side: number) => Math.max(1, Math.ceil(side * scale - 1e-3))
   return { width: whole(box.width), height: whole(box.height) }
 }
 
 /**
- * Encloses the index of an image that is inserted when the file is finished. This character never occurs in the file's
- * text.
+ * Marks where an image is inserted when the file is finished: the image's index is written between two of these
+ * characters. They never occur in the file's text.
  */
 const IMAGE_PLACEHOLDER = '\0'
 
@@ -112,7 +112,7 @@ class SvgWriter implements VectorWriter {
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
   readonly defs: string[] = []
-  /** The images' bytes in base64. */
+  /** The data of the embedded images, encoded in base64. It replaces the placeholders when the file is finished. */
   readonly pictures: Uint8Array[] = []
   refers = false
   /** Number of pattern repetitions written so far. */
@@ -130,8 +130,8 @@ class SvgWriter implements VectorWriter {
    */
   private lastFill: (WrittenElement & { figure: string; attributes: Attributes }) | null = null
   /**
-   * The last invisible shape that only stores a background blur for our own importer. If the layer's fill follows, the
-   * fill stores the blur instead.
+   * The last invisible shape that only stores a background blur for our own importer. If the layer's fill is written
+   * next, the fill stores the blur instead, and this shape is removed.
    */
   private lastBlur: (WrittenElement & { d: string; radius: string }) | null = null
 
@@ -163,7 +163,7 @@ class SvgWriter implements VectorWriter {
     this.out.closeGroup()
   }
 
-  /** Returns the first numbered id that is still free. Layers may have names such as "clip0", too. */
+  /** Returns the first numbered id that is still free. It may be taken by a layer with a name such as "clip0". */
   private uniqueId(stem: string, numbered: (n: number) => string): string {
     let n = this.counts.get(stem) ?? 0
     while (this.ids.has(numbered(n))) n++
@@ -300,7 +300,8 @@ class SvgWriter implements VectorWriter {
       this.lastFill = null
       return
     }
-    // The area of a stroke can also be written as a fill, but the background blur belongs to the layer's own area.
+    // A layer's stroke can also be written as a filled area. So the blur is only moved to an area with the layer's own
+    // shape.
     const blurs =
       lastBlur?.layer === layer && lastBlur.out === out && (!!area.plain || geometry.d === lastBlur.d)
     if (blurs) {
@@ -353,8 +354,8 @@ class SvgWriter implements VectorWriter {
   private solidColor(c: Color, alpha: number, layer: Layer): SvgColor {
     const color = this.svgColorOf(c, layer)
     if (!color.wide || alpha >= 1 || !this.out.isFaded) return { ...color, alpha }
-    // Browsers show a wrong colour for a semi-transparent wide-gamut colour in a semi-transparent group. In a gradient
-    // the colour is correct, so a gradient with a single stop is used.
+    // Browsers show semi-transparent colours outside sRGB wrongly if they are in a semi-transparent group. In gradients
+    // these colours are correct, so a gradient with a single stop is used.
     const id = this.id('paint')
     const stop = `stop-color="${color.value}" stop-opacity="${formatNumber(alpha)}" style="stop-color:${color.wide}"`
     this.defs.push(
@@ -451,9 +452,9 @@ class SvgWriter implements VectorWriter {
   }
 
   /**
-   * Cuts a hole in the drawing where its blurred copy is inserted. Without the hole, the sharp original would show
-   * through transparent parts of the copy. The hole is a mask, because our own importer ignores masks and so imports
-   * the complete shapes.
+   * Cuts a hole in the drawing where a blurred copy of it will be inserted. Without the hole, the sharp original would
+   * show through transparent parts of the copy. The hole is a mask, because our own importer ignores masks and so
+   * imports the complete shapes.
    */
   private cutHoleUnder({ clip }: RasterImage, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
@@ -521,8 +522,8 @@ class SvgWriter implements VectorWriter {
 const WHITENING = '<feColorMatrix values="0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 0 0 0 1 0"/>'
 
 /**
- * Returns the attributes for a mask's box. It is extended by one pixel on each side, for edges that end between two
- * pixels.
+ * Returns the attributes that define a mask's area. The area is one pixel larger on each side, for edges that end
+ * between two pixels.
  */
 const maskAreaAttributes = ({ x, y, width, height }: Box): string =>
   `maskUnits="userSpaceOnUse" x="${formatNumber(x - 1)}" y="${formatNumber(y - 1)}" width="${formatNumber(width + 2)}" height="${formatNumber(height + 2)}"`

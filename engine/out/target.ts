@@ -18,8 +18,8 @@ export interface ExportTarget {
 }
 
 /**
- * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`:
- * whether to use the layers' own sizes, without strokes and shadows that extend beyond them.
+ * Returns the box that an export of the layers covers on their page. Null if they draw nothing. With `usesLayerSizes`,
+ * strokes and shadows that extend beyond the layers aren't included.
  */
 export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null
@@ -56,8 +56,8 @@ function exportScaleOf(settings: Partial<ExportSettings>, box: Box): number {
 }
 
 /**
- * Returns what to export: the layers with the ids in `layerIds`, or all visible layers of the shown page if there are
- * none.
+ * Returns what to export: the layers with the ids in `layerIds` or, if the list is empty, all visible layers of the
+ * current page.
  */
 export function exportTargetOf(
   instance: EngineInstance,

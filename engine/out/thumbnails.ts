@@ -58,7 +58,6 @@ function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: nu
   return look
 }
 
-/** Paints a page's visible layers. */
 export function paintPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
   paintLayersWithMasks(canvas, page.children, pictureLook(instance, scale))
 }
@@ -128,7 +127,7 @@ function drawRegion(
   )
 }
 
-/** Maximum size of the cached layer thumbnails. The oldest are removed first. */
+/** Maximum size of the cached layer thumbnails, in bytes. The oldest are removed first. */
 const MAX_CACHED_BYTES = 16 * 1024 * 1024
 const cachedThumbnails = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
 const cachedBytes = new WeakMap<EngineInstance, number>()

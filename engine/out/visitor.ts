@@ -93,8 +93,8 @@ export interface Group {
 }
 
 /**
- * The writer of a vector format such as SVG or PDF. It receives a design's parts one after the other, from back to
- * front.
+ * Writes a vector format such as SVG or PDF. It receives the parts of the exported layers one after the other, from
+ * back to front.
  */
 export interface VectorWriter {
   /** Whether the format itself supports shadows and blurs. */
@@ -106,15 +106,18 @@ export interface VectorWriter {
   writeArea(area: PaintedArea): void
   writeImage(picture: RasterImage): void
   /**
-   * Writes a layer's characters as text. Returns false if they must be drawn as shapes. Underlines are always drawn as
-   * shapes.
+   * Writes a layer's characters as text. Returns false if the caller must draw them as shapes. Underlines are always
+   * drawn as shapes.
    */
   writeText(layer: Layer, matrix: Matrix): boolean
-  /** Whether text can contain characters of colour fonts, such as emoji. Otherwise, images of them are added. */
+  /** Whether written text can contain characters of colour fonts, such as emoji. If not, they are added as images. */
   readonly writesColors: boolean
   /** Adds invisible text over an image that shows the layer, for formats in which text can be searched. */
   unseenText?(layer: Layer, matrix: Matrix): void
-  /** Whether every layer with children becomes a group. Otherwise only those do whose appearance depends on it. */
+  /**
+   * Whether every layer with children becomes a group. If not, groups are only written where they affect the
+   * appearance, for example because of their opacity.
+   */
   readonly keepsGroups: boolean
   /**
    * Whether an inner or outer stroke is exported as a centred one of double width, with one half cut off. Otherwise its
@@ -129,7 +132,8 @@ export interface VectorWriter {
    */
   repeat?(moves: readonly Vector[], box: Box, write: () => void): void
   /**
-   * Maximum number of repetitions of a pattern. With more, the pattern becomes an image. If missing, there is no limit.
+   * Maximum number of repetitions of a pattern. A pattern with more is exported as an image. Undefined if there is no
+   * limit.
    */
   readonly mostRepeats?: number
 }
@@ -225,8 +229,8 @@ export class ExportVisitor {
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || hasBlendingShadows(layer, drops)
     const cut = drops.length > 0 && !drawn && mustClipShadows(shadowTraitsOf(layer))
-    // An inner shadow of the layer's outline is painted over the fill only, but that of an irregular layer over all its
-    // content.
+    // If the shadows follow the layer's outline, its inner shadows are painted over the fill only. Otherwise they are
+    // painted over the layer's whole content, so the filter must apply to the whole group.
     const above = castsOutlineShadow(layer) ? [] : inner
     const filters = sink.filters
       ? [...(drawn || cut ? [] : drops), ...above, ...effects.filter(isPostEffect)]
@@ -284,8 +288,8 @@ export class ExportVisitor {
     const movable =
       strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
     const centre = movable ? centreLineOfStroke(layer) : null
-    // If the stroke is opaque, the fill is reduced to the stroke's centre line. Then no seam is visible, and the file
-    // contains both as one shape.
+    // If the stroke is opaque, the fill is reduced to the stroke's centre line. No seam is visible then, and the file
+    // can contain fill and stroke as one shape.
     const joined = centre && inner.length === 0 && strokes.some(isOpaqueColor) ? centre : null
     const under = !joined && canPaintStrokeUnderFill(layer)
     if (under) this.exportStrokes(layer, m, true)
@@ -348,7 +352,8 @@ export class ExportVisitor {
       if (this.pattern(area, covered)) continue
       if (!this.sink.supportsPaint(paint) || imageExtendsBeyondLayer(area, covered))
         this.exportPaintAsImage(area, covered())
-      // No format can draw an image along a stroke, so the stroke's area cuts out the image.
+      // No format can draw an image along a stroke. So the image is drawn over the stroke's whole area and cut out by
+      // it.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
         this.sink.writeArea({ ...area, ...plainPath(covered()), line: null })
       else this.sink.writeArea(area)
@@ -437,7 +442,8 @@ export class ExportVisitor {
     const { radius = 0, color } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
-    // The effect determines how much space the blur filter gets, which must be enough for the whole shadow.
+    // The filter's size is computed from the layer's effects, so the copy keeps an effect that needs enough space for
+    // the whole shadow.
     const cast = layerWithFields(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
     this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
     if (radius > 0) this.open(cast, m, { effects: [blur] })
@@ -450,7 +456,7 @@ export class ExportVisitor {
 
   private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outlineOf(layer).fill, matrix)
-    // The effect also includes what is next to the layer, as far as it is inside the exported box.
+    // The blur or glass also shows what is next to the layer, as far as it is inside the exported box.
     const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
     const { x: w, y: h } = layer.laid.size
     const { x, y, width, height } = this.target.box
@@ -482,13 +488,14 @@ export class ExportVisitor {
     if (this.sink.cutsStrokes && !under && scale !== null && this.exportCutStroke(layer, m, scale)) return
     for (const { path, line } of strokePartsOf(layer, under)) {
       if (!line) this.exportAreas(layer, m, plainPath(path), paints)
-      // Next to a sharp bend, our drawing library leaves a hole in some lines, and so do the programs that display the
-      // file. Such a line is exported as an area.
+      // At sharp bends, our drawing library leaves holes in some lines, and so do the programs that display the file.
+      // Such a line is exported as an area.
       else if (scale === null || hasStrokeHole(kit(), path, line))
         this.exportAreas(layer, m, plainPath(outlineOfStroke(kit(), path, line, 10)), paints)
       else {
         const plain = path === outlineOf(layer).line ? asPlainShape(layer) : null
-        // In a format's own rounded rectangle, dashes would start at another point.
+        // A rectangle with rounded corners and dashes is exported as a path. In the format's own rectangle, the dashes
+        // would start at another point.
         this.exportAreas(
           layer,
           m,
@@ -517,7 +524,8 @@ export class ExportVisitor {
       pieces[0].line
     )
       return false
-    // On a long ellipse, an inner or outer stroke isn't equally wide everywhere, but a line is.
+    // Around a long ellipse, the width of an inner or outer stroke varies. An exported line has the same width
+    // everywhere, so it can't be used.
     if (shape.oval && !centreLineOfStroke(layer)) return false
     const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
     if (hasStrokeHole(kit(), shape.line, line)) return false
@@ -582,15 +590,16 @@ export class ExportVisitor {
       else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
       this.exportSiblings(shown, m)
       this.sink.closeGroup()
-      // If the mask is a text, its characters are visible through the masked layers. So the text can be searched, too.
+      // The characters of a text mask are visible as the shape of the masked layers. So the text is added invisibly,
+      // and can be searched.
       this.addInvisibleTexts(layer, at)
     }
   }
 }
 
 /**
- * Returns the layer with its opacity applied to its only paint. This is for a paint that blends with what is behind the
- * layer: in a separate semi-transparent group it would have nothing to blend with. Null for all other layers.
+ * Returns the layer with its opacity applied to its only paint. This is needed if the paint blends with what is behind
+ * the layer, because it couldn't do so inside a semi-transparent group. Null for all other layers.
  */
 function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
   const mode = layer.get('blendMode')
@@ -624,7 +633,9 @@ function isOpaqueMask(layer: Layer): boolean {
 const blendsWithBackground = (layer: Layer): boolean =>
   mixesWithBackground(layer.get('blendMode')) || dependsOnBackground(layer)
 
-/** Whether some shadows have a blend mode and can use it. Only shadows of an outline blend with what is behind them. */
+/**
+ * Whether any of these shadows blends with what is behind it. Only shadows that follow the layer's outline can do so.
+ */
 const hasBlendingShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => mixesWithBackground(blendMode)) && castsOutlineShadow(layer)
 
@@ -664,8 +675,8 @@ export function uniformScaleOf(m: Matrix): number | null {
 }
 
 /**
- * Whether a stroke is painted below the fill, with double width. This is for outer strokes around an opaque fill, so
- * that no seam is visible between the two.
+ * Whether an outer stroke is painted before the fill, with double width. The opaque fill then covers the stroke's inner
+ * half, and no seam is visible between the two.
  */
 function canPaintStrokeUnderFill(layer: Layer): boolean {
   return (

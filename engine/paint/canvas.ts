@@ -30,7 +30,7 @@ import { MAX_MARGIN, TilePainter } from './tile-painter.ts'
 import { type PageView, pageToCanvas, TileCache } from './tiles.ts'
 
 /**
- * Views with fewer layers than this are repainted in each frame. That is cheaper than keeping their pixels in tiles.
+ * Views with fewer layers than this are repainted in each frame. That is cheaper than caching their pixels in tiles.
  */
 const DIRECT_LAYERS = 300
 /** Milliseconds per frame for painting missing tiles. */
@@ -39,7 +39,7 @@ const TILE_MS = 32
 const TILE_MS_MOVING = 8
 /** Milliseconds per frame for painting the surroundings of the view, while nothing moves. */
 const SURROUND_MS = 8
-/** Milliseconds per frame for taking in images that have just been decoded. */
+/** Milliseconds per frame for transferring newly decoded images to the drawing library. */
 const ARRIVING_MS = 24
 /**
  * Milliseconds after the last zoom change before tiles are painted at the new scale. Until then, the old pixels are
@@ -47,15 +47,15 @@ const ARRIVING_MS = 24
  */
 const ZOOM_REST_MS = 80
 /**
- * When a frame of a drag takes longer than this many milliseconds, the drag shows stand-ins instead of repainting its
- * layers.
+ * If a frame of a drag takes longer than this many milliseconds, the rest of the drag moves an image of the layers
+ * instead of repainting them.
  */
 const SLOW_MS = 100
 /** Milliseconds that the pointer has to rest in a slow drag before the layers are painted again. */
 const DRAG_REST_MS = 120
-/** Drags of more layers than this move a single image of the layers instead of repainting them. */
+/** Drags of more layers than this always move an image of the layers instead of repainting them. */
 const MOST_CARRIED = 1500
-/** The same limit when the processor paints instead of the graphics card. */
+/** Like `MOST_CARRIED`, for painting with the processor instead of the graphics card. */
 const MOST_CARRIED_SOFTWARE = 400
 /** Milliseconds per frame for painting the image of the dragged layers. */
 const LIFT_MS = 16
@@ -63,12 +63,12 @@ const LIFT_MS = 16
  * A zoom change by at least this factor in one frame is a jump, for example "Zoom to fit", and not part of a gesture.
  */
 const ZOOM_JUMP = 1.9
-/** Cached pixels and recordings are released after this many milliseconds without use. */
+/** Cached pixels and recorded drawings are released after this many milliseconds without use. */
 const UNUSED_MS = 30_000
 /** Zoom changes that follow each other within this many milliseconds belong to one gesture. */
 const GESTURE_MS = 150
 
-/** The canvas, surfaces and painter that a prototype's stage draws a frame with. */
+/** What a running prototype needs to draw a frame: the canvas, its surfaces and the painter. */
 export interface StageFrame {
   readonly canvas: Canvas
   readonly surface: Surface
@@ -99,8 +99,8 @@ export class CanvasPainter implements CanvasView {
   readonly pen: CanvasPen
   unfinished = false
   /**
-   * Paints the surroundings of the view while the page rests. Takes the time to stop at and returns whether all is
-   * painted. Null when nothing is left to paint.
+   * Paints the surroundings of the view while nothing moves. Receives the time at which to stop, and returns whether
+   * everything is painted. Null when nothing is left to paint.
    */
   #paintSurroundings: ((until: number) => boolean) | null = null
   stage: CanvasStage | null = null
@@ -121,8 +121,8 @@ export class CanvasPainter implements CanvasView {
   /** The page and its position on the canvas in the last frame. */
   #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
   /**
-   * Whether newly visible parts are painted over several frames, so that the next pointer move doesn't have to wait for
-   * them.
+   * Whether newly visible parts are painted over several frames. This way, the next pointer move doesn't have to wait
+   * for them.
    */
   #gradual = false
   /** Milliseconds that it took to paint the last view without tiles. */
@@ -252,10 +252,7 @@ export class CanvasPainter implements CanvasView {
     for (const layer of this.painter.media.releaseFrames(element)) this.it.doc.markForRedraw(layer)
   }
 
-  /**
-   * Draws a frame. `onlyNewImages` is set when the frame only follows up on images that have just arrived: then only
-   * their layers are repainted.
-   */
+  /** Draws a frame. With `onlyNewImages`, only layers whose images have just arrived are repainted. */
   render(onlyNewImages = false) {
     if (this.#surface && this.#usesDisplayP3 !== this.#needsDisplayP3) {
       // the same colour values mean other colours in the new colour space, so all is painted again
@@ -334,7 +331,7 @@ export class CanvasPainter implements CanvasView {
     const last = this.#place
     if (last.page !== page.key) this.#gradual = false
     else if (zoom !== this.#zoom)
-      // paint gradually only if cached pixels of another scale cover the view meanwhile
+      // paint gradually only if cached pixels of another scale can fill the view in the meantime
       this.#gradual =
         this.software &&
         (wasUnfinished || this.#isSlowToPaint(page, last.box)) &&
@@ -342,7 +339,8 @@ export class CanvasPainter implements CanvasView {
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
-      // a jump to another zoom is painted at once, a zoom gesture only when it rests
+      // a jump to another zoom is painted at once, but during a zoom gesture painting waits until the zoom stops
+      // changing
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
       this.#zooming = this.#tiles!.has(page.key) && (step < ZOOM_JUMP || start - this.#zoomed < GESTURE_MS)
       this.#zoomed = start
@@ -363,24 +361,25 @@ export class CanvasPainter implements CanvasView {
       this.#drawPixelPreview(canvas, page, box, it.view.pixelPreview)
     else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
-      // use the same memory writes as for tiles, so that rounded edges look identical
+      // write directly to memory, as for tiles, so that smoothed edges look the same in both cases
       const room = this.#writableMemoryOf({ x: 0, y: 0, width, height })
       this.painter.paint(canvas, page, box, pageToCanvas(view), 0, Number.POSITIVE_INFINITY, room)
       this.#directPaintMs = performance.now() - start
-      // blurs near the canvas's edge lack the layers beyond it: paint them again from tiles once the zoom rests
+      // background blurs near the canvas's edge don't include the layers outside it yet, so repaint them from tiles
+      // once the zoom gesture is over
       if (keeps && blurs!.some((blur) => !boxContains(box, expandBox(blur.box, blur.reach))))
         this.#paintSurroundings = () => this.#redrawAfterZoom()
     } else this.#drawTiles(canvas, view, start, few && rests, imagesOnly)
   }
 
-  /** Requests another frame once the zoom gesture is over. Returns whether it is. */
+  /** Requests another frame if the zoom gesture is over. Returns whether it is over. */
   #redrawAfterZoom(): boolean {
     const rests = performance.now() - this.#zoomed > GESTURE_MS
     if (rests) this.it.redraw()
     return rests
   }
 
-  /** Whether painting the view took long at the last zoom, for example because of blurs. */
+  /** Whether painting the view took long when it was last painted, for example because of blurs. */
   #isSlowToPaint(page: DocNode, box: Box): boolean {
     return Math.max(this.#directPaintMs, this.#tiles!.paintTimeOf(page.key, box)) > TILE_MS
   }
@@ -480,8 +479,8 @@ export class CanvasPainter implements CanvasView {
   }
 
   /**
-   * Returns the image of the dragged layers that moves in their place, or null if they are few enough to paint in each
-   * frame.
+   * Returns the image that is moved instead of repainting the dragged layers. Null if they are few enough to be
+   * repainted in each frame.
    */
   #dragImageFor(view: PageView): DragImage | null {
     const carried = this.it.input?.gesture?.carried
@@ -548,7 +547,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   handleContextLost() {
-    // abandon the context within the event: later calls on a lost context flood the console with errors
+    // abandon the context immediately: later calls on a lost context flood the console with errors
     this.#surfaces?.abandonContext()
     this.#close()
   }

@@ -7,15 +7,16 @@ import type { TilePainter } from './tile-painter.ts'
 import { type PageView, pageToCanvas, type TileCache } from './tiles.ts'
 
 /**
- * Share of the view that has to change for painting directly onto the canvas. With less, repainting parts of the tiles
- * is quicker.
+ * How much of the view must have changed to be painted directly onto the canvas, as a share of its area. After smaller
+ * changes, repainting parts of the tiles is quicker.
  */
 const MOST = 0.5
 
 /**
- * Paints large changes directly onto the canvas when there is no graphics card: copying tiles to the canvas would take
- * as long as painting a thousand small layers. The tiles are updated in the first frame without changes. It therefore
- * pays off only while changes follow each other, or where painting takes almost no time.
+ * Paints the view directly onto the canvas instead of through tiles, after large changes and without a graphics card.
+ * Copying tiles to the canvas would then take as long as painting a thousand small layers.
+ * The tiles still have to be updated in the first frame without changes. So painting directly pays off only while
+ * changes follow each other, or where painting takes almost no time.
  */
 export class DirectPainter {
   /** Whether the last frame changed most of the view too. */
@@ -52,13 +53,13 @@ export class DirectPainter {
       !pageSceneOf(painter.it, page).repaintAreas.backdropLayersNear(box).length
     const owed = this.#outdatedView
     const stays = !owed || (owed.page === page && owed.scale === scale && boxContains(box, owed.box))
-    // more changes follow while an undo step is open; if changes needn't show at once, `outdatedShare` only counts
-    // tiles that are painted in almost no time
+    // Painting directly pays off if more changes will follow, as while an undo step is open. It also pays off if
+    // changes needn't show at once: `outdatedShare` then only counts tiles that are painted in almost no time.
     const straight = wide && (this.#changedWidely || !now || painter.it.steps.open !== null) && stays
     this.#changedWidely = wide
     if (!straight) {
       this.#outdatedView = null
-      // update the tiles now, or their old pixels would flash up for a moment
+      // update the tiles that were skipped, because their old pixels would be visible for a moment
       if (owed?.page === page && tiles.outdatedShare(page.key, owed.scale, owed.box, true)) {
         const paint = tilePainter.createTilePainter(page, owed.scale, color)
         tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)

@@ -18,15 +18,15 @@ interface Sheet {
 }
 
 /**
- * Images for dragging more layers than a frame can paint: one of the page without them, and one of the dragged layers,
- * which moves over it. Meanwhile the dragged layers appear in front of everything; once the pointer rests, the page is
- * painted as it really is.
+ * Two images that are shown while more layers are dragged than a frame can paint. One shows the page without the
+ * dragged layers, the other one shows these layers and moves over the page. Until the pointer rests, the dragged layers
+ * appear in front of everything.
  */
 export class DragImage {
   readonly #start: Vector
   readonly #inOrder: DocNode[]
 
-  /** Returns null if there isn't enough memory for the images. */
+  /** Creates the surfaces for both images. Returns null if there isn't enough memory for them. */
   static create(
     painter: PagePainter,
     surfaces: Surfaces,
@@ -80,7 +80,10 @@ export class DragImage {
     return this.ground.next === -1 && this.load.next === -1
   }
 
-  /** Whether the layers were dragged so far that some which aren't in the image may have come into view. */
+  /**
+   * Whether the drag may have brought layers into view that weren't painted in the image, because they were outside the
+   * view before.
+   */
   get lacksVisibleLayers(): boolean {
     const { x, y } = this.#draggedDistance
     return Math.max(Math.abs(x), Math.abs(y)) * this.view.scale > this.load.margin
@@ -111,7 +114,7 @@ export class DragImage {
     if (ground.next >= 0 || load.next < 0) return
     const canvas = load.surface.getCanvas()
     if (!load.next) canvas.clear(painter.it.kit.TRANSPARENT)
-    // the layers keep moving while they are painted, so follow them
+    // the layers keep moving while they are painted, so use their current position
     const way = this.#draggedDistance
     const box = { ...load.box, x: load.box.x + way.x, y: load.box.y + way.y }
     load.next = painter.paintOnly(

@@ -10,8 +10,8 @@ export interface WritablePixels {
    */
   words?: Int32Array
   /**
-   * Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would be too large for small integers and
-   * cost an allocation each.
+   * Returns the pixels as signed 32-bit numbers. As unsigned numbers, opaque pixels would be too large for the engine's
+   * small integers, and reading each one would allocate memory.
    */
   renew(): Int32Array
   width: number
@@ -34,7 +34,7 @@ export const clipPixelsTo = (
   bottom: Math.min(target.bottom, bottom),
 })
 
-/** Returns the areas around a part of a writable rectangle. */
+/** Returns the areas of a writable rectangle that are outside `part`, as up to four rectangles. */
 export function pixelsAround(target: WritablePixels, part: PixelEdges): WritablePixels[] {
   const { left, top, right, bottom } = clipPixelsTo(target, part)
   if (left >= right || top >= bottom) return [target]
@@ -46,7 +46,7 @@ export function pixelsAround(target: WritablePixels, part: PixelEdges): Writable
   return rooms
 }
 
-/** Returns the first pixel of the writable rectangle. */
+/** Returns the pixel in the top left corner of the writable rectangle. */
 export const firstPixelOf = (room: WritablePixels): number =>
   pixelArrayOf(room)[room.top * room.width + room.left]!
 
@@ -65,8 +65,8 @@ export function fillPixels(target: WritablePixels, color: number) {
 const SHORT = 24
 
 /**
- * Fills an unrotated box. Pixels at its edges are blended by how much of them the box covers. Thousands of small boxes
- * take a tenth of the time of calls to the drawing library.
+ * Fills an unrotated box. Pixels that the box covers only partly are blended accordingly. For thousands of small boxes,
+ * this takes a tenth of the time that the drawing library needs.
  */
 export function fillBox(
   target: WritablePixels,
@@ -97,7 +97,10 @@ export function fillBox(
   }
 }
 
-/** Number of strips that a pixel row is divided into where a rounded corner crosses it. */
+/**
+ * Number of strips into which a pixel row is divided at a rounded corner, to estimate how much of each pixel the box
+ * covers.
+ */
 const STRIPS = 8
 const lefts = new Float64Array(STRIPS)
 const rights = new Float64Array(STRIPS)
@@ -163,8 +166,8 @@ export function fillRoundBox(
 }
 
 /**
- * Returns how far a rounded corner moves the box's side inwards at some height. `distanceOutside` is the distance
- * outside the box's nearer horizontal edge, so it is negative inside.
+ * Returns how far a rounded corner moves the left or right side inwards at some height. `distanceOutside` is the
+ * distance from the nearer horizontal edge, and is negative inside the box.
  */
 function cornerInset(radii: Float64Array, corner: number, distanceOutside: number): number {
   const down = radii[corner + 1]!
@@ -279,7 +282,7 @@ export function colorAtOpacities(color: number): Int32Array {
   )
 }
 
-/** Draws the visible pixels of an image in one colour, at most `width` pixels wide. */
+/** Draws the visible pixels of an image in one colour. Only the first `maxWidth` columns are drawn. */
 export function drawVisiblePixels(
   target: WritablePixels,
   pixels: VisiblePixels,

@@ -1,19 +1,19 @@
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Matrix } from '../layer.ts'
 
-/** Deepest nesting that is painted recursively. Some hundred levels more would overflow the call stack. */
+/** Maximum nesting depth that is painted recursively. A few hundred levels more would overflow the call stack. */
 const MOST_LEVELS = 200
 
 interface PostponedLayer {
   layer: Layer
-  /** Converts from the coordinates of the layer's parent to those of the outermost layer's parent. */
+  /** Matrix from the coordinates of the layer's parent to those of the outermost layer's parent. */
   matrix: Matrix
 }
 const NOTHING: readonly PostponedLayer[] = []
 
 /**
- * Tracks how deeply nested the layer being painted is. Layers below `MOST_LEVELS` are postponed: they are painted after
- * their ancestors, without their clipping.
+ * Tracks how deeply the layer that is being painted is nested. Layers that are nested deeper than `MOST_LEVELS` are
+ * postponed: they are painted after their ancestors, without their clipping.
  */
 export class NestingDepth {
   readonly #way: Layer[] = []

@@ -24,8 +24,8 @@ const MOST_RECORDED = 256
 /** Containers with fewer layers aren't recorded: painting them is as quick as replaying a recording. */
 const LEAST_RECORDED = 4
 /**
- * Containers with more layers aren't checked for whether they consist of plain boxes only. The check would take too
- * long.
+ * Containers with more layers aren't checked for whether they consist only of plain boxes, because the check would take
+ * too long.
  */
 const MOST_FILLED = 64
 /** Milliseconds that a container must stay unchanged before it is recorded again. Until then it is painted directly. */
@@ -41,15 +41,18 @@ interface Recording {
   /** The scale that the container was recorded at, or 0 if the recording suits all scales. */
   scale: number
   /**
-   * The recording is valid for scales above `least` and up to `most`. Beyond them, texts change between characters and
-   * plain bars.
+   * The recording is valid for scales above `least` and up to `most`. At other scales, some texts must be drawn as
+   * plain bars instead of characters, or the other way round.
    */
   least: number
   most: number
   used: number
   /** Whether the recording contains copies of images. */
   copies?: boolean
-  /** Whether the recording contains pattern fills whose tiles were joined into one image for its scale. */
+  /**
+   * Whether the recording contains patterns whose copies were joined without gaps. At a much smaller scale, the gaps
+   * would become visible.
+   */
   joins?: boolean
   /** Whether the recording contains effects that are applied to painted content, such as shadows or blurs. */
   filters?: boolean
@@ -72,11 +75,14 @@ const newRecording = (rev: number, changed: number, used: number): Recording => 
 export class PagePainter {
   #recordings = new Map<Layer, Recording>()
   /**
-   * How many of the containers around the layer being painted changed recently. While any did, the layers inside aren't
+   * How many ancestors of the layer that is being painted have changed recently. If there are any, the layer isn't
    * recorded separately.
    */
   #changingAncestors = 0
-  /** Layers to leave out for now, with all their ancestors. Set by `paintWithout`. */
+  /**
+   * The layers that `paintWithout` leaves out (`out`), and their ancestors (`around`), whose recordings can't be used
+   * meanwhile.
+   */
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0
   /** Number of layers and recordings drawn since the counter was last reset by the caller. */
@@ -139,7 +145,7 @@ export class PagePainter {
       }
       const miniature = this.#simplifiedPainterFor(canvas, look, region, matrix, room)
       const lines = it.view.outlines || it.view.frameOutlines
-      // dragged layers are painted in front of their siblings, which only the normal painters do
+      // dragged layers must be painted in front of their siblings, which only the normal painters do
       const inMemory = room && !near && !lines && !it.doc.draggedLayoutPositions?.size
       let quick = 0
       for (let i = from; i < layers.length; i = end[i]!) {
@@ -190,7 +196,8 @@ export class PagePainter {
     canvas.save()
     canvas.concat(toNativeMatrix(matrix))
     const fill = this.#boxFillerFor(canvas, matrix, room)
-    // grey the colour of containers, as their contents would; a white frame would otherwise hardly show on the page
+    // Containers are mixed with grey, to represent the contents that aren't drawn yet. A white frame would otherwise
+    // hardly be visible on the page.
     const fillHolding: FillBox = (box, { r, g, b, a }, opacity) =>
       fill(box, { r: mixWithGrey(r), g: mixWithGrey(g), b: mixWithGrey(b), a }, opacity)
     let count = 0
@@ -409,7 +416,8 @@ export class PagePainter {
     const joined = countSeamlessCopies()
     this.totalRecorded++
     const recorder = new it.kit.PictureRecorder()
-    // with bounds, the library skips invisible parts of the recording, but it would also lose shadows of rotated layers
+    // With bounds, the library skips invisible parts when it replays the recording. But it would also skip the shadows
+    // of rotated layers.
     const canvas = recorder.beginRecording(EVERYWHERE, isBounded)
     const recording: PaintSettings = {
       kit: it.kit,
@@ -425,7 +433,8 @@ export class PagePainter {
         scaled = true
         return look.scale
       },
-      // painters of filters, such as blurs, read this property
+      // only painters of filters, such as blurs, read this property, so reading it reveals that the recording contains
+      // filters
       get whole() {
         chunk.filters = true
         return undefined
@@ -440,7 +449,8 @@ export class PagePainter {
           return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
         if (this.#plain.drawIfPlain(into, child)) return
-        // reading the scale here limits the recording to about this scale, because details are left out at others
+        // Tiny layers are simplified, so the recording can't be used at very different scales. Reading
+        // `recording.scale` makes a note of that.
         if (look.scale < 1 && this.#plain.drawIfTiny(into, child, recording.scale)) return
         into.save()
         into.concat(toNativeMatrix(child.laid.transform))
@@ -479,7 +489,6 @@ export class PagePainter {
       if (shouldDrop(layer, used)) this.dropRecordings([layer])
   }
 
-  /** Drops the recordings of layers that were removed. */
   dropRecordings(layers: Iterable<Layer>) {
     for (const layer of layers) {
       this.#recordings.get(layer)?.picture?.delete()
@@ -511,7 +520,7 @@ const mixWithGrey = (channel: number) => channel * 0.8 + 0.1
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
 
-/** Whether a layer has enough layers inside to be worth a recording, and not too many. */
+/** Whether a layer contains enough layers to be worth a recording, but not too many. */
 function isWorthRecording(layer: Layer): boolean {
   const known = sizes.get(layer)
   if (known?.rev === layer.rev) return known.isChunk

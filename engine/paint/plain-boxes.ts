@@ -13,7 +13,7 @@ const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
 
 /**
- * Draws layers that are just a box in one colour, which most are, with a single call. This makes pages with many
+ * Draws layers that are just a box in one colour with a single call. Most layers are such boxes, so pages with many
  * thousand layers appear sharp within a moment. The pixels are the same as those of the normal painters.
  */
 export class PlainBoxes {
@@ -68,16 +68,16 @@ export class PlainBoxes {
   }
 
   /**
-   * Draws a layer that is too small to be recognised in a simplified way. Returns false if the normal painters have to
-   * draw it.
+   * Draws a layer in a simplified way if it is too small to be recognised. Otherwise returns false, and the normal
+   * painters have to draw it.
    */
   drawIfTiny(canvas: Canvas, layer: Layer, scale: number): boolean {
     return scale < 1 && drawLayerIfTiny(layer, scale, this.boxFillerFor(canvas))
   }
 
   /**
-   * Draws a small layer as a grey box while the page is shown as outlines, where its lines would run together. Returns
-   * false if the layer is large enough for outlines.
+   * Draws a small layer as a grey box in outline mode, because its lines would run together. Returns false if the layer
+   * is large enough for outlines.
    */
   drawTinyOutline(canvas: Canvas, layer: Layer, scale: number): boolean {
     if (scale >= 1) return false
@@ -96,8 +96,8 @@ export class PlainBoxes {
   }
 
   /**
-   * Returns the paint, set to a colour. Neighbouring boxes mostly have the same one, and setting it again would take as
-   * long as drawing a box.
+   * Returns the native paint, set to this colour. Neighbouring boxes mostly have the same colour, and setting it again
+   * would take as long as drawing a box.
    */
   #paintWith(r: number, g: number, b: number, a: number): NativePaint {
     const { space } = this
@@ -114,7 +114,7 @@ export class PlainBoxes {
   }
 }
 
-/** Returns how many layers a box consists of, itself included, or 0 if something in it isn't a plain box. */
+/** Returns how many layers a box contains, including itself. Returns 0 if one of them isn't a plain box. */
 function countPlainBoxes(layer: DocNode): number {
   const look = plainBoxOf(layer)
   if (!look || !isUpright(layer.transform)) return 0

@@ -21,15 +21,18 @@ export const MAX_SIMPLIFIED_SCALE = 1 / 16
 
 /** Corner radius, in device pixels, up to which a corner is drawn as a sharp one. */
 const MOST_RADIUS = 1
-/** Stroke width or shadow blur, in device pixels, up to which it is drawn as plain rectangles. */
+/** Strokes and shadow blurs up to this width, in device pixels, are drawn as plain rectangles. */
 const MOST_EDGE = 0.5
-/** A blurred shadow covers as much as a sharp one that is larger by this share of the blur's σ on each side. */
+/**
+ * A blurred shadow is drawn as a sharp one that covers about the same area. This one is larger on each side by this
+ * share of the blur's σ.
+ */
 const BLUR_SHARE = 0.4
 const SHADOW: Color = { r: 0, g: 0, b: 0, a: 0.25 }
 
 const BOXES = new Set(['FRAME', 'GROUP', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SYMBOL', 'INSTANCE', 'SECTION'])
 
-/** Returns the layer whose recording can be used for an instance: instances that look the same share one. */
+/** Returns the layer whose recording is used for an instance. Instances that look the same share one recording. */
 export const equalLayerOf = (layer: Layer): Layer =>
   (layer.node.type === 'INSTANCE' ? hooks.sharedLayerOf(layer) : null) ?? layer
 
@@ -42,7 +45,9 @@ export class SimplifiedPainter {
   /** Page position of the parent whose children are being painted. */
   #x = 0
   #y = 0
-  /** The area of the page that these children may paint: the region, cut by the frames around them. */
+  /**
+   * The part of the page in which these children are visible: the painted region, clipped by the frames around them.
+   */
   #room: Box
 
   /** `canvas` and `fill` use page coordinates. */
@@ -175,7 +180,7 @@ export class SimplifiedPainter {
     const part = this.#visiblePartOnPage(box)
     if (!part) return
     canvas.save()
-    // smooth clipping is slow, so clip only layers that extend beyond the visible area
+    // smooth clipping is slow, so clip only layers that extend beyond the visible part
     if (this.#room !== this.region && part.width * part.height < box.width * box.height * 0.999) {
       const { x, y, width, height } = this.#room
       canvas.clipRect(look.kit.XYWHRect(x, y, width, height), look.kit.ClipOp.Intersect, true)
@@ -241,7 +246,8 @@ function isEffectTooSmall(effect: Effect, layer: Layer, scale: number): boolean 
     !hasOwnPaints(layer)
   )
     return false
-  // without an opaque fill the shadow would follow the children's shapes or show through
+  // Without an opaque fill, the shadow would have the shape of the children or be visible through the layer. Then it
+  // can't be drawn as a rectangle.
   const covers = (paint: Paint) =>
     isOpaqueColor(paint) || (isVisiblePaint(paint) && !!paint.stops?.every(({ color }) => color.a >= 1))
   return layer.get('fillPaints').some(covers) && (layer.children.length === 0 || clipsChildren(layer))

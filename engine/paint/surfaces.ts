@@ -15,20 +15,22 @@ export interface Surfaces {
    */
   createSurface(width: number, height: number, isTransparent?: boolean): Surface | null
   release(sheet: Surface): void
-  /** Draws a sheet onto the visible surface at whole pixels. `width` limits how much of it is drawn. */
+  /**
+   * Draws a separate surface (`sheet`) onto the visible one, at whole pixels. `width` limits how much of it is drawn.
+   */
   drawOnScreen(screen: Canvas, sheet: Surface, x: number, y: number, width?: number): void
   /**
-   * Copies an opaque sheet to the visible surface, at least within `part`. Missing if snapshots of a sheet are free, as
-   * on the graphics card.
+   * Copies an opaque surface to the visible one, at least within `part`. Undefined if the drawing library makes
+   * snapshots of surfaces for free, as on the graphics card. Then these are drawn instead.
    */
   copy?(sheet: Surface, x: number, y: number, part: Box): void
   /** Shows the visible surface's pixels on the page, at least within `part`, in device pixels. */
   present(screen: Surface, part: Box): void
-  /** Draws a tile at another size. Missing if the drawing library does so quickly enough itself. */
+  /** Draws a tile at another size. Undefined if the drawing library does this quickly enough itself. */
   stretch?(tile: Surface, to: Box, clip: Box): void
   /** Empties the graphics card's cache. */
   purge?(): void
-  /** Returns the pixels of a surface. Missing if they are on the graphics card. */
+  /** Returns the pixels of a surface. Undefined if they are on the graphics card. */
   readonly pixels?: (surface: Surface) => Int32Array
   /** Gives up all surfaces after the graphics context was lost. */
   abandonContext(): void
@@ -122,8 +124,8 @@ interface Pixels {
 }
 
 /**
- * Draws with the processor, for computers without a real graphics card. It produces the same images in a fraction of
- * the time that a software emulation of the graphics card takes.
+ * Draws with the processor, for computers without a real graphics card. This takes a fraction of the time that a
+ * software emulation of the graphics card needs, and produces the same images.
  */
 export class MemorySurfaces implements Surfaces {
   readonly raster = true
@@ -146,7 +148,10 @@ export class MemorySurfaces implements Surfaces {
     return this.#screenSurface
   }
 
-  /** Opaque surfaces are copied to the screen a hundred times faster than transparent ones are blended. */
+  /**
+   * Creates a surface in memory. Set `isTransparent` only if needed: copying an opaque surface to the screen is a
+   * hundred times faster than blending a transparent one.
+   */
   createSurface(width: number, height: number, isTransparent = false): Surface | null {
     const { kit } = this
     const memory = kit.Malloc(Uint8Array, width * height * 4)
@@ -196,8 +201,8 @@ export class MemorySurfaces implements Surfaces {
   }
 
   /**
-   * Blends pixel by pixel. Nearly all pixels are fully transparent or opaque, so this is quicker than the drawing
-   * library, which computes each one.
+   * Draws a surface onto the visible one, pixel by pixel. Nearly all pixels are fully transparent or opaque, so they
+   * needn't be blended. The drawing library would blend each one, which takes longer.
    */
   drawOnScreen(_: Canvas, surface: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
     const from = this.#pixels.get(surface)!
@@ -231,8 +236,8 @@ export class MemorySurfaces implements Surfaces {
   }
 
   /**
-   * Takes the nearest pixel without smoothing. The result is visible only for a moment, and the library would take
-   * fifty times as long.
+   * Draws a tile at another size, without smoothing. The result is visible only for a moment, and the drawing library
+   * would take fifty times as long.
    */
   stretch(tile: Surface, { x, y, width: side }: Box, clip: Box) {
     const from = this.#pixels.get(tile)!
@@ -272,7 +277,10 @@ export class MemorySurfaces implements Surfaces {
   }
 }
 
-/** Returns the pixels as signed numbers. Opaque pixels read as unsigned ones would cost an allocation each. */
+/**
+ * Returns the pixels as signed 32-bit numbers. As unsigned numbers, opaque pixels would be so large that reading each
+ * one allocates memory.
+ */
 function toPixelArray(memory: MallocObj): Int32Array {
   const { buffer, byteOffset, length } = memory.toTypedArray()
   return new Int32Array(buffer, byteOffset, length / 4)

@@ -21,8 +21,8 @@ interface TilePosition {
 }
 
 /**
- * Returns a grid that covers a view with as few tiles as possible. The view is in their middle, so that short scrolls
- * to any side need no other tile.
+ * Returns a grid in which as few tiles as possible cover the view. The view is in the middle of these tiles, so that
+ * short scrolls in any direction need no further tile.
  */
 export function tileGridFor(view: Box, scale: number): TileGrid {
   const begin = (start: number, length: number) => {
@@ -77,7 +77,7 @@ export function tilePixelsIn({ level, column, row }: TilePosition, part: Box): B
   return intersectBoxes(WHOLE_TILE, { x: left, y: top, width: right - left, height: bottom - top })
 }
 
-/** Returns the part of the page that some pixels of a tile show. */
+/** Returns the part of the page that a rectangle of pixels in a tile shows. */
 export function pageBoxOfPixels(cell: TilePosition, { x, y, width, height }: Box): Box {
   const box = pageBoxOfTile(cell)
   const { scale } = cell.level

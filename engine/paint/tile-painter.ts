@@ -17,9 +17,12 @@ const LEAST_REACH = 4 * MIN_VISIBLE_SIGMA
 
 /** Paints parts of tiles in such a way that the edges between tiles are invisible. */
 export class TilePainter {
-  /** How many times tiles have been painted into. */
+  /** Number of times that a tile, or a part of one, has been painted. */
   paintedCount = 0
-  /** The enlarged surface for a tile with blurs that is painted over several frames. */
+  /**
+   * The surface for a tile with background blurs that is painted over several frames. It is larger than the tile,
+   * because the blurs need pixels beyond the tile's edges.
+   */
   #enlarged: { surface: Surface; tile: Surface } | null = null
   /** The page's colour, and the pixel value that the drawing library produces for it. */
   #background: { color: Float32Array; word: number } | null = null
@@ -109,8 +112,8 @@ export class TilePainter {
   }
 
   /**
-   * Fills a surface with the page's colour. Writing memory directly is quicker than the drawing library, which is only
-   * used the first time to find out the pixel value.
+   * Fills a surface with the page's colour. Writing directly to memory is quicker than the drawing library. The library
+   * is used only once per colour, to find out the colour's pixel value.
    */
   fillBackground(canvas: Canvas, target: WritablePixels | null, pageColor: Float32Array) {
     if (target && this.#background?.color === pageColor) return fillPixels(target, this.#background.word)
@@ -130,8 +133,8 @@ export class TilePainter {
   }
 
   /**
-   * Returns how many device pixels around a part of the page have to be painted too, because blurs or glass effects in
-   * it read them.
+   * Returns how many device pixels around a part of the page must be painted too, because blurs or glass effects in
+   * that part show them.
    */
   #marginFor(page: DocNode, part: Box, scale: number): number {
     let margin = 0

@@ -25,19 +25,22 @@ import {
 
 const MOST_TILES = 128
 /**
- * Changed parts of a tile that would take longer than this many milliseconds are repainted over several frames, unless
- * the change must show at once.
+ * If repainting the changed part of a tile would take longer than this many milliseconds, it is spread over several
+ * frames. Changes that must show at once are an exception.
  */
 const MEND_MS = 40
-/** The same limit when more than half of a tile has changed. */
+/** Like `MEND_MS`, for tiles of which more than half has changed. */
 const LEAST_MS = 5
-/** Tiles enlarged by more than this factor can't stand in for a view: their content would be unrecognisable. */
+/**
+ * While tiles are missing, tiles of another scale are shown instead. They may be enlarged by at most this factor,
+ * because their content would be unrecognisable otherwise.
+ */
 const MOST_BLOWN_UP = 4
 /** Number of zoom scales whose tiles are kept, because users often switch between a few. */
 const MOST_LEVELS = 8
 /** Device pixels that a new tile is painted beyond the visible part, because smoothing reads neighbouring pixels. */
 const RIM = 2
-/** Tiles are extended in strips that take about this many milliseconds. */
+/** Partly painted tiles are extended in strips. Painting a strip should take about this many milliseconds. */
 const STRIP_MS = 4
 /** Minimum width or height of a strip, in pixels. */
 const LEAST_STRIP = 32
@@ -70,15 +73,17 @@ interface Tile {
   /** Whether the tile has pixels that can be shown, even if some layers are still missing. */
   painted: boolean
   /**
-   * The part of the tile that is painted, in its own device pixels. The visible part is painted first. Pixels outside
-   * of it are undefined.
+   * The part of the tile that has been painted, in the tile's own device pixels. The visible part is painted first.
+   * Pixels outside the painted part are undefined.
    */
   held: Box
-  /** A snapshot of the surface, if the graphics card makes those for free. */
+  /** A snapshot of the surface, if the drawing library makes snapshots for free, as on the graphics card. */
   image: Image | null
   /** The part of the page that has changed and must be repainted, or null. */
   dirty: Box | null
-  /** The part of `dirty` that was visible and has been repainted already. The rest waits until it comes into view. */
+  /**
+   * The part of `dirty` that was visible and has already been repainted. The rest is repainted when it comes into view.
+   */
   mended: Box | null
   /** Index of the layer to continue with in the next frame, while the tile is painted for the first time. Else 0. */
   next: number
@@ -87,7 +92,7 @@ interface Tile {
    * the index of the layer to continue with.
    */
   renewed: { surface: Surface; next: number } | null
-  /** The part of the page that changed since painting over several frames began. */
+  /** The part of the page that has changed while the tile was being painted over several frames. */
   meanwhile: Box | null
   /** Milliseconds that it took to paint the tile. */
   cost: number
@@ -101,8 +106,8 @@ interface Tile {
 export interface PaintTile {
   (surface: Surface, region: Box, tile: Box, from: number, until: number): number
   /**
-   * Whether painting a region also needs its surroundings, for example for background blurs. Such tiles are painted
-   * whole, because narrow strips would consist almost only of surroundings.
+   * Whether painting a region also requires painting its surroundings, for example for background blurs. Tiles with
+   * such regions are painted whole, because most of a narrow strip's time would be spent on the surroundings.
    */
   looksBeyond?(region: Box): boolean
 }
@@ -133,7 +138,10 @@ export class TileCache {
     this.#copy.setBlendMode(kit.BlendMode.Src)
   }
 
-  /** Marks areas of the page as changed. `boxes` null marks everything, `page` null all pages. */
+  /**
+   * Marks areas of a page as changed. If `boxes` is null, the whole page has changed. If `pageId` is null, all pages
+   * have.
+   */
   markChanged(pageId: string | null, boxes: readonly Box[] | null) {
     for (const level of this.#levels) {
       if (pageId !== null && level.page !== pageId) continue
@@ -157,7 +165,8 @@ export class TileCache {
   }
 
   /**
-   * Restarts half-painted tiles after the paint order has changed: the layer index to continue with is no longer valid.
+   * Restarts half-painted tiles after the paint order has changed, because the index of the layer to continue with is
+   * no longer valid.
    */
   onPaintOrderChanged(page: string) {
     for (const level of this.#levels) if (level.page === page) level.tiles.forEach(restartPainting)
@@ -242,7 +251,9 @@ export class TileCache {
     )
   }
 
-  /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
+  /**
+   * Whether tiles of another scale can be shown instead of a part of a page, without being enlarged beyond recognition.
+   */
   hasUsableReplacement(pageId: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === pageId && level.scale !== scale)
     const level = bestReplacementLevel(others, part, scale)
@@ -263,8 +274,8 @@ export class TileCache {
   }
 
   /**
-   * Returns the share of a view whose tiles are out of date. Returns 0 as well if `fill` wouldn't repaint all of them
-   * at once.
+   * Returns the share of a view whose tiles are out of date. Also returns 0 if `fill` wouldn't repaint all of these
+   * tiles at once.
    */
   outdatedShare(pageId: string, scale: number, view: Box, showChangesAtOnce: boolean): number {
     const level = this.#levels.find((level) => level.page === pageId && level.scale === scale)
@@ -490,8 +501,8 @@ export class TileCache {
   }
 
   /**
-   * Paints the missing rest of a tile within a part of the page, strip by strip. Returns whether the time was
-   * sufficient.
+   * Extends the painted part of a tile, strip by strip, until it contains a part of the page. Returns false if the time
+   * ran out before.
    */
   #extendTile(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = tilePixelsIn(tile, part)
@@ -583,9 +594,9 @@ function nextStripOf({ held, cost }: Tile, wanted: Box): Box {
 }
 
 /**
- * Returns the tiles that can best stand in for a part of the page at a scale: the smallest scale that is still sharp,
- * else the largest available. Older scales are avoided if the part has changed since, because they would show layers at
- * their old positions.
+ * Returns the tiles of another scale that can best be shown instead of missing ones. This is the smallest scale that
+ * still looks sharp, or else the largest available. Older scales are avoided if the part has changed since, because
+ * they would show layers at their old positions.
  */
 function bestReplacementLevel(
   levels: readonly ScaleLevel[],
@@ -621,8 +632,8 @@ function restartPainting(tile: Tile) {
 }
 
 /**
- * Ends painting a tile over several frames. Returns false if the page changed in the meantime, so that the tile has to
- * be repainted there.
+ * Marks a tile that was painted over several frames as finished. Returns false if a part of the page has changed in the
+ * meantime and must be repainted in the tile.
  */
 function finishTile(tile: Tile): boolean {
   tile.dirty = tile.meanwhile
@@ -643,7 +654,7 @@ function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
 }
 
 /**
- * Whether a tile's changes are repainted at once instead of over several frames. With `now`, that is done
+ * Whether a tile's changes are repainted at once instead of over several frames. With `now`, they are repainted at once
  * however long it takes.
  */
 const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =>
@@ -651,7 +662,7 @@ const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =
 
 /**
  * Whether repainting the changed part takes little time. If more than half of the tile has changed, the limit is lower,
- * because painting the tile over several frames is as quick.
+ * because painting the whole tile over several frames takes no longer.
  */
 function isQuicklyRepainted({ level, held, cost }: Tile, due: Box | null): boolean {
   const share = due ? (due.width * due.height * level.scale ** 2) / (held.width * held.height) : 0

@@ -1,5 +1,5 @@
-// Simplified drawing of layers that are too small to be recognised. Laying out their text and computing their outlines
-// would take more time than all else on a zoomed-out page.
+// Simplified drawing of layers that are too small to be recognised. On a zoomed-out page, laying out their text and
+// computing their outlines would take more time than everything else.
 
 import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
@@ -49,8 +49,8 @@ export function maxScaleForTextBar(layer: Layer): number {
 }
 
 /**
- * Draws a text whose font is at most 1.5 device pixels high as a translucent block, about as long and high as the text.
- * Returns false if the font is larger.
+ * Draws a text as a translucent bar that is about as long and high as the text. Returns false if the font is larger
+ * than 1.5 device pixels, so that characters must be drawn.
  */
 function drawTextBar(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale > maxScaleForTextBar(layer)) return false

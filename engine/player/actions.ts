@@ -161,8 +161,8 @@ function createPositionedOverlay(
 }
 
 /**
- * Returns the layer on show that an action's target stands for. Actions inside an instance refer to layers of the main
- * component; they mean the same layer in the nearest instance around `source`.
+ * Returns the visible layer to which an action's target refers. Actions inside an instance refer to layers of the main
+ * component. What they mean is the corresponding layer in the nearest instance around `source`.
  */
 function findNearestVisibleCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
@@ -220,7 +220,8 @@ export function showVariant(
   const old = transition && !smart ? run.snapshotOf(instance) : null
   let made: ReturnType<typeof run.runChanges.write> = null
   try {
-    // changes that will be reverted, such as those of a hover, aren't merged with earlier ones
+    // changes that will be reverted, such as those of a hover, must stay separate, so they aren't merged with earlier
+    // ones
     const key = undo ? undefined : `state ${instance.id}`
     made = run.runChanges.write({ what: 'state', design, layer: instance.id, key }, () =>
       swapInstanceComponent(run.it, instance, variant),
@@ -318,8 +319,8 @@ function setVariableMode(run: PrototypeRun, source: Layer, action: PrototypeActi
   const before = modes[collection]
   modes[collection] = mode
   run.prepareScene()
-  // later actions read variables from the design that contains their layer, even if an earlier action has already left
-  // it
+  // Later actions read variables from the design that contains their layer. If an earlier action has already left that
+  // design, its variable modes must be updated here.
   const home = screenContaining(source.node)
   if (home && !run.visibleScreenOf(source)) applyVariableModes(run, run.screenIdOf(home))
   run.changed()

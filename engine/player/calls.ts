@@ -19,7 +19,7 @@ const FLAGS = new Set([
 const isNumberList = (value: unknown, count: number): value is number[] =>
   Array.isArray(value) && value.length === count && value.every(Number.isFinite)
 
-/** Whether an option exists and has a valid value. Others are ignored. */
+/** Whether a presentation option exists and the value is valid for it. Invalid options are ignored. */
 function isValidOption(name: string, value: unknown): boolean {
   if (FLAGS.has(name)) return typeof value === 'boolean'
   switch (name) {
@@ -42,8 +42,8 @@ function isValidOption(name: string, value: unknown): boolean {
 }
 
 /**
- * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
- * an undo step is open.
+ * Handles a user's input, after advancing the running prototype to the current time. Returns null if no prototype is
+ * running or an undo step is open.
  */
 function handleInput<T>(engine: EngineInstance, handler: (run: PrototypeRun) => T): T | null {
   const player = playerOf(engine)

@@ -18,7 +18,7 @@ export interface AreaInput {
   ignoreDevice: boolean
   bars: PresentOptions['bars']
   around: PresentOptions['around']
-  /** How far the view of a device larger than the canvas has been scrolled, in CSS pixels. */
+  /** How far the user has scrolled the simulated device, in CSS pixels, if it is larger than the canvas. */
   pushed: Vector
 }
 
@@ -34,7 +34,9 @@ export interface CanvasArea {
   device: (Box & { scale: number }) | null
   /** The size that screens are laid out in. Null if they keep their original size. */
   fit: Vector | null
-  /** Additional distance that a screen can be scrolled, because bars cover its lower edge. In units of the designs. */
+  /**
+   * Additional distance by which a screen can be scrolled, because bars cover its lower edge. In units of the designs.
+   */
   covered: number
 }
 
@@ -101,7 +103,10 @@ function computeDeviceArea(
   }
 }
 
-/** Centres something in the available space. If it is larger, it can be scrolled from edge to edge by `scrolledBy`. */
+/**
+ * Returns the position at which something is centred in the available space. If it is larger than that space, it can be
+ * scrolled from edge to edge by `scrolledBy`.
+ */
 const centreOrScroll = (from: number, room: number, size: number, scrolledBy: number) =>
   size <= room ? from + Math.round((room - size) / 2) : from - Math.min(size - room, Math.max(0, scrolledBy))
 

@@ -30,8 +30,8 @@ const MOST_PLACES = 6
  */
 export class ChangedAreas {
   /**
-   * Everything that affects the whole canvas, such as sizes and scroll positions, as text from the last frame. If it
-   * differs, all is repainted.
+   * Everything that affects the whole canvas, such as sizes and scroll positions, as a text. If this text differs from
+   * that of the last frame, everything is repainted.
    */
   #stamp = ''
   /** Areas with animated layers in the last frame. */
@@ -82,7 +82,7 @@ export class ChangedAreas {
     const same = stamp === this.#stamp
     this.#stamp = stamp
     const last = this.#moved
-    // opening or closing designs and videos can change any area, so all is repainted
+    // opening or closing designs and playing videos can change any area, so everything is repainted then
     const isCalm =
       !layerAnimations.areScreensAnimated && !run.fields.selectionGeometry && !run.media.presentedMedia.length
     const moving: Box[] = []
@@ -104,7 +104,10 @@ export class ChangedAreas {
     return mergeOverlappingBoxes([...last, ...moving, ...damage].map((box) => expandBox(box, RIM)))
   }
 
-  /** Returns where changes of the document show in a design, or null if that can't be determined. */
+  /**
+   * Returns the areas of the canvas in which changes to the document are visible in a design. Null if they can't be
+   * determined.
+   */
   #documentChangesIn(
     { node, content }: VisibleScreen,
     shifts: ScrollOffsets,

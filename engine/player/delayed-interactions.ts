@@ -10,10 +10,13 @@ import type { Timer } from './run-clock.ts'
 import { durationFromVariable } from './transition-types.ts'
 
 /**
- * Triggers interactions that start some time after their design or variant has appeared. Each runs once per appearance.
+ * Triggers interactions that start some time after their design or variant has appeared. Each one runs only once, until
+ * the design or variant appears again.
  */
 export class DelayedInteractions {
-  /** Timers by layer, interaction and appearance. Null once the interaction has run. */
+  /**
+   * The timer of each interaction, by layer, interaction and number of appearances. Null once the interaction has run.
+   */
   readonly #started = new Map<string, Timer | null>()
   /** How often each instance has changed its variant. */
   readonly #showings = new Map<string, number>()
@@ -54,7 +57,7 @@ export class DelayedInteractions {
       const [ref] = key.split(' ') as [string]
       const layer = run.it.doc.layer(ref)
       const interaction = layer && this.#interactionOf(key, layer)
-      // the change to this variant is still being animated
+      // the delay starts only after the change to this variant has been animated
       if (!interaction || run.layerAnimations.isLayerAnimated(layer)) continue
       const seconds =
         durationFromVariable(interaction.event?.transitionTimeoutVar, layer) ??

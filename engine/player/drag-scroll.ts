@@ -10,11 +10,14 @@ const SLOP = 4
 const SPEED_MS = 100
 /** Time constant of the slowdown after a flick, in milliseconds. */
 const GLIDE_MS = 325
-/** The content stops after this many time constants. */
+/** The content stops after this many time constants (`GLIDE_MS`). */
 const GLIDES = 6
 /** Flicks slower than this many CSS pixels per millisecond don't continue after the release. */
 const LEAST_SPEED = 0.05
-/** Milliseconds without a wheel event after which the wheel may scroll another frame. */
+/**
+ * The wheel keeps scrolling the same layer, even at its end. It can scroll another one only after a pause of this many
+ * milliseconds.
+ */
 const WHEEL_REST_MS = 150
 const LINE = 16
 
@@ -78,8 +81,8 @@ export class DragScroll {
       this.#transition.move(point)
       return true
     }
-    // start from the first move instead of the press: browsers hold back the first pixels of a touch, and the content
-    // would jump by them
+    // Start from the first move instead of the press. Browsers report a touch's first move only after some pixels, and
+    // the content would jump by this distance.
     this.#from ??= point
     if (!this.#drag) {
       const transition = DragTransition.start(run, layers, pressPoint, point)

@@ -8,9 +8,12 @@ import { transitionSideOf } from './transition-types.ts'
 
 /** CSS pixels that the pointer has to move before a transition starts. */
 const SLOP = 8
-/** A transition that is released beyond this progress continues to its end. */
+/** If the pointer is released beyond this progress, the transition continues to its end. Otherwise it is reverted. */
 const ENOUGH = 0.5
-/** So does one released at more than this speed, in CSS pixels per millisecond. */
+/**
+ * If the pointer moves faster than this when it is released, in CSS pixels per millisecond, the transition also
+ * continues to its end.
+ */
 const FAST = 0.5
 
 /** Returns the direction in which a transition moves its content. */
@@ -24,12 +27,15 @@ export class DragTransition {
   readonly #undo: NonNullable<UndoCallbacks> = []
   readonly #way: Vector
   readonly #length: number
-  /** The progress from 0 to 1. It also counts for actions without a visible movement. */
+  /**
+   * The progress from 0 to 1. It decides on release whether the actions are kept or reverted, even if they have no
+   * visible movement.
+   */
   #progress = 0
 
   /**
-   * Starts the transition that fits a drag best. Returns 'waits' if there is one but the pointer has hardly moved, and
-   * null if there is none.
+   * Starts the transition that fits the drag's direction best. Returns 'waits' if there is one but the pointer has
+   * hardly moved. Returns null if there is none.
    */
   static start(
     run: PrototypeRun,

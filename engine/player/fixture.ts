@@ -133,7 +133,10 @@ export function startTestPlayer(
       painter.destroy()
       surfaces.release(surface)
     },
-    /** Returns the canvas's pixels after a full repaint, to compare with those of the incremental one. */
+    /**
+     * Returns the canvas's pixels after a full repaint. Tests compare them with the result of repainting only the
+     * changed areas.
+     */
     painted() {
       const whole = kit.MakeSurface(width, height)!
       new PrototypeStage(player.run!).draw({

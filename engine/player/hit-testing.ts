@@ -19,7 +19,7 @@ export interface PointerTarget {
   shown: VisibleScreen | null
   /** The layers at the point, from front to back. Children come before their parents. */
   layers: readonly Layer[]
-  /** An overlay that the point is outside of and that blocks the designs below it. */
+  /** The overlay that blocks the designs below it although the point is outside the overlay. Null if there is none. */
   outside: VisibleScreen | null
 }
 

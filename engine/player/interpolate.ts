@@ -35,7 +35,10 @@ export interface Box {
   size: Vector
 }
 
-/** Returns the transform between two boxes. It rotates by the smaller angle, around the middle of the box. */
+/**
+ * Returns the transform between those of two boxes, at `progress`. It rotates by the smaller angle, around the middle
+ * of the box.
+ */
 export function interpolateTransforms(from: Box, to: Box, progress: number): Matrix {
   const [a, b] = [from.transform, to.transform]
   const size = interpolateSizes(from.size, to.size, progress)
@@ -74,7 +77,10 @@ function decomposeMatrix({ m00, m01, m10, m11 }: Matrix) {
 
 const NUMBERS = [...STROKE_AND_CORNER_LENGTHS, 'cornerSmoothing', 'starInnerScale'] as const
 const MIXED = new Set<string>([...NUMBERS, 'opacity', 'fillPaints', 'strokePaints', 'effects', 'arcData'])
-/** Fields without values in between. If two states differ in one of them, they fade into each other. */
+/**
+ * Fields that have no values in between, such as text. If two states differ in one of them, one state fades out while
+ * the other fades in.
+ */
 const SHOWN = [
   'textData',
   'fontName',
@@ -106,7 +112,7 @@ const hasEqualField = (a: Fields, b: Fields, field: string) => {
   return x === y || deepEqual(x, y)
 }
 
-/** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
+/** Whether one state can't gradually change into the other, so that one has to fade out while the other fades in. */
 export const mustCrossfade = (a: Fields, b: Fields): boolean =>
   SHOWN.some((field) => !hasEqualField(a, b, field)) ||
   !canInterpolatePaints(a.fillPaints, b.fillPaints) ||
@@ -127,8 +133,8 @@ function canInterpolatePaints(a: readonly Paint[] = [], b: readonly Paint[] = []
 }
 
 /**
- * Returns the appearance between two states. `hasNoChildren` says that the layer has no children, whose shadows would
- * otherwise have to be considered.
+ * Returns the appearance between two states, at `progress`. If the layer has no children (`hasNoChildren`), its shadows
+ * fade together with its own paints. Otherwise the shadows may belong to the children.
  */
 export function interpolateFields(
   from: Fields,
@@ -202,8 +208,8 @@ function interpolateMatrices(a: Matrix, b: Matrix, progress: number): Matrix {
 const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity', 'refractionRadius'] as const
 
 /**
- * Makes the shadows transparent if the layer itself is invisible. Even a faint fill casts a full shadow, so the shadow
- * has to fade as well.
+ * Makes the shadows transparent if the layer itself has no visible paints. Otherwise a layer that is fading in would
+ * have its full shadow from the start, because even a faint fill casts one.
  */
 function effectsTransparentIfUnpainted({
   effects,

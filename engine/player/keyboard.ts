@@ -11,8 +11,8 @@ const [TAB, ENTER, ESCAPE, SPACE, PAGE_UP, PAGE_DOWN, END, HOME] = [9, 13, 27, 3
 const [LEFT, UP, RIGHT, DOWN] = [37, 38, 39, 40]
 const [N, R, Z] = [78, 82, 90]
 /**
- * Modifier bits and their key codes. If an event reports that a modifier isn't pressed, its key counts as released,
- * even without a key-up event.
+ * Modifier bits and their key codes. If an event says that a modifier isn't pressed, its key counts as released, even
+ * if the key-up event is missing.
  */
 const MODIFIERS: readonly [bit: number, codes: readonly number[]][] = [
   [MOD_SHIFT, [16]],
@@ -20,7 +20,7 @@ const MODIFIERS: readonly [bit: number, codes: readonly number[]][] = [
   [MOD_ALT, [18]],
   [MOD_META, [91, 92, 93, 224]],
 ]
-/** CSS pixels that an arrow key scrolls. */
+/** Number of CSS pixels by which an arrow key scrolls. */
 const LINE = 40
 
 /**
@@ -59,7 +59,7 @@ export class Keyboard {
       if (!repeated) for (const { actions } of own.interactions) performActions(run, own.layer, actions ?? [])
       return true
     }
-    // the key has just ended typing in a text field
+    // the Enter key has just ended typing in a text field, so it does nothing else
     if (typing && keyCode === ENTER) return true
     const { shortcuts, websiteBehaviours } = run.player.options
     const plain = !(modifiers & ~MOD_SHIFT)

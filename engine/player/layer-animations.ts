@@ -27,8 +27,8 @@ export class AnimatedLayer implements Layer {
   laid: LayoutResult
   whole: Readonly<Partial<NodeChange>>
   /**
-   * Whether the shadow is cast by everything that the layer shows, instead of by its outline. Used while an animation
-   * switches between the two, so that the shadow doesn't jump.
+   * Whether the shadow has the shape of everything that the layer shows, instead of that of its outline. This is used
+   * if the old and the new state have different kinds of shadows, so that the shadow doesn't jump during the animation.
    */
   castsPicture = false
 
@@ -62,7 +62,8 @@ export class AnimatedLayer implements Layer {
   }
 
   /**
-   * Sets the state at the progress `progress`. `finalLayout` is the layer's final position after layout and scrolling.
+   * Computes the layer's appearance and position at `progress`, from 0 (old state) to 1 (new state). `finalLayout` is
+   * its position and size in the new state, including scrolling.
    */
   setProgress(progress: number, finalLayout: LayoutResult) {
     const { from, real } = this
@@ -92,7 +93,7 @@ export class AnimatedLayer implements Layer {
   }
 }
 
-/** Returns the text's current scale, relative to its final font size. */
+/** Returns the current font size of an animated text as a multiple of its final font size. */
 function currentTextScale(from: LayerSnapshot, to: Layer, at: number): number {
   const [old, next] = [from.get('fontSize'), to.get('fontSize')]
   return old === next || !next ? 1 : (old + (next - old) * at) / next
@@ -100,21 +101,24 @@ function currentTextScale(from: LayerSnapshot, to: Layer, at: number): number {
 
 interface LayerAnimation {
   readonly blend: AnimatedLayer
-  /** The progress that the blend was last set to. */
+  /** The progress for which `blend` was last computed. */
   at?: number
   readonly move: TransitionStyle
   started: number | null
 }
 
-/** The designs that were visible before a change, with copies of their layers as they looked. */
+/** The screen and overlays that were visible before a change, with copies of their layers as they looked then. */
 export interface SceneSnapshot {
   readonly stills: ReadonlyMap<string, LayerSnapshot>
   readonly shown: readonly VisibleScreen[]
 }
 
 /**
- * Where a removed layer fades out: `over` a remaining layer that was below it, else `behind` one that was above it,
- * else `inside` its parent, or `under` the layer that replaces it.
+ * Where a removed layer is painted while it fades out:
+ * - `over`: in front of a remaining layer that was below it
+ * - `behind`: behind a remaining layer that was above it, if none was below
+ * - `inside`: in its parent, if no sibling remains
+ * - `under`: behind the layer that replaces it
  */
 type FadePosition = 'over' | 'behind' | 'inside' | 'under'
 
@@ -130,7 +134,10 @@ interface FadingLayer {
   started: number | null
 }
 
-/** The distance of a moving design from its final position, in CSS pixels, and its size relative to the final one. */
+/**
+ * The offset of an animated screen or overlay from its final position, in CSS pixels. `scale` is relative to its final
+ * size.
+ */
 export interface AnimatedOffset extends Vector {
   scale: number
 }
@@ -138,14 +145,16 @@ export interface AnimatedOffset extends Vector {
 /** Layers that exist on both screens of a transition and move independently of the screens. */
 export interface SharedLayers {
   readonly layers: ReadonlySet<Layer>
-  /** For each of these layers, the layers that were above it on the old screen. */
+  /**
+   * For each shared layer, the other layers of the old screen that were in front of it, up to the next shared layer.
+   */
   readonly over: ReadonlyMap<Layer, readonly LayerSnapshot[]>
   readonly last: VisibleScreen
 }
 
 interface Arrival {
   from: AnimatedOffset
-  /** The design that the new one replaces, or null. */
+  /** The screen or overlay that the new one replaces, or null. */
   old: VisibleScreen | null
   move: TransitionStyle
   started: number | null
@@ -158,12 +167,14 @@ interface Arrival {
 export class LayerAnimations {
   readonly #motions = new Map<Layer, LayerAnimation>()
   readonly #ghosts = new Map<Layer, FadingLayer[]>()
-  /** Closed overlays that fade out. `above` is the id of the remaining overlay that was in front. */
+  /**
+   * Closed overlays that are still fading out. `above` is the id of the first open overlay in front of the closed one.
+   */
   #leaving: { shown: VisibleScreen; above: string | undefined; ghost: FadingLayer }[] = []
-  /** Designs that move to their position, or whose backdrop fades in. */
+  /** Screens and overlays that are moving to their final position, or whose backdrop is changing. */
   readonly #arrivals = new Map<DocNode, Arrival>()
   held: number | null = null
-  /** The transition that animates the layers of the last scene change one by one. */
+  /** The transition of the last scene change, if it animates layers individually instead of moving whole screens. */
   scene: TransitionStyle | null = null
 
   constructor(readonly run: PrototypeRun) {}
@@ -213,7 +224,8 @@ export class LayerAnimations {
     const left = new Map(before.map((shown) => [shown.id, shown]))
     const now = run.visibleScreens
     const olds = new Map<VisibleScreen, VisibleScreen>()
-    // match designs by id first, then the old screen with the new one and an old overlay with a new one
+    // first match screens and overlays by id, then the remaining old screen with the new one, and remaining old
+    // overlays with new ones
     for (const shown of now) {
       const same = left.get(shown.id)
       if (same && left.delete(shown.id)) olds.set(shown, same)
@@ -341,7 +353,7 @@ export class LayerAnimations {
 
   #addFadingLayer(place: Layer, still: LayerSnapshot, where: FadePosition, move: TransitionStyle) {
     const ghosts = this.#ghosts.get(place) ?? []
-    // texts, lines and round shapes don't cover the layer below completely
+    // texts, lines and round shapes don't fill their box, so the old layer would remain visible behind them
     const covered =
       where === 'under' &&
       FILLS_BOX.test(place.get('type')) &&
@@ -374,7 +386,10 @@ export class LayerAnimations {
     this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
   }
 
-  /** Starts the time of new animations once their first frame has been drawn. */
+  /**
+   * Sets the start time of new animations. Called after their first frame has been drawn, so that a slow first frame
+   * doesn't shorten them.
+   */
   startNewAnimations(time: number) {
     const all = [...this.#ghosts.values()].flat()
     for (const each of [
@@ -394,23 +409,23 @@ export class LayerAnimations {
     this.#leaving = []
   }
 
-  /** Whether whole designs appear, disappear or move. */
+  /** Whether a whole screen or overlay is appearing, disappearing or moving. */
   get areScreensAnimated(): boolean {
     return this.#leaving.length + this.#arrivals.size > 0
   }
 
-  /** Returns the layers that are animated themselves. */
+  /** Returns the layers that have an animation of their own, not those that only move with an animated parent. */
   animatedLayers(): Iterable<Layer> {
     return this.#motions.keys()
   }
 
-  /** Yields all layers that currently look different from the document, or have others fading next to them. */
+  /** Yields the layers that are being animated, and the layers next to which a removed layer is fading out. */
   *layersWithAnimations(): Generator<Layer> {
     yield* this.#motions.keys()
     yield* this.#ghosts.keys()
   }
 
-  /** Returns the animated state of a layer to be painted instead of it, or null if it isn't animated. */
+  /** Returns the animated state to paint instead of a layer, or null if the layer isn't being animated. */
   animatedStateOf(layer: Layer, finalLayout: LayoutResult): AnimatedLayer | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
@@ -420,7 +435,7 @@ export class LayerAnimations {
     return motion.blend
   }
 
-  /** Returns the removed layers that fade out next to a layer. */
+  /** Returns the removed layers that are fading out at this position relative to `layer`. */
   fadingLayersAt(layer: Layer, position: FadePosition): readonly LayerSnapshot[] {
     const ghosts = this.#ghosts.get(layer)
     if (!ghosts) return NONE
@@ -433,8 +448,8 @@ export class LayerAnimations {
   }
 
   /**
-   * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
-   * is given.
+   * Returns the closed overlays that are still fading out directly behind the open overlay `frontOverlayId`. Without an
+   * id, returns those in front of all open overlays.
    */
   closingScreens(frontOverlayId?: string): { shown: VisibleScreen; still: LayerSnapshot; share: number }[] {
     const isHere = (id: string) => this.run.visibleScreens.some((shown) => shown.id === id)
@@ -447,7 +462,10 @@ export class LayerAnimations {
       }))
   }
 
-  /** Returns the progress of a design that is appearing, and the design that it replaces. */
+  /**
+   * Returns the animation progress of a screen or overlay, and the one that it replaces. Null if `node` isn't appearing
+   * or moving.
+   */
   openingStateOf(node: DocNode): { at: number; old: VisibleScreen | null } | null {
     const arrival = this.#arrivals.get(node)
     return arrival ? { at: this.#at(arrival), old: arrival.old } : null

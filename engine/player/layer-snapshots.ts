@@ -95,12 +95,15 @@ export function takeLayerSnapshot(
   return still
 }
 
-/** Returns a layer's type for matching. Rectangles and frames can be animated into each other. */
+/**
+ * Returns the type by which old and new layers are matched. Rectangles and frames count as the same type, so that they
+ * can be animated into each other.
+ */
 const matchingTypeOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
 
 const matchingKeyOf = (layer: Layer) => `${matchingTypeOf(layer)} ${layerKeyOf(layer.node.rec)}`
 
-/** Returns each layer's type and name, with a number for layers of the same name. */
+/** Returns a key for each layer, made of its type, its name and a number that distinguishes layers of the same name. */
 function numberedNamesOf(layers: readonly Layer[]): string[] {
   const counts = new Map<string, number>()
   return layers.map((layer) => {
@@ -111,7 +114,7 @@ function numberedNamesOf(layers: readonly Layer[]): string[] {
   })
 }
 
-/** Finds the earlier copy of each layer: by key, or else by name and position among layers of the same name. */
+/** Matches layers with their copies from before a change: first by key, then by type and name. */
 export function matchSnapshots(
   snapshots: readonly LayerSnapshot[],
   layers: readonly Layer[],

@@ -9,7 +9,7 @@ import { type MediaState, screenStateOf } from './run-state.ts'
 import type { MediaReport, PresentMedia } from './types.ts'
 import type { VisibleScreen } from './visible-designs.ts'
 
-/** The playback state of a video as last reported by the web page, with a pending jump. */
+/** A video's playback state as last reported by the web page, and the jump that the page has yet to perform. */
 interface PlaybackState {
   duration: number
   ended: boolean
@@ -25,8 +25,8 @@ export const CONTROLS_HEIGHT = 32
 const BEFORE_START = -1
 
 /**
- * The videos and animated images of a running prototype. The web page plays them; this class decides which, and from
- * where.
+ * Controls the videos and animated images of a running prototype. The web page plays them; this class decides which
+ * ones play, and from what time.
  */
 export class MediaPlayback {
   readonly #live = new Map<string, PlaybackState>()
@@ -45,8 +45,8 @@ export class MediaPlayback {
   }
 
   /**
-   * Returns the layers with videos or animated images. Even if two are equal in the document, they can show different
-   * frames.
+   * Returns a screen's layers with videos or animated images. Two layers that are equal in the document can still show
+   * different frames, so they can't be painted from the same recording.
    */
   mediaLayersOf({ node }: VisibleScreen): Iterable<Layer> {
     return interactiveLayersOf(node).media
@@ -76,7 +76,7 @@ export class MediaPlayback {
     const isVideo = mediaFillOf(layer)?.type === 'VIDEO'
     const state = { time: trimStartOf(layer), playing: !isVideo || autoplay, muted }
     media[layer.id] = state
-    // a video that was played in an earlier run isn't at its beginning
+    // the web page may still show the time at which an earlier run left the video, so request a jump to the start
     if (state.time || this.run.player.jumpCounts.has(layer.id)) this.#requestJump(layer, state.time)
     else this.run.player.jumpCounts.set(layer.id, 0)
     return state
@@ -92,7 +92,7 @@ export class MediaPlayback {
     return this.run.player.jumpCounts.get(id) ?? 0
   }
 
-  /** Continues the videos of a restored run where they were. */
+  /** Makes the videos of a restored run continue at their saved times. */
   restoreVideoTimes() {
     for (const { layer, design } of this.#layers) {
       const { time } = this.#stateOf(layer, design)
@@ -150,7 +150,7 @@ export class MediaPlayback {
     }
   }
 
-  /** Whether a video is playing. One that has reached its end isn't, until it jumps back. */
+  /** Whether a video is playing. False once it has reached its end, until it jumps back. */
   #isPlaying(layer: Layer, { playing }: MediaState): boolean {
     return playing && !this.#playbackStateOf(layer).ended
   }
@@ -175,7 +175,7 @@ export class MediaPlayback {
     const { layer, design } = found
     const live = this.#playbackStateOf(layer)
     live.duration = report.duration
-    // the report is from before the last jump
+    // the report was sent before the last jump, so its time is outdated
     if (report.seekSerial < this.#jumpCountOf(layer)) return true
     live.seek = null
     const state = this.#stateOf(layer, design)
@@ -198,8 +198,9 @@ export class MediaPlayback {
   }
 
   /**
-   * Performs the interactions set for a time between two reports. Those set for time 0 run whenever the video starts
-   * there.
+   * Triggers the interactions that are set for a playback time after `from`, up to and including `to`. `from` is null
+   * for the first report after a start or a jump. Then only interactions at time 0 are triggered, if the video is at
+   * its beginning.
    */
   #triggerTimedInteractions(layer: Layer, from: number | null, to: number) {
     for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
@@ -212,7 +213,7 @@ export class MediaPlayback {
   #end(layer: Layer, state: MediaState) {
     if (playbackOf(layer).mediaLoop) return this.#jumpTo(layer, state, trimStartOf(layer))
     this.#playbackStateOf(layer).ended = true
-    // a trimmed video would continue after the end of its part
+    // pause a trimmed video, because the browser would continue beyond its trimmed end
     if (isTrimmed(layer)) state.playing = false
     for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END'))
       performActions(this.run, layer, actions ?? [])

@@ -31,12 +31,13 @@ function transitionToScene(
   const { state } = run
   run.sceneTransition.finishTransition()
   const whole = !coming && !leaving
-  // record the old scene before anything changes
+  // everything about the old scene must be recorded here, before the state changes below
   const smart = move?.type === 'SMART_ANIMATE'
-  // the same design may be the screen and an overlay above it, so search only overlays
+  // search only overlays, because the same frame may be shown both as the screen and as an overlay
   const at = leaving ? run.visibleScreens.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
   const [gone = null, above] = at < 0 ? [] : run.visibleScreens.slice(at, at + 2)
-  // layers that move on their own are painted in front of everything, so this isn't possible while an overlay opens
+  // layers that exist on both screens are painted in front of everything while they move, so they can't do this if the
+  // new scene has overlays
   const matches = !!move?.matches && whole && !back && !scene.overlays.length
   const seen = smart || matches ? run.takeSceneSnapshot() : null
   const last = move && !seen && whole ? (run.sceneTransition.picture?.() ?? null) : null
@@ -69,8 +70,8 @@ function transitionToScene(
 const isSame = (a: Scene, b: Scene) => a.screen === b.screen && deepEqual(a.overlays, b.overlays)
 
 /**
- * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene
- * is still shown.
+ * Returns a function to call after a scene change. It adds a callback to `undo` that returns to the old scene, unless
+ * another scene is shown by then.
  */
 function createUndoRecorder(
   run: PrototypeRun,
@@ -165,7 +166,7 @@ export function openOverlay(
   note()
 }
 
-/** Closes the oldest overlays if there are more at one position than their stack allows. */
+/** If there are more overlays at the new overlay's position than its stack limit allows, closes the oldest ones. */
 function limitOverlayStack(run: PrototypeRun, overlays: OpenOverlay[]): OpenOverlay[] {
   const node = run.shownNodeOf(overlays.at(-1)!.id)
   const max = node?.get('overlayStack')?.max
@@ -210,8 +211,8 @@ function overlayContaining(run: PrototypeRun, source: Layer | null): OpenOverlay
 }
 
 /**
- * Removes a closed overlay from the history of the current screen, so that "back" doesn't open it again. Scenes that
- * become duplicates by this are removed too.
+ * Returns the history without a closed overlay, so that "back" doesn't open it again. Only scenes of the current screen
+ * are changed. Scenes that become duplicates are removed.
  */
 function historyWithoutOverlay(
   history: readonly Scene[],
@@ -231,8 +232,8 @@ function historyWithoutOverlay(
 }
 
 /**
- * Closes the overlay that contains `layerInOverlay`, or the topmost one. Without `move`, the transition that opened it
- * is played backwards.
+ * Closes the overlay that contains `layerInOverlay`, or the topmost one. If `transition` is undefined, the transition
+ * that opened the overlay is played backwards.
  */
 export function closeOverlay(
   run: PrototypeRun,
@@ -273,7 +274,6 @@ export function handleClickOutsideOverlay(run: PrototypeRun, overlayId: string):
 export const orderedScreensOf = ({ screens, state, page, it }: PrototypeRun): readonly DocNode[] =>
   screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
 
-/** Goes to the next or previous screen. */
 export function goToAdjacentScreen(run: PrototypeRun, direction: 1 | -1) {
   const screens = orderedScreensOf(run)
   const at = screens.findIndex(({ key }) => key === run.state.screen)

@@ -24,8 +24,8 @@ const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer instanceof AnimatedLayer
 
 /**
- * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
- * position, and skip layers outside of `paintArea`.
+ * Returns paint settings for a screen or overlay of a running prototype. They paint each layer at its current scrolled
+ * or animated position, and skip layers outside `paintArea`.
  */
 export function createPaintSettings(
   run: PrototypeRun,
@@ -39,7 +39,8 @@ export function createPaintSettings(
   const shifts = run.scrollOffsetsOf(screen)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
-  // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
+  // moved, animated and excluded layers can't be painted from recorded drawing commands, and neither can their
+  // ancestors
   for (const moving of [
     shifts.movedLayers(),
     layerAnimations.layersWithAnimations(),
@@ -51,12 +52,12 @@ export function createPaintSettings(
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
     }
   const descent = new NestingDepth()
-  /** Matrix from the coordinates that are currently painted in to the canvas. */
+  /** Transform from the coordinates of the layer that is being painted to those of the canvas. */
   let space = toCanvasMatrix
 
   /**
-   * Paints a layer in its parent's coordinates, with the fading copies that belong to it. `target` is its position
-   * after layout and scrolling.
+   * Paints a layer in its parent's coordinates, together with the removed layers that are fading out next to it.
+   * `target` is the layer's position and size after layout and scrolling.
    */
   const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
     for (const still of layerAnimations.fadingLayersAt(layer, 'behind'))
@@ -82,7 +83,7 @@ export function createPaintSettings(
     const rests = !isAnimatedCopy(layer) && !around.has(layer)
     if (isSeen) painter.paintPrototypeLayer(into, layer, look, rests)
     if (inside.length) {
-      // layers that fade out inside this one stay clipped if they were before
+      // if the old parent clipped the layers that are fading out, clip them here as well
       if (clipsChildren(inside[0]!.parent ?? layer)) clipToOutline(into, outlineOf(layer), layer)
       const opacity = layer.get('opacity')
       if (opacity < 1) {

@@ -10,12 +10,12 @@ import type { VisibleScreen } from './visible-designs.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
-/** Returns the background colour around the designs. */
+/** Returns the background colour around the screen. */
 export const backgroundColorOf = (run: PrototypeRun): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
 
 /**
- * Returns the colour behind the screen. Below a browser's translucent bar, a scrolling page continues in its own
- * colour.
+ * Returns the colour behind the screen. If a translucent bar of the simulated device covers the end of a scrolling
+ * screen, this is the screen's own colour, so that the screen seems to continue below the bar.
  */
 export function colorBehindScreen(run: PrototypeRun): Color {
   const [screen] = run.visibleScreens

@@ -33,7 +33,7 @@ const DEFAULTS: Options = {
   around: [0, 0, 0, 0],
 }
 
-/** Plays the prototypes of one engine. Its options stay the same from one run to the next. */
+/** Plays the prototypes of one engine instance. The options are kept from one run to the next. */
 export class Player implements PlayerView {
   readonly options: Options = { ...DEFAULTS }
   run: PrototypeRun | null = null
@@ -46,8 +46,8 @@ export class Player implements PlayerView {
   deviceViewOffset: Vector = { x: 0, y: 0 }
 
   /**
-   * How many jumps each layer's video has been asked for. The web page uses the numbers across runs, so they aren't
-   * reset.
+   * How many jumps were requested for each layer's video. The web page compares these numbers across runs, so they
+   * aren't reset.
    */
   readonly jumpCounts = new Map<string, number>()
 
@@ -75,7 +75,7 @@ export class Player implements PlayerView {
     it.updateDerivedState()
     const run = new PrototypeRun(this, home, first.key, first.key)
     this.run = run
-    // nobody may edit the document while it is played
+    // make the document read-only while the prototype is running
     this.#viewer = it.viewer
     it.viewer ??= { devEdits: false, inspect: false }
     run.prepareScene()
@@ -112,7 +112,7 @@ export class Player implements PlayerView {
     canvas?.stage?.end()
     if (canvas) {
       canvas.stage = null
-      // the canvas hasn't tracked changes of the page during the run
+      // the canvas didn't track changes of the page during the run, so its cached pixels are outdated
       canvas.discardCachedPixels()
     }
     it.redraw()

@@ -15,7 +15,7 @@ import { linkActionAt } from './text-links.ts'
 const DOUBLE_WAIT_MS = 250
 /** Maximum time between the clicks of a double click, in milliseconds. */
 const DOUBLE_MS = 500
-/** Maximum distance between them, in CSS pixels. */
+/** Maximum distance between the clicks of a double click, in CSS pixels. */
 const DOUBLE_SLOP = 5
 
 export const CLICKABLE_TRIGGERS: ReadonlySet<InteractionType> = new Set([
@@ -46,7 +46,7 @@ interface Press {
   held: TemporaryInteraction | null
 }
 
-/** Triggers a prototype's interactions by pointer events. */
+/** Handles pointer events in a running prototype and triggers its interactions. */
 export class Pointer {
   at: Vector | null = null
   #over: ReadonlyMap<string, Layer> = new Map()
@@ -182,7 +182,7 @@ export class Pointer {
   /** Updates the hovered layers after something has moved under the resting pointer. */
   updateHoveredLayers() {
     const { at, run } = this
-    // an interaction may move other layers under the pointer; stop after eight rounds
+    // an interaction may move other layers under the pointer, so check again, but at most eight times
     for (let round = 0; at && round < 8 && !run.isOver; round++) {
       run.invalidatePositions()
       if (!this.#follow(findPointerTarget(run, at).layers, false)) return
@@ -190,8 +190,8 @@ export class Pointer {
   }
 
   /**
-   * Updates the hovered layers and triggers their interactions. Returns whether there were any. `moved` says that the
-   * pointer itself has moved.
+   * Updates the hovered layers and triggers the interactions of layers that the pointer has entered or left. Returns
+   * whether there were any. `moved`: whether the pointer itself has moved, and not only the layers under it.
    */
   #follow(layers: readonly Layer[], moved: boolean): boolean {
     const over = new Map(this.#addHoverOpeners(layers).map((layer) => [layer.id, layer]))
@@ -222,8 +222,9 @@ export class Pointer {
   }
 
   /**
-   * Adds layers that count as hovered although the pointer isn't over them: a layer whose hover opened the overlay
-   * under the pointer, and a layer whose hover led to another screen, as long as the pointer is where that layer was.
+   * Adds layers that still count as hovered although the pointer is no longer over them:
+   * - a layer whose hover interaction opened the overlay under the pointer
+   * - a layer whose hover interaction led to another screen, while the pointer is still where the layer was
    */
   #addHoverOpeners(layers: readonly Layer[]): Layer[] {
     const all = [...layers]
@@ -239,8 +240,8 @@ export class Pointer {
   }
 
   /**
-   * Matches layers that got another id by a change, for example of a variant, so that they don't count as newly
-   * entered.
+   * Matches layers that a change has replaced under the resting pointer, for example by switching a variant. The new
+   * layers have other ids, but don't count as newly entered.
    */
   #matchReplacedLayers(left: [string, Layer][], entered: [string, Layer][]) {
     for (const [id, layer] of [...entered]) {
@@ -281,8 +282,8 @@ export class Pointer {
   }
 
   /**
-   * Triggers a layer's interactions, either at once or after their delay. `isStillValid` tells whether the pointer is
-   * still in the state that some delayed interactions require.
+   * Triggers a layer's interactions, either at once or after their delay. Some delayed interactions require that the
+   * pointer doesn't enter or leave the layer in the meantime: they are skipped if `isStillValid` returns false by then.
    */
   #triggerWithDelays(layer: Layer, type: InteractionType, isStillValid: () => boolean): boolean {
     const interactions = interactionsOf(layer, type)
@@ -315,7 +316,7 @@ export class Pointer {
     return false
   }
 
-  /** The CSS name of the cursor that a hovered layer asks for, or null. */
+  /** The CSS name of the cursor that is set for a hovered layer, or null. */
   get cursor(): string | null {
     for (const layer of this.#over.values()) {
       const own = layer.get('prototypeCursor') ?? 'AUTO'

@@ -11,11 +11,11 @@ import { interactiveLayersOf } from './interactive-layers.ts'
 import type { PrototypeRun } from './run.ts'
 import { PROTOTYPE_SESSION, screenContaining } from './screens.ts'
 
-/** Prepares designs before a prototype shows them. */
+/** Prepares screens and overlays before a prototype shows them. */
 
 /**
- * Prepares the designs that the next click may lead to, until the given time, so that the click doesn't have to wait.
- * Returns whether more is left to do.
+ * Prepares the screens and overlays to which the next click may lead, so that the click doesn't have to wait. Stops at
+ * `deadline`. Returns whether more is left to do.
  */
 export function prepareLinkedScreens(run: PrototypeRun, deadline: number): boolean {
   const { doc } = run.it
@@ -31,7 +31,9 @@ export function prepareLinkedScreens(run: PrototypeRun, deadline: number): boole
   return false
 }
 
-/** Prepares a design: lays it out, applies the chosen variable modes and fits its size to the available area. */
+/**
+ * Prepares a screen or overlay: lays it out, applies the chosen variable modes and fits its size to the available area.
+ */
 export function prepareScreenOrOverlay(run: PrototypeRun, frameId: string, isScreen: boolean) {
   const { it } = run
   const node = it.doc.node(frameId)
@@ -64,7 +66,10 @@ function createTemporaryInstance(run: PrototypeRun, mainComponent: DocNode) {
   run.temporaryInstances.set(mainComponent.key, guidKey(guid))
 }
 
-/** Applies the chosen variable modes to a single design. Applying them to the page would lay out all of its designs. */
+/**
+ * Applies the chosen variable modes to a single screen or overlay. Applying them to the page would lay out all frames
+ * on it.
+ */
 export function applyVariableModes(run: PrototypeRun, frameId: string) {
   const node = run.shownNodeOf(frameId)
   const wanted = JSON.stringify(run.state.modes)
@@ -89,8 +94,7 @@ export function applyVariableModes(run: PrototypeRun, frameId: string) {
 }
 
 /**
- * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
- * user.
+ * Resizes a screen or overlay that is set to fit the available area. Its layers adapt as if the user had resized it.
  */
 function resizeScreenOrOverlayToFit(run: PrototypeRun, frameId: string, isScreen: boolean) {
   const node = run.shownNodeOf(frameId)

@@ -4,7 +4,7 @@ import { mergeStepEdits } from '../steps/merge-steps.ts'
 import type { Edits, NodeEdit } from '../steps/node-edits.ts'
 import type { Write } from '../steps/write.ts'
 
-/** The purpose of a change by a prototype run, and the design that it belongs to. */
+/** The purpose of a change that a prototype run makes, and the id of the screen or overlay that it belongs to. */
 export interface ChangePurpose {
   what: 'variable' | 'mode' | 'state' | 'text' | 'size' | 'guest'
   design?: string
@@ -23,8 +23,8 @@ export interface RunChange {
 }
 
 /**
- * Changes that a prototype run makes to the local document. They are reverted when the run ends, except for values that
- * were changed by someone else in the meantime.
+ * The changes that a prototype run makes to the local document. They are reverted when the run ends, except for values
+ * that another user has changed in the meantime.
  */
 export class RunChanges {
   #made: RunChange[] = []
@@ -106,8 +106,8 @@ const changesSameItems: FieldPredicate = (field, earlier, later) => {
 }
 
 /**
- * Whether something else changed the field between the two changes. Lists are compared item by item when the changes
- * are merged.
+ * Whether something else changed the field between the two changes. Lists don't count, because merging compares them
+ * item by item.
  */
 const changedInBetween: FieldPredicate = (field, { after }, { before }) => {
   const [left, found] = [valueOf(after, field), valueOf(before, field)]

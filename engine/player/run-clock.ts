@@ -1,6 +1,6 @@
 /**
- * When a frame comes more than this many milliseconds late, the window was hidden or the computer slept. That time
- * isn't counted.
+ * If a frame is more than this many milliseconds late, the window was probably hidden or the computer asleep. The run's
+ * clock then skips that time.
  */
 const MOST_LATE = 1000
 
@@ -20,8 +20,8 @@ export class RunClock {
   hasNewTimer = false
 
   /**
-   * Advances the time to a new frame. `isAnimating` says that frames should follow each other directly, because
-   * something is animated.
+   * Advances the clock to a new frame. `isAnimating`: whether something is animated, so that the next frame is expected
+   * immediately.
    */
   advance(now: number, isAnimating: boolean) {
     const last = this.#last ?? now
@@ -31,7 +31,7 @@ export class RunClock {
     this.time += passed > expected + MOST_LATE ? Math.min(passed, Math.max(16, expected)) : passed
   }
 
-  /** Returns the current time between two frames, for example after a frame that took long. */
+  /** Returns the run's time at `now`, which may be later than the last frame. */
   at(now: number): number {
     return this.time + Math.max(0, now - (this.#last ?? now))
   }

@@ -10,8 +10,8 @@ export interface OpenOverlay {
   /** The layer that opened the overlay. */
   source: string | null
   /**
-   * Position of a manually placed overlay: the distance from the upper left corner of the prototype's area, in units of
-   * the designs.
+   * Position of a manually placed overlay, relative to the upper left corner of the prototype's area. In document
+   * units.
    */
   x: number
   y: number
@@ -29,10 +29,10 @@ export interface MediaState {
   muted: boolean
 }
 
-/** What a design remembers during the run, by layer id. */
+/** The state that the run keeps for a screen or overlay. The keys are layer ids. */
 export interface ScreenState {
   scrolls: Record<string, Pair>
-  /** The variant that each changed instance shows. */
+  /** The id of the variant that each changed instance shows. */
   states: Record<string, string>
   texts: Record<string, string>
   media: Record<string, MediaState>

@@ -46,11 +46,11 @@ import {
 const WIDE = 1.3
 
 /**
- * Number of timers that may fire in one frame. If interactions keep triggering each other, the rest follows in the next
- * frame.
+ * Maximum number of timers that fire in one frame. The others fire in the next frame, so that interactions that keep
+ * triggering each other don't freeze the application.
  */
 const MOST_AT_ONCE = 100
-/** Milliseconds that clickable areas are highlighted after a click elsewhere. */
+/** How long clickable areas are highlighted after a click elsewhere, in milliseconds. */
 const HINT_MS = 400
 
 /** A running prototype, from its start to its end. */
@@ -74,13 +74,13 @@ export class PrototypeRun {
   readonly media = new MediaPlayback(this)
   /** The temporary instances that are shown instead of main components, by the component's id. */
   readonly temporaryInstances = new Map<string, string>()
-  /** The variable modes applied to each design, as JSON. */
+  /** The variable modes that were applied to each screen or overlay, as JSON, by its id. */
   readonly appliedModes = new Map<string, string>()
-  /** The size that each design was fitted to, as text. */
+  /** The size to which each screen or overlay was fitted, as text, by its id. */
   readonly fittedSizes = new Map<string, string>()
   /** The transition that opened each overlay. The overlay closes with the same one. */
   readonly openingTransitions = new Map<string, TransitionStyle>()
-  /** Time until which clickable areas are highlighted. */
+  /** Time at which the highlight of clickable areas ends, on the run's clock. */
   highlightUntil = 0
   #isUnfit = false
   #shown: readonly VisibleScreen[] | null = null
@@ -124,7 +124,7 @@ export class PrototypeRun {
 
   #canvas = ''
 
-  /** Fits the designs again after the canvas has changed its size. */
+  /** Fits the screen and the overlays again after the canvas was resized. */
   #refitAfterResize() {
     const { width, height } = this.it.viewport
     const canvas = `${width} ${height}`
@@ -136,7 +136,10 @@ export class PrototypeRun {
 
   // ---------------------------------------------------------------- changes
 
-  /** The page areas of the designs on show. Instances elsewhere on the page needn't be updated with every change. */
+  /**
+   * The areas of the page that contain the visible screen and overlays. Instances outside these areas needn't be
+   * updated after every change.
+   */
   get view(): VisibleArea {
     const { overlays, screen } = this.state
     const nodes = [screen, ...overlays.map(({ id }) => id)].flatMap((id) => this.shownNodeOf(id) ?? [])
@@ -147,7 +150,7 @@ export class PrototypeRun {
   prepareScene() {
     const { state } = this
     this.invalidatePositions()
-    // first apply changes that were postponed until the designs become visible
+    // first apply changes that were postponed because the screens weren't visible
     this.it.updateDerivedState()
     prepareScreenOrOverlay(this, state.screen, true)
     for (const { id } of state.overlays) prepareScreenOrOverlay(this, id, false)
@@ -155,15 +158,16 @@ export class PrototypeRun {
     this.invalidatePositions()
   }
 
-  /** Fits the designs again after the canvas or the options have changed. */
+  /** Fits the screen and the overlays again after the canvas or the options have changed. */
   refitScreens() {
     this.prepareScene()
     this.changed()
   }
 
   /**
-   * Replaces deleted designs by the last ones in the history that still exist. If there are none, the canvas stays
-   * empty until the deletion is undone or a new screen is drawn.
+   * Closes deleted overlays. If the current screen was deleted, returns to the last screen in the history that still
+   * exists, or else to the first one on the page. If there is none, the canvas stays empty until the deletion is undone
+   * or a new screen is drawn.
    */
   replaceDeletedScreens() {
     const { state } = this
@@ -197,8 +201,8 @@ export class PrototypeRun {
   }
 
   /**
-   * Applies changes by other users. Their positions refer to the designs' original sizes, so designs that were fitted
-   * to the canvas first get these back. They are fitted again in the next frame.
+   * Applies changes by other users. Positions in these changes refer to the original sizes of screens and overlays. So
+   * those that were fitted to the canvas first get their original size back, and are fitted again in the next frame.
    */
   applyRemoteChange<T>(apply: () => T): T {
     if (![...this.fittedSizes.values()].some(Boolean)) return apply()
@@ -208,7 +212,9 @@ export class PrototypeRun {
     return apply()
   }
 
-  /** Resets instances whose current variant has been deleted to the variant in the document. */
+  /**
+   * If the variant that an instance currently shows was deleted, returns the instance to its variant in the document.
+   */
   #resetDeletedVariants() {
     for (const { states } of Object.values(this.state.designs))
       for (const [id, variant] of Object.entries(states)) {
@@ -223,7 +229,7 @@ export class PrototypeRun {
     this.timeouts.onVariantShown(layer)
   }
 
-  /** Resets the variants and typed texts of a design. */
+  /** Resets the variants and typed texts of a screen or overlay. */
   resetVariantsAndTexts(screenId: string) {
     const own = screenStateOf(this.state, screenId)
     own.states = {}
@@ -234,7 +240,7 @@ export class PrototypeRun {
     )
   }
 
-  /** Copies the scroll positions of frames to those with the same name in another design. */
+  /** Copies the scroll positions of frames in one screen to the frames with the same names in another screen. */
   copyScrollPositions(fromScreenId: string, toScreenId: string) {
     const [old, next] = [this.shownNodeOf(fromScreenId), this.shownNodeOf(toScreenId)]
     if (!old || !next) return
@@ -262,7 +268,7 @@ export class PrototypeRun {
     return this.layerAnimations.takeSceneSnapshot()
   }
 
-  /** Returns a copy of a layer as it currently looks, or null if it isn't on show. */
+  /** Returns a copy of a layer as it currently looks, or null if the layer isn't visible. */
   snapshotOf(layer: Layer): LayerSnapshot | null {
     const shown = this.visibleScreenOf(layer)
     return shown && takeLayerSnapshot(layer, this.scrollOffsetsOf(shown), this.layerAnimations)
@@ -350,14 +356,15 @@ export class PrototypeRun {
 
   // ---------------------------------------------------------------- designs on show
 
-  /**
-   * Returns the node that is shown for a design: for a main component its temporary instance, else the design itself.
-   */
+  /** Returns the node that is shown for a screen or overlay. For a main component, that is its temporary instance. */
   shownNodeOf(id: string): DocNode | null {
     return this.it.doc.node(this.temporaryInstances.get(id)) ?? this.it.doc.node(id)
   }
 
-  /** Returns a design's id in the document. For a temporary instance, that is the id of its main component. */
+  /**
+   * Returns the id under which the run's state knows a visible node. For a temporary instance, that is the id of its
+   * main component.
+   */
   screenIdOf({ key }: DocNode): string {
     return [...this.temporaryInstances].find(([, guest]) => guest === key)?.[0] ?? key
   }
@@ -399,8 +406,8 @@ export class PrototypeRun {
   }
 
   /**
-   * Returns a layer's size and its transform in the parent, including scrolling. The design itself has no transform,
-   * because it can be shown anywhere.
+   * Returns a layer's size and its transform in the parent, including scrolling. The screen or overlay itself gets no
+   * transform, because its position on the page doesn't matter.
    */
   scrolledLayoutOf(layer: Layer, scrollOffsets: ScrollOffsets): LayoutResult {
     const transform =
@@ -417,7 +424,8 @@ export class PrototypeRun {
   }
 
   /**
-   * Returns the matrix from a layer's own coordinates to CSS pixels of the canvas, or null if the layer isn't on show.
+   * Returns the transform from a layer's own coordinates to CSS pixels of the canvas, or null if the layer isn't
+   * visible.
    */
   layerToCanvas(layer: Layer): Matrix | null {
     const shown = this.visibleScreenOf(layer)

@@ -71,8 +71,8 @@ function parseOverlay(savedOverlay: unknown, screenExists: (id: unknown) => bool
 }
 
 /**
- * Restores variants and typed texts of a design. Only layers on show can be changed, so the design is briefly made the
- * current screen.
+ * Restores the variants and typed texts of a screen or overlay. Only visible layers can be changed, so it is briefly
+ * made the current screen.
  */
 function restoreScreenState(
   run: PrototypeRun,

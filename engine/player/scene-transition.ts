@@ -4,14 +4,20 @@ import type { PrototypeRun } from './run.ts'
 import { type SceneImage, type Transition, transitionProgressAt } from './transition-types.ts'
 import type { VisibleScreen } from './visible-designs.ts'
 
-/** An old screen without the layers that move on their own. */
+/**
+ * The old screen of a transition. `without` contains the layers that move independently, and are therefore left out of
+ * the screen's image.
+ */
 export interface OldScreen {
   shown: VisibleScreen
   still: LayerSnapshot
   without: ReadonlySet<Layer>
 }
 
-/** Milliseconds that a released transition takes for the whole distance. */
+/**
+ * How long a transition continues after the user releases a drag that controls it, in milliseconds for the whole
+ * distance.
+ */
 const SETTLE_MS = 300
 
 /**
@@ -26,7 +32,7 @@ export class SceneTransition {
    */
   picture: ((of?: OldScreen) => SceneImage | null) | null = null
 
-  /** Ends a transition at once that a drag has released but that hasn't finished yet. */
+  /** Immediately ends a transition that still continues after the user has released its drag. Null if there is none. */
   #letGo: (() => void) | null = null
 
   constructor(readonly run: PrototypeRun) {}
@@ -46,7 +52,10 @@ export class SceneTransition {
     this.run.it.redraw()
   }
 
-  /** Ends a released transition at once. Called before anything else starts. */
+  /**
+   * Immediately ends a transition that still continues after the user has released its drag. Called before the next
+   * press or transition.
+   */
   finishReleased() {
     this.#letGo?.()
   }
@@ -68,10 +77,10 @@ export class SceneTransition {
       this.finishTransition()
   }
 
-  /** Starts the time of new transitions, after their first frame has been drawn. */
+  /** Sets the start time of new transitions. Called after their first frame has been drawn. */
   setTransitionStartTimes() {
     const { clock, player, layerAnimations } = this.run
-    // the time that the first frame took isn't skipped in the animation
+    // the time starts after the first frame, so that a slow first frame doesn't make the animation skip its beginning
     const time = clock.at(player.now())
     if (this.transition) this.transition.started ??= time
     layerAnimations.startNewAnimations(time)
@@ -90,7 +99,9 @@ export class SceneTransition {
     it.redraw()
   }
 
-  /** Continues a released transition to its start or end, then calls `onSettled`. */
+  /**
+   * After the user has released a drag, continues its transition to the start (0) or end (1). Then calls `onSettled`.
+   */
   settleAfterDrag(targetProgress: 0 | 1, onSettled: () => void) {
     const { transition, dragProgress: from, run } = this
     const { clock, layerAnimations } = run

@@ -6,8 +6,8 @@ import { boundingBoxOnPage, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 
 /**
- * Session number for the ids of layers that a prototype run creates. No user has it, so changes by others never refer
- * to such a layer.
+ * Session number in the ids of layers that a prototype run creates. No user has this number, so changes by other users
+ * never refer to such a layer.
  */
 export const PROTOTYPE_SESSION = 4294967294
 
@@ -38,8 +38,10 @@ export function screensOf(page: DocNode, currentScreen?: DocNode | null): DocNod
 }
 
 /**
- * Returns the top-level design that contains a layer. In a component set that is the variant with the layer, or the
- * default variant. For a section, it is the section's first screen.
+ * Returns the screen that contains a layer:
+ * - usually, the top-level frame around the layer
+ * - in a component set, the variant that contains the layer, or else the default variant
+ * - for a section, the screen where its prototype starts
  */
 export function screenContaining(node: DocNode): DocNode | null {
   const way = withAncestors(node).reverse()
@@ -52,7 +54,9 @@ export function screenContaining(node: DocNode): DocNode | null {
   return closestComponent(node) ?? findComponentOrDefaultVariant(node.doc, top.key)
 }
 
-/** Returns the design where the prototype of a page or section starts: its first flow, else its first screen. */
+/**
+ * Returns the screen where the prototype of a page or section starts: that of the first flow, or else the first screen.
+ */
 export function startingScreenOf(page: DocNode): DocNode | null {
   let first: DocNode | null = null
   let place = ''

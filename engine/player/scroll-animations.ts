@@ -5,7 +5,7 @@ import { type Pair, screenStateOf } from './run-state.ts'
 import { clampFromZero, isFixed, maxScrollOf, pinnedHeaderHeight } from './scroll-offsets.ts'
 import type { TransitionStyle } from './transition-types.ts'
 
-/** An animated scroll. `layer` is the design itself or a frame in it. */
+/** An animated scroll. `layer` is the id of the scrolled frame: the screen or overlay itself, or a frame in it. */
 interface ScrollAnimation {
   design: string
   layer: string
@@ -15,7 +15,7 @@ interface ScrollAnimation {
   started: number | null
 }
 
-/** Scrolls that are animated, such as those after a flick or by an action. */
+/** Animates scrolling, for example after a flick or when an interaction scrolls to a layer. */
 export class ScrollAnimations {
   #all: ScrollAnimation[] = []
 
@@ -88,8 +88,8 @@ export function scrollLayerTo(
 }
 
 /**
- * Scrolls everything around a layer so that the layer is at the upper left corner, as far as possible. `offset` is an
- * offset from there; without one, the layer stops below bars that stay at the top.
+ * Scrolls the frames around a layer until the layer is at their upper left corner, as far as possible. `offset` is
+ * added to the scroll position. If it is zero, the layer stops below headers that stay at the top.
  */
 export function scrollIntoView(
   run: PrototypeRun,
@@ -112,7 +112,7 @@ export function scrollIntoView(
       const covered = offset.x || offset.y ? 0 : pinnedHeaderHeight(shown.node, up, view, target, { x, y })
       const to = { x: x + offset.x, y: y + offset.y - covered }
       scrollLayerTo(run, up, to, transition)
-      // outer frames see the layer at the position that this scroll moves it to
+      // for the outer frames, the layer is at the position to which this scroll moves it
       const [left, top] = [clampFromZero(to.x, most.x), clampFromZero(to.y, most.y)]
       matrix = { ...matrix, m02: matrix.m02 - left, m12: matrix.m12 - top }
     }

@@ -18,14 +18,14 @@ const AHEAD_MS = 6
 const STRIPS = 4
 const STRIP = TILE_SIZE / STRIPS
 
-/** Paints a design without some of its layers into an area in device pixels. */
+/** Paints a screen into the area `room`, in device pixels. The layers in `without` are left out. */
 type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
 
 /** Cached pixels of long screens. Scrolling copies them and paints only what comes into view. */
 export class ScrollCache {
   readonly #tiles: TileCache
   #used = 0
-  /** The design that the cached tiles belong to. */
+  /** The screen that the cached tiles belong to. */
   #node: DocNode | null = null
   #ground = ''
   /** Paints parts that scrolling may uncover next. Null when all are painted. */
@@ -39,26 +39,26 @@ export class ScrollCache {
   }
 
   /**
-   * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
-   * if the pixels of the design can't be cached, for example because it doesn't scroll.
+   * Returns a screen's fixed layers, which stay in place while it scrolls and are painted over the cached pixels.
+   * Returns null if the screen can't be cached, for example because it doesn't scroll.
    */
   fixedLayersIfCacheable({ node, overlay, most }: VisibleScreen): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
     const shown = childrenInPaintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
     const fixed = first < 0 ? [] : shown.slice(first)
-    // layers in front of a fixed layer would have to be painted over it
+    // fixed layers are painted last, so this only works if no other layer is in front of them
     if (!fixed.every(isFixed) || shown.some((child) => child.get('mask'))) return null
-    // the design's border would also have to be painted over it, and its opacity and effects apply to all layers
-    // together
+    // the screen's border would have to be painted over its fixed layers, and its opacity and effects would have to
+    // include them
     if (fixed.length && (hasStroke(node) || node.get('opacity') < 1 || node.get('effects').length))
       return null
     return fixed
   }
 
   /**
-   * Draws a design from cached pixels. `part` is its visible area on the canvas, and `matrix` maps the design to the
-   * canvas at whole pixels.
+   * Draws a screen from cached pixels. `part` is its visible area on the canvas. `matrix` is the transform from the
+   * screen to the canvas, aligned to whole pixels.
    */
   draw(
     canvas: Canvas,
@@ -105,7 +105,7 @@ export class ScrollCache {
     this.continuePainting()
   }
 
-  /** Paints some more of the area around the view. */
+  /** Paints another part of the area around the visible one, which scrolling may uncover next. */
   continuePainting() {
     if (this.#ahead?.()) this.#ahead = null
   }
@@ -114,11 +114,11 @@ export class ScrollCache {
     return this.#ahead !== null
   }
 
-  /** Marks areas of the page as changed. Null marks everything. */
+  /** Marks areas of the page as changed, so that their cached pixels are painted again. Null marks everything. */
   invalidateAreas(visibleScreens: readonly VisibleScreen[], pageAreas: readonly Box[] | null) {
     const node = this.#node
     if (!node) return
-    // drop the pixels of a design that is no longer shown, because its changes aren't tracked
+    // drop the pixels of a screen that is no longer shown, because its changes aren't tracked
     if (!visibleScreens.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
     const own = pageAreas?.map(({ x, y, width, height }) => transformedBounds(inside, x, y, width, height))

@@ -44,7 +44,7 @@ export function maxScrollOf(layer: Layer): Vector {
 }
 
 /**
- * The offsets of a design's layers while parts of it are scrolled. Each is relative to the layer's position in the
+ * How far scrolling has moved the layers of a screen or overlay. Each offset is relative to the layer's position in the
  * document, in its parent's coordinates.
  */
 export class ScrollOffsets {
@@ -66,7 +66,7 @@ export class ScrollOffsets {
     for (const layer of survey.sticky) this.#keepStickyLayer(layer)
   }
 
-  /** Yields the layers that are moved, or whose children are. */
+  /** Yields the layers that scrolling has moved, and the frames whose contents are scrolled. */
   *movedLayers(): Generator<Layer> {
     yield* this.#scrolled.keys()
     yield* this.#stuck.keys()
@@ -111,8 +111,8 @@ export class ScrollOffsets {
 }
 
 /**
- * Returns how far a sticky layer is held back while a frame is scrolled, and the layer's original position in that
- * frame.
+ * Returns the offset that keeps a sticky layer visible while a frame is scrolled, and the layer's original position in
+ * that frame.
  */
 function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const parent = layer.parent!
@@ -121,13 +121,13 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
   const { x: width, y: height } = layer.laid.size
   const box = transformedBounds(matrix, 0, 0, width, height)
   const own = transformedBounds(layer.laid.transform, 0, 0, width, height)
-  // directly in a scrolling frame, the layer can stay until the end of the scrollable content
+  // if the sticky layer is directly in the scrolling frame, it can stay until the end of the scrollable content
   const most = scroller === parent ? maxScrollOf(parent) : NO_SHIFT
   const room = {
     x: parent.laid.size.x + most.x - own.x - own.width,
     y: parent.laid.size.y + most.y - own.y - own.height,
   }
-  // a layer that extends beyond the edge in the document keeps that position
+  // if the layer extends beyond the frame's edge in the document, it does so by the same distance while it sticks
   const by = {
     x: clampFromZero(scroll.x - Math.max(0, box.x), room.x),
     y: clampFromZero(scroll.y - Math.max(0, box.y), room.y),
@@ -136,8 +136,8 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
 }
 
 /**
- * Returns the offset of a fixed layer, which keeps its position in the visible part. A layer at the end of a long
- * design would never be visible there, so it keeps its distance to the end of the visible part instead.
+ * Returns the offset that keeps a fixed layer at its position in the visible part of a screen. A layer near the end of
+ * a long screen would never be visible that way, so it keeps its distance from the end of the visible part instead.
  */
 function fixedOffsetOf({ node, outer, top, view }: VisibleScreen, layer: Layer): Vector {
   const { size, transform } = layer.laid
@@ -156,7 +156,7 @@ function fixedOffsetOf({ node, outer, top, view }: VisibleScreen, layer: Layer):
   }
   return {
     x: outer.x + toEnd(layer.get('horizontalConstraint'), box.x, box.width, view.x, whole.x),
-    // the canvas extends beyond the visible window by the same distance above and below
+    // the canvas extends beyond the visible window by `top` both above and below, so subtract it twice
     y: outer.y + top + toEnd(layer.get('verticalConstraint'), box.y, box.height, view.y - 2 * top, whole.y),
   }
 }

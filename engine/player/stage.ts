@@ -36,7 +36,8 @@ import {
 import { backdropColorOf, toNativeRect, type VisibleScreen } from './visible-designs.ts'
 
 /**
- * The images that the designs need are determined by what was painted, so their position on the page doesn't matter.
+ * An area that contains the whole page. Only images that were needed for painting are requested, so their position on
+ * the page doesn't matter.
  */
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 
@@ -45,7 +46,7 @@ class Snapshot implements SceneImage {
   constructor(
     readonly image: Image,
     readonly room: Box,
-    /** The edges of the screen if nothing else is visible, or null. */
+    /** The edges of the screen if it clips its contents and no overlay is open, else null. */
     readonly edges: Box | null,
   ) {}
   release() {
@@ -60,7 +61,10 @@ export class PrototypeStage implements CanvasStage {
   #fresh: { snapshot: Snapshot; stamp: string } | null = null
   #kept: ScrollCache | null = null
   readonly #damage: ChangedAreas
-  /** The first frame paints directly and doesn't prepare cached pixels, so that it appears sooner. */
+  /**
+   * Whether no frame has been drawn yet. The first frame is painted directly, without preparing cached pixels, so that
+   * it appears sooner.
+   */
   #isFirst = true
 
   constructor(readonly run: PrototypeRun) {
@@ -141,7 +145,7 @@ export class PrototypeStage implements CanvasStage {
     return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
-  /** Returns the edges of the screen if it is the only visible design and clips its contents, else null. */
+  /** Returns the edges of the screen if it clips its contents and no overlay is open, else null. */
   #clippedScreenEdges([screen, ...others]: readonly VisibleScreen[]): Box | null {
     return screen && !others.length && clipsChildren(screen.node) ? this.#placeOf(screen).part : null
   }
@@ -190,7 +194,8 @@ export class PrototypeStage implements CanvasStage {
       [back ? old : now, placed.fresh],
     ]
     if (placed.oldInFront) pieces.reverse()
-    // layers above the first one that moves on its own are painted one by one, to keep the paint order
+    // the first layer that moves on its own, and all layers in front of it, are painted one by one, to keep the paint
+    // order
     const [screen] = this.run.visibleScreens
     const children = screen ? childrenInPaintOrder(screen.node, screen.node.children) : []
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
@@ -218,7 +223,10 @@ export class PrototypeStage implements CanvasStage {
     if (apart) this.#drawFadingDesigns(canvas, room)
   }
 
-  /** Draws the new scene directly, because something in it is animated. It covers the old scene as an image would. */
+  /**
+   * Draws the new scene directly instead of from an image, because something in it is animated. The background is
+   * included, so that it covers the old scene like an image would.
+   */
   #drawAnimatedScene(canvas: Canvas, room: Box, without: ReadonlySet<Layer> | null, opacity: number) {
     this.#through(canvas, room, opacity, () => {
       canvas.clear(this.#backgroundColor)
@@ -227,8 +235,8 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /**
-   * Draws layers that exist on both screens between their old and new positions, and the layers above them, which move
-   * with their screens.
+   * Draws the layers that exist on both screens, between their old and new positions. Also draws the layers in front of
+   * them, which move with their own screen.
    */
   #drawSharedLayers(
     canvas: Canvas,
@@ -258,7 +266,8 @@ export class PrototypeStage implements CanvasStage {
     const at = run.layerAnimations.openingStateOf(screen.node)?.at ?? 1
     const [from, to] = [this.#placeOf(last).part, this.#placeOf(screen).part]
     const isCut = clipsChildren(last.node) && clipsChildren(screen.node)
-    // the layers start at their scrolled position on the old screen, clipped by its edges
+    // shared layers start where they were on the old screen, including its scroll position, and are clipped by its
+    // edges
     const drawMoving = painted(
       screen,
       run.layerAnimations.currentOffsetOf(screen.node),
@@ -284,7 +293,7 @@ export class PrototypeStage implements CanvasStage {
   #newSceneImage(): Snapshot | null {
     const { run } = this
     if (run.layerAnimations.busy) return null
-    // videos continue to play during a transition
+    // an image would freeze videos, which continue to play during a transition
     if (run.media.presentedMedia.some(({ playing }) => playing)) return null
     const stamp = run.visibleScreens
       .map(({ id, node, x, y, outer, inner }) =>
@@ -332,11 +341,11 @@ export class PrototypeStage implements CanvasStage {
     }
     if (leaving && !transition.coming && !transition.above)
       this.#drawClosingOverlay(canvas, room, leaving, transition, eased)
-    // during a transition of layers that move on their own, closed designs are drawn later, in front of them
+    // if some layers move on their own, closed overlays are drawn later, in front of those layers
     if (!without) this.#drawFadingDesigns(canvas, room)
   }
 
-  /** Draws closed designs that fade out at their old position. */
+  /** Draws closed overlays that are fading out at their old position. */
   #drawFadingDesigns(canvas: Canvas, room: Box, above?: string) {
     for (const { shown, still, share } of this.run.layerAnimations.closingScreens(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
@@ -345,8 +354,8 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /**
-   * Draws an overlay that replaces another one. If the old one doesn't move out of view, it fades, because it may be
-   * larger.
+   * Draws an overlay that replaces another one. If the old overlay doesn't move out of view, it fades out, because it
+   * may be larger than the new one.
    */
   #drawReplacedOverlay(
     canvas: Canvas,
@@ -382,8 +391,8 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /**
-   * Draws a design at its position in a transition. Overlays move in from beyond the edge of the area, so their
-   * distance depends on where they are.
+   * Draws a screen or overlay at its current position in a transition. Overlays move in from outside the prototype's
+   * area, so the distance depends on their final position.
    */
   #drawDesignAt(
     canvas: Canvas,
@@ -405,8 +414,8 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /**
-   * Calls `draw` with an opacity. `adds` adds the colours to what is below instead of covering it, so that a crossfade
-   * doesn't let the background through.
+   * Calls `draw` and applies an opacity to the result. `adds`: adds the colours to those below instead of covering
+   * them, so that the background doesn't show through during a crossfade.
    */
   #through(canvas: Canvas, room: Box, opacity: number, draw: () => void, adds = false) {
     if (opacity <= 0) return
@@ -422,7 +431,8 @@ export class PrototypeStage implements CanvasStage {
   }
 
   /**
-   * Draws an overlay's backdrop. `share` is its progress from 0 to 1, starting from the backdrop of the `old` overlay.
+   * Draws the coloured backdrop behind an overlay. While `share` goes from 0 to 1, the backdrop fades in, or changes
+   * from that of the replaced overlay `old`.
    */
   #drawBackdrop(canvas: Canvas, room: Box, shown: VisibleScreen, share: number, old?: VisibleScreen | null) {
     const [from, to] = [old && backdropColorOf(old), backdropColorOf(shown)]
@@ -439,7 +449,7 @@ export class PrototypeStage implements CanvasStage {
     paint.delete()
   }
 
-  /** Draws a design from cached pixels. Returns false if that isn't possible and the design has to be painted. */
+  /** Draws a screen from cached pixels. Returns false if that isn't possible, so that the screen has to be painted. */
   #drawFromCache(canvas: Canvas, room: Box, shown: VisibleScreen, kept: ScrollCache): boolean {
     const { run } = this
     const { node } = shown
@@ -470,7 +480,10 @@ export class PrototypeStage implements CanvasStage {
     return true
   }
 
-  /** Returns the matrix from a design to the canvas, aligned to whole pixels, and the design's visible area there. */
+  /**
+   * Returns the transform from a screen or overlay to the canvas, aligned to whole pixels, and its visible area on the
+   * canvas.
+   */
   #placeOf(
     { x: left, y: top, outer, view, scale: units }: VisibleScreen,
     late: AnimatedOffset | null = null,
@@ -490,7 +503,7 @@ export class PrototypeStage implements CanvasStage {
     return { matrix, part: { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) } }
   }
 
-  /** Draws a design, or instead of it `still`, a copy of its earlier state. */
+  /** Draws a screen or overlay. If `still` is given, draws this copy of its earlier state instead. */
   #drawDesign(
     canvas: Canvas,
     shown: VisibleScreen,
@@ -501,11 +514,11 @@ export class PrototypeStage implements CanvasStage {
     const { run } = this
     const { it, layerAnimations } = run
     const { node, most } = shown
-    // if only some layers of a screen move on their own, the rest doesn't start from an offset
+    // if some layers are left out because they move on their own, only those start from an offset, and the rest doesn't
     const late = without ? null : layerAnimations.currentOffsetOf(node)
     const { matrix, part } = this.#placeOf(shown, late)
     canvas.save()
-    // clip scrolling designs at their edges; others may have shadows beyond them
+    // clip scrolling screens at their edges, but not others, as these may have shadows outside
     if (!late && (most.x > 0 || most.y > 0))
       canvas.clipRect(toNativeRect(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(toNativeMatrix(matrix))
@@ -527,7 +540,10 @@ const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
 const STILL: ScreenPosition = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
-/** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
+/**
+ * Returns the distance of an overlay from its final position while it slides in or out, in CSS pixels. At full
+ * distance, it is just outside the prototype's area.
+ */
 function overlaySlideOffset(
   { x, y, scale, view }: VisibleScreen,
   area: Box,

@@ -116,7 +116,8 @@ export class TextFields {
   }
 
   /**
-   * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
+   * Moves the focus to the next or previous text field of the topmost screen or overlay. Returns false if no field had
+   * the focus before and none has it now.
    */
   focusAdjacentField(direction: 1 | -1): boolean {
     const top = this.run.visibleScreens.at(-1)
@@ -163,7 +164,7 @@ export class TextFields {
     const letters = [...splitGraphemes(taken)].map(({ segment }) => segment)
     const over = letters.length - most
     if (!most || over <= 0) return taken
-    // remove characters that were just inserted, not those after the caret
+    // if the text is too long, remove characters that were just inserted, not those after the caret
     const end = [...splitGraphemes(taken.slice(0, caret))].length
     const from = Math.max(0, end - over)
     return [...letters.slice(0, from), ...letters.slice(end)].slice(0, most).join('')

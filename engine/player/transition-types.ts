@@ -38,7 +38,7 @@ export function transitionStyleOf(action: PrototypeAction, source: Layer): Trans
   }
 }
 
-/** Returns a duration in seconds that is given by a variable, or null if there is no valid one. */
+/** Returns the value of a duration variable in seconds, or null if it isn't a valid duration. */
 export function durationFromVariable(data: VariableData | undefined, source: Layer): number | null {
   const value = data && evaluateExpression(data, valueContextAt(source))
   if (typeof value !== 'number' || !(value >= 0)) return null
@@ -61,7 +61,7 @@ export interface Transition {
   readonly apart?: SharedLayers
   /** Time of the first drawn frame, or null before that. */
   started: number | null
-  /** The progress from 0 to 1 while a drag controls the transition. */
+  /** The progress from 0 to 1 while the user controls the transition by dragging. Undefined otherwise. */
   held?: number
 }
 
@@ -114,7 +114,7 @@ export function movesOldScreenOut(type: TransitionType): boolean {
   return Math.abs(x) + Math.abs(y) >= 1
 }
 
-/** Returns the position of a closing overlay. It leaves in the transition's direction. */
+/** Returns the position of a closing overlay, which moves out in the transition's direction or fades out. */
 export function closingOverlayPositionAt(type: TransitionType, progress: number): ScreenPosition {
   if (type.includes('_OUT_')) return screenPositionsAt(type, progress).old
   const [x, y] = transitionSideOf(type)

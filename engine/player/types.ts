@@ -5,7 +5,7 @@ import type { BoxNumbers, PointerType, Status } from '../engine.ts'
 
 export type { DevicePreset, PresentationScale }
 
-/** Something that the web page has to handle (open a URL) or know (the prototype was restarted). */
+/** An event for the web page: a URL that it has to open, or a notification that the prototype was restarted. */
 export type PresentEvent = { type: 'OPEN_URL'; url: string; newTab: boolean } | { type: 'RESTARTED' }
 
 /** The text field that is being typed into. */
@@ -23,7 +23,8 @@ export interface PresentField {
 }
 
 /**
- * The player's state for the web page. Lengths are rounded, so that its JSON text stays the same while nothing moves.
+ * The player's state for the web page. Lengths are rounded, so that the state's JSON text stays the same while nothing
+ * moves.
  */
 export interface PresentState {
   active: boolean
@@ -55,7 +56,7 @@ export interface PresentState {
   shortcuts: boolean
   websiteBehaviours: boolean
   baseScroll: [x: number, y: number]
-  /** CSS pixels per unit of the design. */
+  /** CSS pixels per document unit. */
   viewScale: number
   content: [width: number, height: number]
   overlays: string[]
@@ -64,7 +65,7 @@ export interface PresentState {
   events: PresentEvent[]
   cursor: string | null
   scrubbing: boolean
-  /** Whether the pointer drags something within the screen, not the whole screen. */
+  /** Whether the pointer is dragging something within the screen, and not the whole screen. */
   drags: boolean
   hotspot: boolean
   screenColor: string
@@ -102,7 +103,7 @@ export interface PresentMedia {
   playing: boolean
   loop: boolean
   muted: boolean
-  /** Time in seconds to jump to, or null. It is repeated until a report has the current `seekSerial`. */
+  /** Time in seconds to jump to, or null. It stays set until the page sends a report with the current `seekSerial`. */
   seek: number | null
   seekSerial: number
   ended: boolean
@@ -130,8 +131,8 @@ export interface PresentCalls {
   presentState(options?: { peek?: boolean }): PresentState | null
   presentSetOptions(options: Partial<PresentOptions>): void
   /**
-   * Handles a key event and returns whether the prototype used it. "up" with key code 0 releases all keys, because the
-   * page no longer receives keyboard events.
+   * Handles a key event and returns whether the prototype used it. The page sends "up" with key code 0 when it no
+   * longer receives keyboard events: this releases all keys.
    */
   presentKey(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean
   /** Handles a pointer event. As in `presentWheel`, positions are in CSS pixels of the canvas. */

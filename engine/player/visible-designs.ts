@@ -5,9 +5,9 @@ import { type CanvasArea, type OverlayPosition, overlayPositionIn, stackDirectio
 import type { OpenOverlay, Pair } from './run-state.ts'
 import { clampFromZero, maxScrollOf } from './scroll-offsets.ts'
 
-/** A design that is currently visible: the screen, or an overlay above it. */
+/** The current screen or an overlay above it, with its position on the canvas and how far it is scrolled. */
 export interface VisibleScreen {
-  /** The design's id in the document and in the run's state. */
+  /** The id of the screen or overlay, in the document and in the run's state. */
   readonly id: string
   /** The node that is painted. For a main component, that is a temporary instance. */
   readonly node: DocNode
@@ -16,19 +16,19 @@ export interface VisibleScreen {
   readonly x: number
   readonly y: number
   readonly scale: number
-  /** Size of the visible part, in units of the design. */
+  /** Size of the visible part, in document units. */
   readonly view: Vector
-  /** How far the design can be scrolled in total. */
+  /** Maximum scroll distance: that of the frame itself (`outer`) plus that of its contents (`inner`). */
   readonly most: Vector
-  /** How far the design itself is scrolled because it is larger than the visible part. */
+  /** How far the whole frame is scrolled, because it is larger than the visible part. */
   readonly outer: Vector
-  /** How far the design's contents are scrolled within the design. */
+  /** How far the frame's contents are scrolled within the frame. */
   readonly inner: Vector
   /** How far fixed layers are moved down, because the visible window starts below the canvas's edge. */
   readonly top: number
-  /** Size of the design including everything that can be scrolled into view. */
+  /** Size of the frame including everything that can be scrolled into view. */
   readonly content: Vector
-  /** Scroll positions of the frames in the design, by layer id. */
+  /** Scroll positions of the frames inside, by layer id. */
   readonly scrolls: Readonly<Record<string, Pair>>
 }
 
@@ -107,7 +107,7 @@ export function positionOverlays(
   windowTop: number,
 ): VisibleScreen[] {
   const { box, scale } = area
-  // the canvas extends beyond the visible window by the same distance above and below
+  // the canvas extends beyond the visible window by `windowTop` both above and below, so subtract it twice
   const room = { x: box.width / scale, y: box.height / scale - 2 * windowTop }
   const taken = new Map<string, number>()
   return overlays.map((design) => {

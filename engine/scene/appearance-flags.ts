@@ -11,23 +11,23 @@ const COMPUTED_FROM_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
 const BOX_TYPES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
 
 /**
- * A bit that is set in every gist (see `appearanceFlagsOf`). A gist of 0 therefore means that it has to be determined
- * again.
+ * A bit that is always set in computed appearance flags (see `appearanceFlagsOf`). So flags of 0 mean that they must be
+ * computed again.
  */
 const IS_KNOWN = 1
 export const IS_VISIBLE = 2
 export const CLIPS_CHILDREN = 4
 /**
- * The bit of a gist for layers that have no effects, are no masks, and aren't computed from their children. Changes in
- * such a layer don't affect how the layers around it look.
+ * The flag of layers that have no effects, aren't masks, and aren't computed from their children. Changes in such a
+ * layer don't affect how the layers around it look.
  */
 export const AFFECTS_NO_OTHERS = 8
-/** The bit of a gist for plain boxes, which paint nothing outside their size, such as a stroke or a shadow. */
+/** The flag of plain boxes, which paint nothing outside their size, such as a stroke or a shadow. */
 export const IS_PLAIN_BOX = 16
 
 /**
- * Returns a layer's gist: a few facts about its appearance, as bits. Returns 0 if the layer's record isn't enough,
- * because variables, styles or a component change what it shows.
+ * Returns a few facts about a layer's appearance, as bits. Returns 0 if the layer's record isn't enough to know them,
+ * because variables, styles or a component change what the layer shows.
  */
 export function appearanceFlagsOf(layer: DocNode): number {
   const rec = layer.whole

@@ -57,8 +57,8 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
 }
 
 /**
- * Returns the visible masks, grouped by the index of their parent in the paint order. There may be thousands, for
- * example one for each point of a plot.
+ * Returns the visible masks, grouped by their parent's index in the paint order. With these groups, hit testing stays
+ * fast on pages with thousands of masks, for example one for each point of a plot.
  */
 function visibleMasksByParent({ repaintAreas, layers, parent }: PageScene): Map<number, DocNode[]> {
   const atWork = [...repaintAreas.maskLayers].filter(

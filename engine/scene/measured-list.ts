@@ -18,7 +18,7 @@ import { PaintList } from './paint-list.ts'
 import { RepaintAreas } from './repaint-areas.ts'
 
 /**
- * If a container clips its contents and has at least this many layers inside, their bounding boxes are computed only
+ * If a clipping container has at least this many layers inside, the bounding boxes of these layers are computed only
  * when they are needed.
  */
 const MIN_POSTPONED_LAYERS = 2
@@ -29,9 +29,9 @@ const MIN_POSTPONED_LAYERS = 2
  */
 export abstract class MeasuredList extends PaintList {
   /**
-   * Containers for whose contents no bounding boxes were computed yet. These containers clip their contents, so their
-   * own boxes are enough until a query needs a layer inside. The contents of a file that was just opened then needn't
-   * even be decoded.
+   * Containers whose contents haven't been measured yet. They clip their contents, so their own bounding boxes are
+   * enough until a query needs a layer inside. Thanks to this, the contents of a file that was just opened needn't be
+   * decoded at once.
    */
   protected readonly closed = new Set<DocNode>()
   /**
@@ -97,8 +97,8 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /**
-   * Returns the index of the outermost container around a layer for whose contents no boxes were computed yet. If there
-   * is none, returns the layer's own index.
+   * Returns the index of the outermost container around a layer whose contents haven't been measured yet. If there is
+   * none, returns the layer's own index.
    */
   outermostUnmeasuredIndex(index: number): number {
     let found = index
@@ -114,8 +114,8 @@ export abstract class MeasuredList extends PaintList {
   }
 
   /**
-   * Computes the transform and the bounding box of a layer on the page, and those of the layers inside. For large
-   * clipping containers, the layers inside are left for later.
+   * Computes the transform and the bounding box of a layer on the page, and those of the layers inside. Layers inside
+   * large clipping containers are measured later, when they are needed.
    */
   protected measure(index: number) {
     const layer = this.layers[index]!

@@ -25,13 +25,13 @@ export class PageScene extends MeasuredList {
   #isUpToDate = false
   #wasRebuilt = false
   /**
-   * What changed since the list was last built, so that only the affected part has to be built again. Null if nothing
-   * did, or if the list was never built.
+   * The changes since the list was last built, so that only the affected part has to be built again. Null if nothing
+   * has changed, or if the list was never built.
    */
   #behind: PendingChanges | null = null
   #layersWithTitle: DocNode[] | null = null
   /**
-   * What a running `update` knows about each layer, by index: the bits `IS_CHANGED`, `IS_MEASURED_WHOLE`,
+   * Flags that `update` sets for each layer while it runs, by the layer's index: `IS_CHANGED`, `IS_MEASURED_WHOLE`,
    * `CONTAINS_CHANGED` and `LOOKS_DIFFERENT`.
    */
   #notes = new Uint8Array(0)
@@ -44,8 +44,8 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Marks the list as outdated, after lists of children changed in the document. `addedOrRemoved` are the layers that
-   * were added or removed; `changed` have another position or appearance.
+   * Marks the list as outdated after layers were added, removed or reordered in the document. `changed` are layers with
+   * another position or appearance.
    */
   markOutdated(addedOrRemoved: Iterable<DocNode>, changed: Iterable<DocNode>) {
     if (this.#isUpToDate) {
@@ -58,7 +58,7 @@ export class PageScene extends MeasuredList {
     if (behind)
       for (const nodes of [addedOrRemoved, changed])
         for (const node of nodes) {
-          // layers that are on another page now are reported again if they return to this page
+          // skip layers that are now on another page: they are reported again if they return to this one
           if (node.page === this.page) behind.changed.add(node)
           // `node.at` must be read now, because the paint order of another page may soon change it
           if (this.layers[node.at] === node) behind.touched.add(topLevelIndexOf(this.parent, node.at))
@@ -119,7 +119,8 @@ export class PageScene extends MeasuredList {
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
-      // if a container did more than move, the layers inside it are measured with it and not individually
+      // if a container has changed in another way than by moving, the layers inside are measured together with it, and
+      // not individually
       notes[at] =
         end[at]! === at + 1 || this.#hasOnlyMoved(node) ? IS_CHANGED : IS_CHANGED | IS_MEASURED_WHOLE
       if (!node.appearanceFlags) notes[at]! |= LOOKS_DIFFERENT
@@ -186,8 +187,9 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Returns groups that only changed their size, as happens when a layer in them is dragged, with the old boxes of
-   * their contents. A group paints nothing itself, so only the layers that really moved have to be repainted.
+   * Returns the groups of which only the size has changed, with the old boxes of the layers inside. This happens when a
+   * layer in a group is dragged. A group paints nothing itself, so only the layers that really moved have to be
+   * repainted.
    */
   #findResizedGroups(nodes: readonly DocNode[]): Map<number, ResizedGroup> {
     const found = new Map<number, ResizedGroup>()
@@ -213,7 +215,9 @@ export class PageScene extends MeasuredList {
     return found
   }
 
-  /** Marks the areas of layers in a resized group for repainting, if these layers moved or changed themselves. */
+  /**
+   * After a group was resized, marks the areas to repaint: those of the layers inside that moved or changed themselves.
+   */
   #repaintMovedInGroup({ at, matrices, boxes }: ResizedGroup) {
     const differs = (now: Float64Array, was: Float64Array, i: number, count: number) => {
       for (let k = i * count; k < (i + 1) * count; k++) {
@@ -232,7 +236,7 @@ export class PageScene extends MeasuredList {
         i++
         continue
       }
-      // a container with effects, or one whose contents have no boxes yet, is repainted as a whole
+      // repaint a container as a whole if it has effects, or if its contents haven't been measured yet
       const whole = this.closed.has(layer) || !(appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS)
       let harmed = looks || differs(this.matrices, matrices, i, 6) || differs(this.boxes, boxes, i, 4)
       if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & IS_CHANGED) > 0
@@ -279,8 +283,8 @@ export class PageScene extends MeasuredList {
   }
 
   /**
-   * Marks the areas of layers for repainting whose boxes are up to date already: after the list was built again, or if
-   * only colours changed.
+   * Marks the areas of layers for repainting. The boxes of these layers must be up to date already, as after the list
+   * was built again, or if only colours have changed.
    */
   markForRepainting(nodes: Iterable<DocNode>) {
     const { layers } = this.upToDate
@@ -392,7 +396,7 @@ export class PageScene extends MeasuredList {
 
   /**
    * Copies the old transforms and boxes of a top-level layer and its contents to their new indexes. Returns false if
-   * something in it changed, so that it must be measured.
+   * the layer or its contents have changed, so that they must be measured.
    */
   #reuseMeasurements(
     top: number,
@@ -437,7 +441,7 @@ export class PageScene extends MeasuredList {
     }
     for (const i of placed.reverse()) {
       const was = were[i - start] ?? -1
-      // if the number of layers inside is different, some were added or removed
+      // the old box is still valid, unless layers inside were added or removed, which changes their number
       if (!fresh.has(i) && this.end[i]! - i === end[was]! - start - was) {
         for (let k = 0; k < 4; k++) this.boxes[i * 4 + k] = boxes[was * 4 + k]!
         continue
@@ -475,14 +479,17 @@ const MAX_LAYERS_IN_RESIZED_GROUP = 5000
  */
 const POSITION_TOLERANCE = 1e-6
 
-/** The former transforms and boxes of a group, whose index is `at`, and of the layers in it. */
+/**
+ * The transforms and boxes of a group and of the layers inside, as they were before a change. `at` is the group's
+ * index.
+ */
 interface ResizedGroup extends Pick<MeasuredList, 'matrices' | 'boxes'> {
   at: number
 }
 
 /**
- * Whether a layer is a visible group that paints only its children, and that has changed in nothing but its position
- * and size.
+ * Whether a layer is a visible group that paints only its children, without a fill, effects or clipping. Also false if
+ * anything but the group's position and size has changed.
  */
 function isPlainGroup(node: DocNode): boolean {
   const { appearanceFlags, rec } = node
@@ -508,7 +515,7 @@ interface FormerSection extends Pick<MeasuredList, 'layers' | 'end' | 'parent' |
    * For each layer in the new section, its index in the old one, both relative to `start`. Undefined for added layers.
    */
   were: (number | undefined)[]
-  /** Indexes in the new list of layers that need a new box. */
+  /** The indexes, in the new list, of the layers that need a new box. */
   fresh: Set<number>
 }
 

@@ -9,8 +9,8 @@ import { childrenInPaintOrder } from '../layout/paint-order.ts'
  */
 export abstract class PaintList {
   /**
-   * The layers in paint order. The contents of a container that isn't decoded yet have reserved indexes, whose values
-   * are undefined until then.
+   * The layers in paint order. If the contents of a container aren't decoded yet, indexes are reserved for them, and
+   * their values are undefined until then.
    */
   layers: (DocNode | undefined)[] = []
   /** For each layer, the index after its last descendant. */
@@ -49,7 +49,8 @@ export abstract class PaintList {
       this.parent[node.at] = parents[k]!
       this.end[node.at] = ends[k]!
     }
-    // determining the paint order of an auto layout may have decoded some of these containers meanwhile
+    // determining the paint order of an auto layout may have decoded some of these containers in the meantime, so add
+    // their children now
     for (const node of packed) if (!node.isUnopened) this.addDecodedChildren(node)
   }
 
@@ -93,8 +94,8 @@ export abstract class PaintList {
   }
 
   /**
-   * Registers masks and background blurs among the layers inside the one at index `index`, as `RepaintAreas` needs to
-   * know them.
+   * Registers masks and background blurs inside the layer at `index`, because `RepaintAreas` has to treat them
+   * separately.
    */
   protected abstract registerContents(index: number): void
 }
@@ -131,11 +132,12 @@ function indexSubtrees(
       const k = stretch.nodes.push(node) - 1
       stretch.parents.push(up)
       stretch.ends.push(0)
-      // the content of a slot has the paint order that the slot determines
+      // the content of a slot is painted in the order that the slot determines, which can be reversed
       const turned =
         node.mayHaveTraits(Trait.TURNED) && (node.rec.stackReverseZIndex || node.rec.isSlotContent)
-      // To reverse the paint order of a container, the visible properties of its layers must be known. They can't be
-      // determined at every later moment at which the container might be decoded, so it is decoded now.
+      // If the paint order is reversed, the container is decoded now instead of later. Reversing requires the visible
+      // properties of the layers inside, and these can't be determined at every moment at which the container might be
+      // decoded.
       if (node.isUnopened && !turned && !node.mayHideTraits(Trait.TURNED)) {
         stretch.end += node.unread!.countLayersIn(node.index)
         stretch.packed.push(node)

@@ -18,14 +18,14 @@ export class RepaintAreas {
   /** The bounding boxes on the page that changed since the last call of `take`. Null means that everything changed. */
   #boxes: Box[] | null = null
   /**
-   * The second list of changed areas. Areas that are added while postponing is on are kept apart from the others, and
-   * `take` returns them only after `releasePostponed`. To switch between the two lists, they are swapped.
+   * The other list of changed areas, for postponing: areas that are added while postponing is on are kept apart, and
+   * `take` returns them only after `releasePostponed`. To switch between the two lists, `setPostponing` swaps them.
    */
   #otherAreas: Box[] | null = []
   #isPostponing = false
   /**
-   * Layers with effects that depend on what is behind them, such as background blurs. The value is how far around the
-   * layer the effects depend on it, or null if that must be computed again.
+   * Layers with effects that depend on what is behind them, such as background blurs. The value is the distance around
+   * the layer within which changes affect it, or null if that distance must be computed again.
    */
   readonly #backdropLayers = new Map<DocNode, number | null>()
   /** Containers whose contents aren't decoded yet, and may include layers with background blurs or similar effects. */
@@ -44,7 +44,8 @@ export class RepaintAreas {
     if (layer.mayHideTraits(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
     if (!layer.mayHaveTraits(Trait.BACKDROP | Trait.MASK)) return
     const { effects, styleIdForEffect, mask } = layer.rec
-    // the style's effects may have changed since it was applied to the layer
+    // a layer with an effect style is always registered, because the style may have got a background blur since it was
+    // applied
     if (styleIdForEffect || effects?.some(({ type }) => isBackdropType(type)))
       this.#backdropLayers.set(layer, null)
     if (mask) this.maskLayers.add(layer)
@@ -65,8 +66,7 @@ export class RepaintAreas {
     const all = this.#boxes
     const damage = all && all.length > MAX_REPAINT_AREAS ? [all.reduce(extendBox)] : all
     this.#boxes = []
-    // forget layers that aren't masks any more, as the areas that are returned now include everything that they had
-    // masked
+    // forget layers that are no longer masks: the returned areas already include everything that they had masked
     for (const node of this.maskLayers) if (!node.get('mask')) this.maskLayers.delete(node)
     // background blurs have to be repainted if something changed behind them or near their edge
     if (damage?.length)
@@ -129,7 +129,7 @@ export class RepaintAreas {
   }
 
   /**
-   * Switches postponing on or off. `take` returns the areas that are added while it is on only after
+   * Switches postponing on or off. While it is on, added areas are kept back: `take` returns them only after
    * `releasePostponed`.
    */
   setPostponing(on: boolean) {

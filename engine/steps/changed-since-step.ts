@@ -56,10 +56,10 @@ export function wasEditedSinceCreated(
 }
 
 /**
- * Returns those texts in a field that another user has edited since a step, and in which undo can still revert the
- * step's own typing. For example, the step added "today", and the other user added "Please" in front. If the other user
- * has rewritten the step's words, the text isn't included, and undo leaves it as it is. Each text is returned as the
- * step left it. `isRedo`: the step was undone and is being redone.
+ * Finds texts in which undo can still revert a step's typing, although another user has edited them since. For example,
+ * the step added "today", and the other user then added "Please" in front. If the other user has rewritten the step's
+ * words, the text isn't included, and undo leaves it as it is. Returns each text as the step left it. `isRedo`: the
+ * step was undone and is being redone.
  */
 export const findMergeableTexts = (
   field: string,
@@ -108,9 +108,9 @@ export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: M
   isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaledSince(rec, after)
 
 /**
- * Returns which part of its growth moves the origin of a text, on both axes. The box of a centred text, for example,
- * grows equally to the left and right with its characters. Null if the origin stays in place, or if an auto layout
- * determines it.
+ * Returns how far the origin of a text moves when its box grows with its characters, as a share of the growth on each
+ * axis. For example, a centred text grows equally to the left and right, so its origin moves by half of the growth.
+ * Null if the origin stays in place, or if an auto layout determines it.
  */
 export function originShareOfGrowth(rec: Rec, parentRec: ParentRec): Vector | null {
   if (rec.type !== 'TEXT' || isInFlow(rec as SizingNode, parentRec as SizingNode)) return null
@@ -144,9 +144,9 @@ function isRotatedOrScaledSince(
 }
 
 /**
- * Returns the size to which undo resets a layer that fills its parent or hugs its contents. A side that layout
- * determines gets its old value, because no user chose the current one. Another side stays as it is if a user changed
- * it since the step. Null for a layer with two fixed sides.
+ * Returns the size to which undo resets a layer that fills its parent or hugs its contents. If layout determines the
+ * width or height, it gets its old value, because no user chose the current one. A fixed width or height stays as it is
+ * if a user has changed it since the step. Null if both are fixed.
  */
 export function sizeToRestore(
   rec: Rec,
@@ -193,8 +193,9 @@ export function impliedOriginMove(
 }
 
 /**
- * Returns the position to which undo resets a layer, if only an auto layout or a new origin of its group has changed
- * the current one. Null if a user has moved the layer. `originMove` says how far the group's origin has moved.
+ * Returns the position to which undo resets a layer. This requires that no user has moved the layer since the step, but
+ * only an auto layout or a new origin of its group; otherwise, returns null. `originMove` is how far the group's origin
+ * has moved.
  */
 export function transformToRestore(
   rec: Rec,
@@ -273,7 +274,8 @@ function originMoveSinceLeaving(
     const by = impliedOriginMove(rec, place, corner, now)
     if (by && !(isAlmostEqual(by.x, 0) && isAlmostEqual(by.y, 0))) return by
   }
-  // usually, the remaining layers show whether the origin has moved; if none is left, its position on the page does
+  // the remaining layers of the group usually show whether its origin has moved; if none is left, compare the group's
+  // position on the page
   return isLeft ? originMoveBetween(corner, now) : null
 }
 

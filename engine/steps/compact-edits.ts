@@ -48,8 +48,8 @@ interface MovedInTree {
 }
 
 /**
- * The value of `BEFORE` in a row whose old and new position or size are stored in the separate list of numbers. `AFTER`
- * then has the index of the first of these numbers.
+ * Marks a row whose old and new position or size are stored as plain numbers in a separate list. This symbol then
+ * replaces the value at `BEFORE`, and the value at `AFTER` is the index of the first of these numbers.
  */
 const STORED_AS_NUMBERS = Symbol('packed')
 
@@ -172,7 +172,7 @@ export class CompactEdits {
   }
 
   /**
-   * If a row stores its values as plain numbers, encodes the new position or size. Returns false for other rows.
+   * Encodes the new position or size in a row that stores its values as plain numbers. Returns false for other rows.
    * `fieldId` is the field's number in the schema.
    */
   tryEncodeBox(buffer: ByteBuffer, row: number, fieldId: number): boolean {
@@ -194,7 +194,6 @@ export class CompactEdits {
     return true
   }
 
-  /** Whether the step changed one of these layers. */
   changesAnyOf(keys: ReadonlySet<GuidText>): boolean {
     for (const key of this.whole.keys()) if (keys.has(key as GuidText)) return true
     const { rows } = this
@@ -227,7 +226,10 @@ export class CompactEdits {
     return this.placed.some(({ from }) => sameGuid(from, group))
   }
 
-  /** Returns a copy of the edits with other fields for a removed layer, which undo will restore. */
+  /**
+   * Returns a copy of the edits in which some fields of a removed layer are replaced. If undo restores the layer, it
+   * gets these values.
+   */
   withUpdatedRemovedLayer(layerId: string, fields: Partial<NodeChange>): CompactEdits {
     const edit = this.whole.get(layerId)!
     return this.withObjectEdits(

@@ -71,9 +71,9 @@ export class LayersDeletedWithParent {
   }
 
   /**
-   * Runs after a step was undone. For example, the step had moved a layer out of a frame, which is deleted now. Undo
-   * has therefore put the layer next to where the frame was. If undo of an earlier step (in `earlierSteps`) restores
-   * the frame, the layer must return into it. So the layer is added to the edits of that earlier step.
+   * Makes sure that a layer returns to its deleted parent when undo of an earlier step restores that parent. For
+   * example, the undone step had moved a layer out of a frame that was deleted since. Undo has therefore put the layer
+   * next to where the frame was. So the layer is added to the edits of the earlier step whose undo restores the frame.
    */
   returnToParentOnNextUndo(doc: Doc, undoneEdits: Edits, earlierSteps: readonly Step[]): void {
     const steps = new Map<GuidText, Step | undefined>()
@@ -170,8 +170,8 @@ const lastMovesByLayer = (steps: readonly Step[]): ReadonlyMap<GuidText, { step:
 const parentAndTransformOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
 
 /**
- * Converts a layer's position in a parent that a step has moved. The result consists of the parent's own parent before
- * that step, and the layer's position relative to it.
+ * Returns a layer's position relative to its grandparent, as it was before a step moved the layer's parent elsewhere.
+ * `parentIndex` in the result refers to that grandparent.
  */
 function positionBeforeParentMoved(
   { before = {} }: NodeEdit,

@@ -50,8 +50,9 @@ export function skipOthersDeletionsOnUndo(message: Message, findRemovingStep: Fi
 type IntendedPlace = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex }
 
 /**
- * Adds a layer to the step that deleted the layer's intended parent. Undo of the step then restores the parent and
- * moves the layer into it, unless the layer was moved elsewhere in the meantime.
+ * Handles a layer that another user has put into a parent which this user has deleted. Adds the layer to the step that
+ * deleted the parent: undo then restores the parent and moves the layer into it, unless the layer was moved elsewhere
+ * in the meantime.
  */
 function returnToParentOnUndo(
   { key, rec }: DocNode,
@@ -92,7 +93,8 @@ export class LayersWithDeletedParent {
       const node = doc.node(guid)
       if (!node) continue
       if (!doc.node(parentIndex.guid)) {
-        // a change without a transform only reorders a layer that its author still saw in this parent
+        // a change without a transform only reorders a layer that was already in this parent for its author, so there
+        // is nothing to remember
         const isPut = phase === 'CREATED' || transform
         if (isPut && findRemovingStep(guidKey(parentIndex.guid)))
           this.#places.set(key, { parentIndex, transform })
@@ -100,7 +102,8 @@ export class LayersWithDeletedParent {
       }
       const home = this.#places.get(key)
       this.#places.delete(key)
-      // merging has moved the layer out of the missing parent; messages with a session id are decisions of a user
+      // a message without a session id comes from merging, which moves layers out of missing parents; other messages
+      // are decisions of a user
       if (home && (!sessionID || rehoused.has(key))) returnToParentOnUndo(node, home, findRemovingStep)
     }
   }

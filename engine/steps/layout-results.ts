@@ -27,8 +27,8 @@ const hasOtherTransform = (a: Matrix, b: Matrix) =>
   differsVisibly(a.m11, b.m11)
 
 /**
- * At the end of a write, stores the positions and sizes that layout has computed in the records. Adds them to the
- * write's change log, marked as changed by layout.
+ * At the end of a write, updates the records with the positions and sizes that layout has computed. These changes are
+ * added to the write's change log and marked as made by layout.
  */
 export function storeLayoutResults(doc: Doc, changeLog: IndexedChangeLog) {
   for (const node of hooks.layoutResultsToStore(doc, changeLog)) {

@@ -130,7 +130,8 @@ export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, 
       })
     }
   }
-  // a layer may have been added to a group in one step, while the other step moved the group's origin
+  // one step may have added a layer to a group while the other moved the group's origin, so collect the positions of
+  // unmoved children again
   for (const [key, edit] of merged) {
     const group = edit.shift && doc.node(key)
     if (group)
@@ -233,7 +234,7 @@ function mergedOldValues(
       values[field] = mergedOldLayoutValue(field, earlier, between.recordOf(key)!, between)
     else values[field] = now
   }
-  // a text layer is named after its text, which may now contain what several users typed
+  // a text layer is named after its text, so rename it if the text now contains what several users typed
   const text = values.textData as TextData | undefined
   if ('name' in values && text !== before.textData && between.recordOf(key)!.autoRename)
     values.name = layerNameFromText(text?.characters ?? '') || values.name

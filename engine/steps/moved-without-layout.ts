@@ -40,9 +40,9 @@ const removedAutoLayout = ({ before, after }: NodeEdit) =>
   isAutoLayoutMode(before?.stackMode) && !isAutoLayoutMode(after?.stackMode)
 
 /**
- * Runs after a step was undone, and an auto layout is back because of that. Other users may have moved or resized
- * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
- * layout again. `earlierSteps` are the steps that can be undone next, the newest last.
+ * Runs after undo of a step has restored an auto layout. Other users may have moved or resized layers while it was off.
+ * Their positions and sizes are saved in the earlier step whose undo will remove the auto layout again. `earlierSteps`
+ * are the steps that can be undone next, the newest last.
  */
 export function savePositionsToEarlierSteps(
   doc: Doc,
@@ -94,8 +94,9 @@ function findChangesWhileLayoutOff(
       found.push({ key, flow: node.parent.key, place: multiply(childrenToPageTransform(around), place) })
   }
   /**
-   * Adds a layer to the result if another user resized it outside the auto layout to which undo has returned it. The
-   * auto layout may stretch the layer. `left` is its size at the end of the undone step.
+   * Adds a layer to the result if another user resized it while it was outside an auto layout, and undo has now
+   * returned it there. Its size must be saved, because the auto layout may stretch the layer. `left` is its size at the
+   * end of the undone step.
    */
   const noteSize = (key: string, left: Vector | undefined) => {
     const node = doc.node(key)

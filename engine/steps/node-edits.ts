@@ -94,7 +94,10 @@ export interface FormerParent {
   beside: [key: string, place: Matrix][]
 }
 
-/** Removes fields from a write's change log that have their old value again, and nodes without any change. */
+/**
+ * Cleans up a write's change log: removes fields that have their old value again, and then nodes without any changed
+ * field.
+ */
 export function removeUnchanged(changeLog: IndexedChangeLog) {
   changeLog.forEach((notes, node) => {
     if (notes.created || notes.removed) return
@@ -198,9 +201,9 @@ export function childrenToPageTransform(parent: DocNode): PageTransform {
 }
 
 /**
- * Returns the transform from a node's coordinates to those around its outermost ancestor, as the records say. This is
- * for layers whose parent another user has deleted, until a new one arrives: they are on no page, so their layout isn't
- * up to date.
+ * Returns the transform from a node's coordinates to those around its outermost ancestor, computed from the records.
+ * Used for layers whose parent another user has deleted: until they get a new parent, they are on no page, and their
+ * layout isn't up to date.
  */
 const recordedTransformFromTop = (node: DocNode): Matrix =>
   withAncestors(node).reduce(
@@ -398,7 +401,8 @@ function nodeChangeForUpdate(
   collectedItemChanges: ItemChange[],
 ): NodeChange {
   const change: NodeChange = { guid }
-  // fields that are in the order of the schema are encoded without sorting, and these two come first in most changes
+  // set these two fields first: they come before most others in the schema, and fields in the order of the schema are
+  // encoded without sorting
   if (rec.transform && 'transform' in before) change.transform = rec.transform
   if (rec.size && 'size' in before) change.size = rec.size
   let cleared: number[] | undefined

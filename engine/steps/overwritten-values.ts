@@ -48,8 +48,8 @@ function valuesAroundStep({ edits }: UnpackedStep, key: GuidText, field: keyof N
 }
 
 /**
- * Replaces the value from before or after a step for one field of a layer. Undo or redo of the step then restores this
- * value.
+ * Replaces the old or the new value that a step has stored for a field of a layer. Undo or redo of the step then
+ * restores the replacement.
  */
 function replaceStepValue(
   step: UnpackedStep,
@@ -101,7 +101,7 @@ export function restoreOthersValuesOnUndo(
         due[field] = value
         continue
       }
-      // a step that was merged from several ones only contains their last value
+      // a step that was merged from several ones only contains the last value, so search for the current value as well
       const step = made ?? newest(done, isNow)
       if (step) replaceStepValue(step, key, field, 'before', value)
     }

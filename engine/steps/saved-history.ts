@@ -25,7 +25,7 @@ const MAX_SAVED_BYTES = 4 << 20
  */
 const MAX_NEWEST_STEP_BYTES = 32 << 20
 
-/** The parts of a saved step that don't fit into its two messages. */
+/** The parts of a saved step that its undo and redo messages can't contain. */
 interface SavedStepHead extends Omit<Step, 'edits'> {
   /**
    * The ancestors of removed layers (`NodeEdit.ancestors`), by the layer's id. Omitted if the step removed the layer's
@@ -34,7 +34,7 @@ interface SavedStepHead extends Omit<Step, 'edits'> {
   ancestors: Record<string, readonly string[]>
   /**
    * The values of `NodeEdit.laid` and `NodeEdit.corner`. Consecutive edits with the same values share an entry, which
-   * begins with their number.
+   * begins with the number of these edits.
    */
   laid: [count: number, fields?: string[] | null, corner?: PageTransform][]
   shift: Record<string, { x: number; y: number }>
@@ -47,9 +47,9 @@ const fieldsByName = MODEL.definition('NodeChange').byName
 const fieldsById = MODEL.definition('NodeChange').byId
 
 /**
- * Encodes the newest undo and redo steps, for saving them with the file. Each step has a head and two messages, one to
- * revert the step and one to repeat it. `changedByOthers` are layers that other users have changed. Those that occur in
- * these steps are added at the end.
+ * Encodes the newest undo and redo steps, for saving them with the file. Each step consists of a head and two messages,
+ * one to undo the step and one to redo it. `changedByOthers` are the ids of layers that other users have changed. Those
+ * that occur in the saved steps are added at the end.
  */
 export function encodeUndoHistory(
   doc: Doc,
@@ -69,7 +69,8 @@ export function encodeUndoHistory(
       size += totalBytesOf(sections)
       if (size > (i === list.length - 1 ? MAX_NEWEST_STEP_BYTES : MAX_SAVED_BYTES)) break
       parts.push(...sections)
-      // `changedByOthers` matters only for layers that a step created, which are always in `whole`
+      // `edits.whole` is enough here: `changedByOthers` matters only for layers that a step created, and these are
+      // always in `whole`
       if (changedByOthers.size)
         for (const key of edits.whole.keys()) if (changedByOthers.has(key)) theirsHere.add(key)
     }
@@ -118,14 +119,15 @@ export function encodeStepsInAdvance(
  */
 const encodedSteps = new WeakMap<CompactEdits, Uint8Array[]>()
 
-/** The messages of steps that were encoded already, while the rest of the step wasn't. */
+/** The undo and redo messages of a step whose head isn't encoded yet. */
 type EncodedMessages = [back: Uint8Array, forth: Uint8Array]
-/** The encoded messages of steps whose heads aren't encoded yet. */
+/** Encoded messages by the edits of their step, until the step's head is encoded as well. */
 const encodedMessages = new WeakMap<CompactEdits, EncodedMessages>()
 
 /**
- * Returns the edits of an undo, given those of the undone step. If the step only created or removed layers, both
- * contain the same records in opposite roles. Their encoded messages are then exchanged instead of being encoded again.
+ * Returns the edits of an undo, if possible with messages that are encoded already. If the undone step only created or
+ * removed layers, both edits contain the same records in opposite roles. The step's encoded messages are then swapped
+ * and reused.
  */
 export function reuseEncodedMessages(originalEdits: CompactEdits, reverseEdits: CompactEdits): CompactEdits {
   if (
@@ -211,7 +213,8 @@ export function decodeUndoHistory(
         still = {},
         left = {},
         page,
-        // steps that were stored by former versions of the application have no `pageAfter`
+        // steps that were stored by former versions of the application have no `pageAfter`, so the page before the step
+        // is used
         pageAfter = page,
         ...rest
       } = JSON.parse(new TextDecoder().decode(sections[i + 1])) as SavedStepHead
@@ -247,7 +250,10 @@ function oldParentIdOf({ removed, before }: NodeEdit): string | undefined {
   return parentIndex && guidKey(parentIndex.guid)
 }
 
-/** Returns the ids of a removed layer's former ancestors. `edits` contains those that the same step removed. */
+/**
+ * Returns the ids of a removed layer's former ancestors, nearest first. Ancestors that the same step removed are found
+ * in `edits`.
+ */
 function findRemovedAncestors(edits: Edits, edit: NodeEdit): readonly string[] {
   const keys = new Set<string>()
   let at: NodeEdit | undefined = edit
@@ -260,7 +266,7 @@ function findRemovedAncestors(edits: Edits, edit: NodeEdit): readonly string[] {
   return [...keys, ...(at?.ancestors ?? [])]
 }
 
-/** Encodes the message that sets all values of a step as they were before it or after it. */
+/** Encodes a message that sets everything the step changed to its state before or after the step. */
 function encodeStepValues(doc: Doc, edits: CompactEdits, side: 'before' | 'after'): Uint8Array {
   const { whole, rows } = edits
   const dense = new MessageBlobs(doc.blobs)
@@ -304,7 +310,7 @@ function addFieldToChange(change: NodeChange, field: string, value: unknown, blo
   else Object.assign(change, mapBlobIndices(MODEL, { [field]: value }, blobs.index))
 }
 
-/** Returns the edits of a saved step, which its two messages describe. */
+/** Reconstructs the edits of a saved step from its undo and redo messages. */
 function editsFromMessages(doc: Doc, undoMessage: Message, redoMessage: Message): Edits {
   const pooled = (message: Message) => {
     const pool = BlobPool.fromItems((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))

@@ -92,7 +92,7 @@ export interface StepsHost {
 
 type WriteKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
 
-/** The write that is open, with everything that its undo step will contain. */
+/** The write that is currently open, with everything that is needed to create its undo step. */
 interface OpenWrite {
   kind: WriteKind
   write: Write
@@ -115,16 +115,16 @@ const MAX_STEPS = 500
 const MAX_HISTORY_BYTES = 64 << 20
 
 /**
- * The open write, of which there is at most one, and the undo histories of the user and of agents. History 0 is the
- * user's.
+ * Manages writes to the document and their undo steps. At most one write is open at a time. The user and agents have
+ * separate undo histories; history 0 is the user's.
  */
 export class Steps {
   #open: OpenWrite | null = null
   #undoHistories = new Map<number, Step[]>()
   #redoHistories = new Map<number, Step[]>()
   /**
-   * The number of nodes that the last step changed. The next change log is created for as many, since steps are often
-   * similar.
+   * The number of nodes that the last step changed. The next change log is created with space for as many, since steps
+   * are often similar.
    */
   #lastChangeCount = 0
   /**
@@ -147,9 +147,9 @@ export class Steps {
     read: (guid) => this.#findRemovingStep(guidKey(guid))?.edits.whole.get(guidKey(guid))?.removed,
     write: (guid, { parentIndex, transform, ...fields }, isFitted) => {
       const step = this.#findRemovingStep(guidKey(guid))
-      // Undo restores a deleted layer in its old parent and position, even if another user has moved it to another
-      // parent meanwhile. A group's position is also kept if only its contents have changed it, because undo restores
-      // layers relative to the old one.
+      // If another user has moved a deleted layer to another parent, undo still restores the layer in its old parent
+      // and position. A group's position is also kept if only changes to its contents have moved it, because undo
+      // restores layers relative to the old position.
       const isKept = parentIndex || !transform || (isFitted && step?.edits.movesLayersOf(guid))
       const place = isKept ? {} : { transform }
       if (step) step.edits = step.edits.withUpdatedRemovedLayer(guidKey(guid), { ...fields, ...place })
@@ -167,10 +167,7 @@ export class Steps {
   get isDragWriting(): boolean {
     return this.#open?.kind === 'gesture' && !this.#open.preview
   }
-  /**
-   * The function that ends a preview, for example of simplifying a path, while the preview keeps the write open. Null
-   * if there is none.
-   */
+  /** Closes the preview that keeps the write open, for example that of a simplified path. Null without a preview. */
   get preview(): (() => void) | null {
     return this.#open?.preview ?? null
   }
@@ -202,7 +199,7 @@ export class Steps {
     const { selection, pageKey } = this.host
     const selBefore = [...selection]
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
-    // some kinds of writes need the layers without the animation that is shown at the moment, which this removes
+    // some kinds of writes need the layers without the animation that is currently shown, and this update removes it
     if (doc.animation?.shows) this.host.updateDerivedState()
     return write
   }
@@ -241,7 +238,7 @@ export class Steps {
       return fn(write)
     } catch (error) {
       doc.replacedRecords = null
-      // `fn` may have ended the open write itself
+      // `fn` may have ended the open write itself, so there is nothing to revert
       if (this.write !== write) throw error
       doc.batch(() => {
         const records = replaced.records.splice(from).reverse()
@@ -320,10 +317,10 @@ export class Steps {
   }
 
   /**
-   * Runs a write of a prototype that is being played. It changes only the player's copy of the document, without
-   * notifying anyone or adding an undo step. Returns the edits, which `revertPrototypeWrite` can revert, or null if
-   * another write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents
-   * must be stored. Other results of layout needn't be, as they are computed again.
+   * Runs a write of a running prototype. It changes only the local document: other users aren't notified, and no undo
+   * step is added. Returns the edits, which `revertPrototypeWrite` can revert, or null if another write is open.
+   * `resizesContainers`: whether the write resizes containers, so that the new positions of their contents must be
+   * stored. Other layout results aren't stored, as they can be computed again.
    */
   runPrototypeWrite(fn: (write: Write) => void, resizesContainers = false): Edits | null {
     if (this.#open) return null
@@ -340,7 +337,7 @@ export class Steps {
 
   /**
    * Reverts a write of `runPrototypeWrite`, except for values that were changed since. Returns the edits of this
-   * reversal. Passing them to `revertPrototypeWrite` repeats the write.
+   * reversal. To repeat the write, pass them to `revertPrototypeWrite`.
    */
   revertPrototypeWrite(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host
@@ -390,7 +387,8 @@ export class Steps {
     const history = this.#list(this.#undoHistories, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      // the user may have written between two writes of an agent's step, as the agent has a history of its own
+      // an agent has a history of its own, so the user may have changed the same layers between two writes of the
+      // agent's step
       const isAnswer = open.history !== 0
       const merged = mergeStepEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
       newest.edits = new CompactEdits(merged)
@@ -439,9 +437,9 @@ export class Steps {
   }
 
   /**
-   * Begins a write that can continue a series of steps with the same label, such as typing. `mergeIntoLast`: it is
-   * merged with the last step. `goesOn` without `mergeIntoLast`: it becomes a separate step that is undone together
-   * with the last one.
+   * Begins a write that can continue a series of steps with the same label, such as typing. `mergeIntoLast`: the write
+   * is merged into the last step. `undoWithLast` alone: the write becomes a separate step, but is undone together with
+   * the last one.
    */
   txnBeginRun(label: string, mergeIntoLast: boolean, undoWithLast = mergeIntoLast): Status {
     if (this.#open) return E_BUSY
@@ -484,7 +482,7 @@ export class Steps {
     if (this.#open) return E_BUSY
     const history = options.undoTo
     const newest = this.#undoHistories.get(history)?.at(-1)
-    // an agent's writes are merged into one step; in the user's history, only if no other step came in between
+    // an agent's writes can be merged into one step, but in the user's history only if no other step came in between
     const joins = options.merge && newest?.actor === agentId ? newest : null
     this.begin('actor', options.label, { actor: agentId, history, joins })
     return OK
@@ -612,12 +610,12 @@ export class Steps {
   }
 
   /**
-   * Reverts a step, except for values that other users have changed since. Returns what undo changed in `change`, or
-   * null there if that was nothing.
-   * `earlierSteps`: the steps that can be undone after this one.
-   * `changedByOthers`: ids of layers that other users have changed. Undo doesn't delete them if the step created them.
-   * Without this set, each created layer is compared with its state after the step.
-   * `stepTime`: when the step was made, or undefined for redo.
+   * Reverts a step, except for values that other users have changed since. In the result, `change` describes what undo
+   * changed, or is null if that was nothing.
+   * - `earlierSteps`: the steps that can be undone after this one.
+   * - `changedByOthers`: ids of layers that other users have changed. Undo doesn't delete them if the step created
+   *   them. Without this set, each created layer is compared with its state after the step.
+   * - `stepTime`: when the step was made, or undefined for redo.
    */
   private revertStep(
     { edits: kept }: Step,
@@ -632,7 +630,7 @@ export class Steps {
     const sizes = instanceSizesToKeep(doc, made)
     const returned = this.#layersDeletedWithParent.restoreMovedLayers(doc, made)
     revertEdits(doc, made, createdLayersChangedSince(doc, made, changedByOthers), stepTime)
-    // groups that other users made of the step's layers may be empty now
+    // other users may have grouped layers of this step, and these groups may be empty now
     if (!whole) removeEmptiedGroups(doc, trace)
     this.host.updateDerivedState()
     if (restoreInstanceSizes(doc, sizes)) this.host.updateDerivedState()
@@ -752,8 +750,8 @@ export class Steps {
 const MAX_ORIGIN_MOVES = 50
 
 /**
- * Marks the changes of an undo that revert results of layout, so that they don't count as the user's changes either. If
- * the undone step moved the origin of a group, also notes that undo has moved it back.
+ * Marks changes of an undo that only revert layout results, so that they don't count as changes by the user. If the
+ * undone step moved the origin of a group, also records that undo has moved it back.
  */
 function markRevertedLayout(doc: Doc, undoneEdits: Edits, undoLog: IndexedChangeLog) {
   for (const [key, { shift, laid }] of undoneEdits) {
@@ -828,8 +826,8 @@ function removeOldSteps(history: Step[]) {
 // ---------------------------------------------------------------- when a design was last edited
 
 /**
- * Fields that don't count as an edit of the design. If its status did, setting the status would immediately mark the
- * design as changed since.
+ * Fields whose changes don't count as edits of a design. If setting a design's status counted, the design would
+ * immediately be marked as changed since its status was set.
  */
 const FIELDS_WITHOUT_EDIT_TIME = new Set([
   'pluginData',
@@ -841,8 +839,8 @@ const FIELDS_WITHOUT_EDIT_TIME = new Set([
 ])
 
 /**
- * Whether the changes to a layer don't count as an edit. Sizes and positions computed by layout don't, as they may
- * result from an earlier change elsewhere.
+ * Whether none of the changes to a layer counts as an edit. Sizes and positions that only layout changed don't count,
+ * as they may result from an earlier change elsewhere.
  */
 function isNoDesignEdit({ before, laid }: NodeChangeLog): boolean {
   for (const field in before) if (!FIELDS_WITHOUT_EDIT_TIME.has(field) && !laid?.includes(field)) return false
@@ -888,10 +886,13 @@ function addContainingDesigns(
  * seconds.
  */
 const MANY_CHANGED_LAYERS = 500
-/** Maximum age in seconds of the time of the last edit, after large steps. Users see it rounded to minutes. */
+/**
+ * After large steps, the stored time of the last edit may be out of date by this many seconds. Users see it rounded to
+ * minutes.
+ */
 const MAX_EDIT_TIME_LAG_SECONDS = 10
 
-/** Stores the current time as that of the last edit, in all designs that a step has changed. */
+/** Sets the time of the last edit to now, for all designs that a step has changed. */
 function updateEditTimes(doc: Doc, changeLog: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
   const lag = changeLog.size > MANY_CHANGED_LAYERS ? MAX_EDIT_TIME_LAG_SECONDS : 1
@@ -906,8 +907,8 @@ function updateEditTimes(doc: Doc, changeLog: IndexedChangeLog) {
 }
 
 /**
- * Updates the time of the last edit after undo. Undo has restored an old time. If a design's status was set after that,
- * the design would count as unchanged since, although undo has just changed it.
+ * Updates the time of the last edit after undo. Undo has restored an old time, although it has just changed the design.
+ * If the design's status was set after that old time, the design would wrongly count as unchanged since.
  */
 function updateEditTimesAfterUndo(doc: Doc, changeLog: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
@@ -924,8 +925,8 @@ function updateEditTimesAfterUndo(doc: Doc, changeLog: IndexedChangeLog) {
 }
 
 /**
- * Stores the current time as that of the last edit, in all designs that contain these layers and have a status. This is
- * for library updates, which change how instances look but not the design's own records.
+ * Sets the time of the last edit to now, for all designs that contain these layers and have a status. Used for library
+ * updates, which change how instances look but not the design's own records.
  */
 export function updateEditTimesAround(doc: Doc, layers: Iterable<DocNode>) {
   const designs = new Set<DocNode>()
@@ -940,7 +941,7 @@ function setEditTime(doc: Doc, design: DocNode, now: number) {
   const lastEditedAt = Math.max(now, (sectionStatusInfo?.lastUpdateUnixTimestamp ?? -1) + 1)
   if (editInfo?.lastEditedAt === lastEditedAt) return
   const stamped = { ...editInfo, lastEditedAt }
-  // a status shows whether its design has changed since, so this change must be reported
+  // users see whether a design has changed since its status was set, so this change must be sent to them
   if (design.rec.sectionStatusInfo) doc.setFields(design, { editInfo: stamped })
   else doc.storeEditTime(design, stamped)
 }

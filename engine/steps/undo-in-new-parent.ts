@@ -53,8 +53,9 @@ export function findPositionsToRestore(
     if (place) places.set(node, place)
     const { shift, still = {}, corner, after = {} } = edit
     if (!shift) continue
-    // Only for steps of former versions, which moved a group's origin together with the layer at its edge. The layer's
-    // position in the group is then unchanged, and its old position on the page follows from that of the group.
+    // This is only for steps of former versions. When the user moved a layer at the edge of a group, these versions
+    // moved the group's origin along with it. So the layer's position in the group is unchanged, and its old position
+    // on the page follows from that of the group.
     const space = after.transform
       ? corner && multiply(corner, after.transform)
       : node && childrenToPageTransform(node)

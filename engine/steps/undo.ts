@@ -90,8 +90,8 @@ export function revertEdits(
   const back = new Set<DocNode>()
   doc.batch(() => {
     for (const edit of removed) {
-      // Parents are restored before their children. If the step had moved a layer before it removed it, the layer's
-      // parent is the original one.
+      // Parents are restored before their children. A layer that the step first moved and then removed returns to its
+      // original parent.
       const missing = new Set<NodeEdit>()
       for (let at: NodeEdit | undefined = edit; at?.removed && !doc.node(at.removed.guid); ) {
         if (missing.has(at)) break
@@ -104,7 +104,8 @@ export function revertEdits(
     for (const edit of removed) {
       const node = doc.node(edit.removed!.guid)!
       if (!node.rec.isSoftDeleted || edit.removed!.isSoftDeleted) continue
-      // the component was only hidden and not deleted, because another user had created an instance of it
+      // The component was only hidden and not deleted, because another user had created an instance of it. So it is
+      // shown again.
       const { parentIndex, transform } = withExistingParent(doc, edit, edits)
       doc.setFields(node, { parentIndex, transform, isSoftDeleted: undefined })
     }
@@ -220,9 +221,9 @@ export function removeEmptiedGroups(doc: Doc, undoLog: IndexedChangeLog) {
 }
 
 /**
- * Returns the current sizes of a step's instances that other users have resized since, or moved to another parent. Undo
- * restores the old record of an instance, which may contain no size: the instance is then as large as its component. So
- * its current size must be set again afterwards (`restoreInstanceSizes`).
+ * Returns the sizes that instances must keep after undo: those that other users have resized since the step, or moved
+ * to another parent. Undo restores the old record of an instance, which may contain no size, and the instance would
+ * then be as large as its component. So `restoreInstanceSizes` sets these sizes again afterwards.
  */
 export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
@@ -232,7 +233,8 @@ export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector
     if (!node || (before.type ?? node.type) !== 'INSTANCE') continue
     const isOurs = !after?.size || !hasOtherValue(node, after, 'size')
     const isResized = !isOurs && !isChangedOnlyByLayout(node.rec, node.parent?.rec, after, 'size')
-    // a detached instance may have filled its parent, and so have a size that its old record doesn't contain
+    // a detached instance may have got its size by filling its parent, and then its old record doesn't contain that
+    // size
     const isDetached = isOurs && !!after?.size && before.type === 'INSTANCE'
     if (isResized || isDetached || hasOtherParentSince(node, edit)) sizes.set(node, node.size)
   }
@@ -240,8 +242,8 @@ export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector
 }
 
 /**
- * Sets the sizes of instances again that undo has lost, except where an instance fills its parent. Returns true if the
- * size of any instance changed.
+ * Restores the sizes that instances have lost through undo, except where an instance fills its parent. Returns true if
+ * the size of any instance changed.
  */
 export function restoreInstanceSizes(doc: Doc, sizes: ReadonlyMap<DocNode, Vector>): boolean {
   let isChanged = false
@@ -283,9 +285,9 @@ function takeComponentRemovals(plan: PlannedFields): PlannedFields {
 const POSITION_FIELDS = ['parentIndex', 'transform', 'size', ...STANDING_FIELDS] as const
 
 /**
- * Undo of creating a component moves the original layers out of it. Returns the current positions of these layers, by
- * component. If the component has to stay because other users have instances of it, the layers are put back, as it
- * would be empty without them.
+ * Returns the current positions of layers in components that the step created, by component. Undo moves these layers
+ * out of the component again. But if the component has to stay because other users have instances of it, the layers are
+ * put back, as it would be empty without them.
  */
 function positionsInNewComponents(
   nodes: readonly DocNode[],
@@ -333,8 +335,8 @@ function restoreSlotReferences(instance: DocNode, edits: Edits) {
 }
 
 /**
- * Adapts the edits of layers that the step took out of a group which doesn't exist any more. Undo then moves them into
- * the group's former parent, to the same position on the page.
+ * Adapts the edits of layers that the step took out of a group, if the group doesn't exist any more. Undo then moves
+ * the layers to their old position on the page, but into the parent that the group was in.
  */
 function adaptToMissingGroups(doc: Doc, edits: Edits): Edits {
   let result = edits
@@ -377,7 +379,6 @@ function withExistingParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange 
   return rec
 }
 
-/** Whether the planned fields move a node to another parent. */
 const changesParent = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
   !!fields.parentIndex && hasOtherParent(rec, fields)
 
@@ -436,7 +437,7 @@ function fieldsToRestore(
       if (place !== null) fields.transform = place
       else if (fit) fields.transform = multiply(edit.before!.transform ?? IDENTITY_MATRIX, fit)
     } else if (field === 'size') {
-      // the step didn't resize this text, and only remembers the size that belongs to its position
+      // skip the size if the step didn't resize this text, and only stored the size that belongs to its position
       if (rec.type === 'TEXT' && deepEqual(edit.before!.size, edit.after!.size)) continue
       if (isEmptiedSince(node, edit)) continue
       const size =
@@ -445,14 +446,14 @@ function fieldsToRestore(
     } else if (field === 'parentIndex' && isStillInStepParent(node, edit))
       fields.parentIndex = before.parentIndex
   }
-  // other users have put the layer into another parent, in which the old position would be wrong
+  // if other users have put the layer into another parent, the old position would be wrong there
   if (!isAdrift && hasOtherParentSince(node, edit) && !wasReorderedInOldParent(node, edit))
     delete fields.transform
   if ('transform' in fields || 'size' in fields) {
     const size = sizeOfRestoredPosition(node, edit, fields)
     if (size) fields.size = size
   }
-  // the layer is named after its text, which now also contains what other users typed
+  // the layer is named after its text, so update the name if the text now also contains what other users typed
   if ('name' in before && 'textData' in before && rec.autoRename && hasOtherValue(node, after, 'textData')) {
     const text = ('textData' in fields ? fields.textData : rec.textData) as TextData | undefined
     fields.name = layerNameFromText(text?.characters ?? '') || rec.name
@@ -461,10 +462,10 @@ function fieldsToRestore(
 }
 
 /**
- * Returns the size that undo writes to a text whose position depends on it, as in a centred text. Position and size in
- * the record must belong together: layout moves the text by the difference between this size and that of its present
- * characters. So if other users have moved the text or changed its characters since the step, undo restores both or
- * neither. This doesn't apply to a side whose length doesn't move the text.
+ * Returns the size that undo writes to a text whose origin moves when its characters change, such as a centred text. In
+ * the record of such a text, position and size belong together: layout moves the text by the difference between this
+ * size and that of its current characters. So if other users have moved the text or changed its characters since the
+ * step, undo restores both or neither. An axis on which the origin doesn't move is exempt.
  */
 function sizeOfRestoredPosition({ rec, parent }: DocNode, edit: NodeEdit, fields: Partial<NodeChange>) {
   const { size } = rec
@@ -494,8 +495,8 @@ function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boo
 }
 
 /**
- * Returns how far a group's origin is from where a step put it, if only other users' changes to layers at its edge have
- * moved it since. Null if the group itself was moved.
+ * Returns how far other users have moved a group's origin since a step, by changing layers at the group's edge. Null if
+ * the group itself was moved as well.
  */
 function originMoveByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEdit): Matrix | null {
   const left = after?.transform
@@ -520,7 +521,7 @@ function groupOriginMoveSince(
   if (!corner || !parent) return null
   const by = impliedOriginMove(rec, transform, corner, groupToPageTransform(parent))
   if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
-  // the group as a whole may have been moved too, so the known shifts of its origin are added up instead
+  // the group as a whole may have been moved too, so compare with the sum of the known moves of its origin instead
   const fits = doc.remoteOriginMoves.get(parent.key) ?? []
   let sum = { x: 0, y: 0 }
   for (const { x, y } of fits.toReversed()) {
@@ -623,8 +624,8 @@ function planPositionsBeforeAutoLayout(
 }
 
 /**
- * Plans new positions for the children of a group whose origin undo moves back. Without them, layers that other users
- * have moved or added since would move on the page together with the origin.
+ * Plans new positions for the children of a group when undo moves the group's origin back. Otherwise, layers that other
+ * users have moved or added since would move on the page together with the origin.
  */
 function compensateOriginMove(
   group: DocNode,
@@ -647,8 +648,8 @@ function compensateOriginMove(
 }
 
 /**
- * Removes changes of the parent from the plan that aren't possible: the old parent doesn't exist any more, or a layer
- * would end up inside itself.
+ * Removes impossible changes of the parent from the plan: those where the old parent doesn't exist any more, or where a
+ * layer would end up inside itself.
  */
 function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
   const planned = (node: DocNode) => plan.get(node)?.parentIndex as NodeChange['parentIndex']
@@ -659,7 +660,7 @@ function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
     for (let depth = 0; up && up !== node && depth < MAX_ANCESTORS; depth++) up = parentOf(up)
     return up === node
   }
-  // a layer that keeps its parent can make the planned move of another one impossible
+  // a layer that has to keep its parent can make another planned move impossible, so repeat this until nothing changes
   for (let again = true; again; ) {
     again = false
     for (const [node, fields] of plan) {
@@ -673,8 +674,8 @@ function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
 }
 
 /**
- * Undo removes a frame or group that the step created, and returns the layers in it to their old parent. If that parent
- * doesn't exist any more, this plans to put the layers next to the frame or group instead.
+ * Plans moves out of a frame or group that the step created, and that undo will remove. This is only for layers whose
+ * old parent doesn't exist any more: they are put next to the frame or group instead.
  */
 function planMovesOutOfCreatedLayers(
   doc: Doc,
@@ -692,7 +693,7 @@ function planMovesOutOfCreatedLayers(
     else leaving.set(top, [node])
   }
   for (const [top, nodes] of leaving) {
-    // without a parent, there is nothing to put the layers into: another user has deleted it, and will send a new one
+    // if another user has deleted the parent of this frame or group, wait until that user's changes bring a new one
     if (!top.parent) continue
     for (const node of nodes) delete plan.get(node)!.transform
     planInsertBefore(top, nodes.sort(compareSiblings), plan)
@@ -700,9 +701,9 @@ function planMovesOutOfCreatedLayers(
 }
 
 /**
- * Undo removes a frame or group that the step created, and returns the layers in it to their old order. If other users
- * have put layers next to the group since, that order is outdated. The returning layers are then put where the group
- * is. So if a layer was added in front of the group, it is in front of them as well.
+ * Corrects the order of layers that undo takes out of a frame or group which the step created. Usually, they return to
+ * their old index. But if other users have put layers next to the frame or group since, that index is outdated, and the
+ * layers are put where the frame or group is. So a layer that was added in front of the group is also in front of them.
  */
 function keepOrderWithAddedLayers(
   doc: Doc,

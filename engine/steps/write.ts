@@ -33,8 +33,8 @@ export class Write {
   }
 
   /**
-   * The number of functions that `onCancel` has registered so far. If a part of the write fails, only those
-   * registered since its start have to run.
+   * The number of functions registered by `onCancel` so far. If only a part of the write fails, the functions that were
+   * registered before that part don't run.
    */
   get cancelCallbackCount(): number {
     return this.#takeBack.length
@@ -45,8 +45,8 @@ export class Write {
   }
 
   /**
-   * Sets fields of a node. A position is the one that the user sees. For a group, that is its visible corner, which can
-   * differ from the origin in its record.
+   * Sets fields of a node. `transform` is the position that the user sees: for a group, that of its visible corner,
+   * which can differ from the origin in its record.
    */
   set(node: DocNode, fields: Partial<NodeChange>, keepChildrenInPlace = false) {
     hooks.beforeWrite(this, node, fields, keepChildrenInPlace)
@@ -57,8 +57,8 @@ export class Write {
   }
 
   /**
-   * Sets fields of a node. Unlike in `set`, a group's position is that of its recorded origin. This is for scaling and
-   * resizing a group with all its contents, which starts from their records.
+   * Sets fields of a node like `set`, except that the `transform` of a group refers to its recorded origin. Used for
+   * scaling and resizing a group with all its contents, which starts from their records.
    */
   setRecordedFields(node: DocNode, fields: Partial<NodeChange>, keepChildrenInPlace = false) {
     hooks.beforeWrite(this, node, fields, keepChildrenInPlace)
@@ -73,7 +73,7 @@ export class Write {
 
   /**
    * Records which text a layer showed before the write, if its own record contained none. If other users are typing in
-   * it at the same time, their characters are merged based on this text.
+   * the layer at the same time, this text is the common base for merging their characters.
    */
   noteShownText(node: DocNode, fields: Partial<NodeChange>) {
     const notes = this.doc.trace?.get(node)
@@ -81,15 +81,15 @@ export class Write {
   }
 
   /**
-   * Records from which layer of an instance a new layer was created, when the instance is detached. Changes that other
-   * users still make to the old layer are then applied to the new one.
+   * Records that a new layer was created from a layer of an instance, when the instance was detached. Changes that
+   * other users still make to the old layer are then applied to the new one.
    */
   noteCopiedFrom(node: DocNode, shown: DetachedLayer) {
     const notes = this.doc.trace?.get(node)
     if (notes?.created) notes.madeOf = shown
   }
 
-  /** Sets fields of a layer as the user sees it. The layer can also be inside an instance. */
+  /** Changes the values that the user sees in a layer. For a layer inside an instance, they are stored as overrides. */
   setVisibleFields(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
     this.doc.completePendingLayout(layer.node)
     return hooks.writeVisibleFields(this, layer, fields, keepChildren)
@@ -119,7 +119,7 @@ export class Write {
 
   /** Removes several nodes, some of which may be inside others. */
   removeAll(nodes: readonly DocNode[]) {
-    // components are removed one after another, because each is only hidden if remaining layers still use it
+    // components are removed one after another, because a component is only hidden if remaining layers still use it
     const alone = (node: DocNode): boolean => !isInstantiable(node) && node.nodes.every(alone)
     if (nodes.every(alone)) this.#removeSubtrees(nodes)
     else for (const node of nodes) if (this.doc.node(node.key) === node) this.remove(node)
@@ -160,8 +160,8 @@ export class Write {
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.completePendingLayout(node)
       if (!node.parent || node.parent === parent) continue
-      // `beforeWrite` prepares the old parent for a change of its list of children; once is enough for all layers that
-      // leave it
+      // `beforeWrite` prepares the old parent for a change of its children, which is needed only once for all layers
+      // that leave it
       if (!left.has(node.parent)) hooks.beforeWrite(this, node.parent, null, false)
       left.add(node.parent)
       hooks.beforeWrite(this, node, PARENT_CHANGE, false)
@@ -195,8 +195,7 @@ export class Write {
   }
 
   /**
-   * Sorts all children of a parent into this order. If possible, only the nodes in `batchIfManyMoves` get new position
-   * keys.
+   * Sorts all children of a parent into this order. If possible, only the nodes in `movedNodes` get new position keys.
    */
   reorderChildren(parent: DocNode, order: readonly DocNode[], movedNodes: ReadonlySet<DocNode>) {
     if (!movedNodes.size) return

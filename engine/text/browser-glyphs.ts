@@ -15,11 +15,11 @@ const SPACE_BELOW = 0.6
 const SPACE_BESIDE = 0.2
 const HEIGHT = Math.ceil(EM * (SPACE_ABOVE + SPACE_BELOW))
 /**
- * Width of the canvas in pixels, enough for about thirty characters. Reading pixels back takes the browser as long for
- * one character as for all.
+ * Width in pixels of the canvas on which characters are drawn, enough for about thirty. They are drawn together,
+ * because reading the pixels back takes the browser as long for one character as for all.
  */
 const CANVAS_WIDTH = 3000
-/** Scripts in which letters change their form depending on their neighbours, so that a whole word is drawn at once. */
+/** Scripts in which letters change their form depending on their neighbours. Their words are drawn as a whole. */
 const JOINING_SCRIPTS = /[\u0600-\u08ff\u0900-\u0dff\u0f00-\u109f\u1780-\u18af\ufb50-\ufdff\ufe70-\ufefc]/
 
 /** Chinese and Japanese characters, which are one em wide in all fonts. */
@@ -94,7 +94,8 @@ export class BrowserGlyphs {
       const pen = getMeasuringContext()!
       pen.font = this.#font
       const isBlank = !text.trim()
-      // Measuring is slow, because the browser searches for a font for each character
+      // Square characters aren't measured, because measuring is slow: the browser searches for a font for each
+      // character
       const advance = SQUARE.test(text) ? 1 : pen.measureText(text).width / EM
       const piece = { text, advance, outline: isBlank ? EMPTY_PATH : null }
       if (!isBlank) this.#unseen.add(piece)

@@ -72,7 +72,7 @@ function decorationBoxesOf(
   const { under, kind } = decoration
   const thickness =
     decoration.thickness ?? Math.max(1, (under ? metrics.underlineThickness : metrics.strikeThickness) * size)
-  // Fonts give the middle of the line, but an offset set by the user is the underline's upper edge
+  // An offset set by the user refers to the underline's upper edge, but the font's own offset to the middle of the line
   const y = under
     ? line.baseline + (decoration.offset ?? metrics.underlineOffset * size - thickness / 2)
     : line.baseline - metrics.strikeOffset * size - thickness / 2

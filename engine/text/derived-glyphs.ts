@@ -45,7 +45,7 @@ function glyphsOfText(layer: Layer): DerivedTextData | null {
   const { size } = layer.laid
   const known = findStoredGlyphs(layer, setting.stamp, size)
   if (setting.lacksFont || (known && boxFitOf(known, size) === BoxFit.SAME_BOX)) return known
-  // A font for some characters is missing or still loading: keep the stored glyphs rather than replace them with
+  // If a font for some characters is missing or still loading, keep the stored glyphs instead of replacing them with
   // substitutes
   if (setting.shapedText.lacksGlyphs && (known || texts().fonts.isWaiting)) return known
   const layout = textLayoutOf(layer)

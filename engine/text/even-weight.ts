@@ -4,9 +4,9 @@ const inks = new WeakMap<CanvasKit, Map<number | string, Shader>>()
 const MAX_SHADERS = 4096
 
 /**
- * Draws text in the plain colour of `paint` without adjusting its weight. The drawing library thins dark text and
- * thickens light text by up to a fifth, depending on its colour, which browsers don't. It can't do so if the colour
- * comes from a blend shader, which is therefore used here.
+ * Draws text in the plain colour of `paint` without adjusting its weight. The drawing library normally thins dark text
+ * and thickens light text by up to a fifth, which browsers don't. It can't do this if the colour comes from a blend
+ * shader, so this function uses one.
  */
 export function drawWithColorShader(kit: CanvasKit, paint: Paint, draw: () => void) {
   paint.setShader(colorShaderOf(kit, paint.getColor()))
@@ -28,14 +28,17 @@ function colorShaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
     // The shader is opaque; the paint's own opacity still applies
     const color = kit.Shader.MakeColor(kit.Color4f(r, g, b, 1), kit.ColorSpace.SRGB)
     if (!color) return null
-    // Blending the colour with itself doesn't change it
+    // Blends the colour with itself, which doesn't change it, only to get a blend shader
     own.set(key, (shader = kit.Shader.MakeBlend(kit.BlendMode.SrcOver, color, color)))
     color.delete()
   }
   return shader
 }
 
-/** Returns a number for colours with eight bits per channel, which is much faster to create than a string. */
+/**
+ * Returns the cache key of a colour. For colours with eight bits per channel, this is a number, which is much faster to
+ * create than a string.
+ */
 function colorKeyOf(r: number, g: number, b: number): number | string {
   const [red, green, blue] = [Math.round(r * 255), Math.round(g * 255), Math.round(b * 255)]
   const isWhole =

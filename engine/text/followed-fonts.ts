@@ -25,9 +25,9 @@ function fontVariableBindings(doc: Doc, text: Fields) {
 }
 
 /**
- * Updates the variable bindings of a text's differently styled runs when the font of the whole text changes from
- * `before` to `after`. A run stays bound for the part of the font that it shares with the text: a bold word keeps its
- * weight, but takes the family of each variable mode.
+ * Updates the font variable bindings of runs with their own style, when the font of the whole text changes from
+ * `before` to `after`. A run stays bound for the part of the font that it shares with the text. For example, a bold
+ * word keeps its weight, but its family still follows the variable.
  */
 export function withUpdatedFontBindings(doc: Doc, data: TextData, before: Fields, after = before): TextData {
   if (!data.styleOverrideTable?.length) return data

@@ -73,8 +73,8 @@ function parseFontFile(file: DataView, index: number): FontFileInfo | null {
 }
 
 /**
- * Extracts one font from a collection, for the drawing library, which only reads the first one. Puts the font's table
- * directory in front of the whole collection instead of copying its tables.
+ * Extracts one font from a font collection, because the drawing library only reads the first font of a file. Puts the
+ * font's table directory in front of the whole collection instead of copying its tables.
  */
 export function extractFromCollection(bytes: Uint8Array, index: number): Uint8Array {
   const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)

@@ -36,9 +36,9 @@ export class Fonts {
   private pendingRequests = new Map<string, { family: string; style: string }>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
-  /** By font: whether Latin text can be shaped without combining marks, which is faster. */
+  /** For each font, whether plain Latin text can be shaped without the rules for combining marks, which is faster. */
   private uncomposed: boolean[] = []
-  /** By font: whether some glyphs have their own colours, such as emoji. */
+  /** For each font, whether some glyphs have their own colours, such as emoji. */
   private colored: boolean[] = []
   private pageLetters = new Map<string, BrowserGlyphs | null>()
   private drawn = new Map<FaceInstance, BrowserGlyphs>()
@@ -48,9 +48,15 @@ export class Fonts {
   /** Fonts that were found for single characters that no usual fallback font has. */
   private foundForCharacters = new Map<Face, Binding>()
   private searchedFamilies = new Set<string>()
-  /** Increases whenever a family and style gets another font. Text layouts from an older version may be outdated. */
+  /**
+   * Increases whenever a family and style gets another font. Texts that were laid out with an older version may be
+   * outdated.
+   */
   version = 1
-  /** The `version` before the last change that replaced a font already in use. */
+  /**
+   * The value of `version` before a font that was already in use was last replaced. Texts that were laid out later stay
+   * up to date, provided that they use no substitute fonts.
+   */
   reboundVersion = 0
   /** Whether only the font family that ships with the application has been requested or loaded. */
   onlyBuiltIn = true
@@ -89,7 +95,7 @@ export class Fonts {
     this.onlyBuiltIn &&= isBundledFamily(family)
     this.missing.delete(key)
     this.pendingRequests.delete(key)
-    // The built-in fonts were already used for this family before they were registered for it
+    // The built-in fonts were already used for this family before they were registered for it, so no text changes
     if (shown?.face === face) return true
     this.version++
     this.onBound(family, style)
@@ -206,7 +212,7 @@ export class Fonts {
         resolveAxisValues(face, axisValuesOfStyle(face, style), size),
       )
       if (!this.hasGlyphsFor(instance, cluster)) continue
-      // The built-in font has some emoji, but only in black
+      // The built-in font has some emoji, but only in black, so request a better font
       if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular')
       return instance
     }
@@ -237,7 +243,7 @@ export class Fonts {
 
   /**
    * Looks for any installed font with the character, once all usual fallback families have failed. Returns null while
-   * it is loading or if none exists.
+   * such a font is loading, or if there is none.
    */
   private findInstalledFontWith(cluster: string, size: number): FaceInstance | null {
     for (const { face, values } of this.foundForCharacters.values()) {
@@ -269,8 +275,8 @@ export class Fonts {
   }
 
   /**
-   * Returns a font instance that takes its glyphs from the browser's own text drawing, for characters that no loaded
-   * font has. Returns null outside browsers.
+   * Returns a font instance for characters that no loaded font has. Its glyphs are traced from the browser's own text
+   * drawing. Returns null outside browsers.
    */
   browserDrawnInstance(style: string): FaceInstance | null {
     const { weight, italic } = parseStyleName(style)

@@ -7,7 +7,7 @@
 /** Features that are always on and may replace glyphs before `ccmp` sees them. */
 const ALWAYS_ON = new Set(['rvrn', 'locl', 'rlig', 'liga', 'clig', 'calt', 'rclt', 'ltra', 'ltrm'])
 
-/** Whether `ccmp` never changes text that consists of these glyphs only. Returns false in doubt. */
+/** Whether `ccmp` never changes text that consists only of these glyphs. Returns false if that is uncertain. */
 export function canSkipGlyphComposition(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
   try {
     return !!gsub && new Substitutions(gsub, glyphs).featureNeverApplies('ccmp')
@@ -88,8 +88,8 @@ class Substitutions {
   }
 
   /**
-   * Reads the glyphs that a chained rule expects before, at and after its position. The table omits the first `implied`
-   * glyphs of the middle part.
+   * Reads the three glyph lists of a chained rule: the glyphs expected before its position, at it and after it. The
+   * table omits the first `implied` glyphs of the middle list.
    */
   private readSequences(at: number, implied: number): number[][] {
     const before = this.list(at)
@@ -98,7 +98,7 @@ class Substitutions {
     return [before, input, this.list(middle + 2 + input.length * 2)]
   }
 
-  /** Returns the positions in a coverage table at which the text's glyphs are listed. */
+  /** Returns the coverage indexes of the text's glyphs, which are their positions in the list of a coverage table. */
   private coverageIndexes(at: number): number[] {
     if (this.word(at) === 1) return this.list(at + 2).flatMap((glyph, i) => (this.glyphs.has(glyph) ? i : []))
     return this.glyphsInRanges(at).map(({ step, value }) => value + step)

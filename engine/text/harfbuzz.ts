@@ -255,8 +255,8 @@ export class HarfBuzz {
   }
 
   /**
-   * Places combining marks over or under their letters where the font doesn't do so. Many fonts do that only for Latin
-   * letters; the circumflex of a sigma, for example, would appear on the next letter.
+   * Places combining marks over or under their letters if the font doesn't. Many fonts do so only for Latin letters:
+   * the circumflex of a sigma, for example, would appear on the next letter.
    */
   private placeCombiningMarks(font: number, shaped: Shaped): void {
     const { ids, advances, clusters } = shaped

@@ -9,8 +9,8 @@ import { textCommands } from './text-commands.ts'
 import { textPathCommands } from './text-path-commands.ts'
 
 /**
- * Registers the text module's calls, commands and tools with the engine. Must run after the views are installed,
- * because it wraps their write hook.
+ * Registers the text module's calls, commands and tools with the engine. Must run after the modules whose hooks it
+ * wraps, such as `writeVisibleFields`.
  */
 export function installText(hooks: Hooks) {
   Object.assign(hooks.calls, textCalls)

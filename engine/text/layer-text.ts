@@ -57,7 +57,7 @@ export class LayerText {
     this.#fontsVersion = fonts.version
   }
 
-  /** Whether the fonts are still the ones this text was set in. False if another font was loaded that may affect it. */
+  /** Whether the text's fonts are up to date. False if a font was loaded since that may change how the text looks. */
   get hasCurrentFonts(): boolean {
     const { version, reboundVersion } = this.cache.fonts
     return (

@@ -15,7 +15,10 @@ export interface ParagraphMeasures {
   ends: number[]
   /** For each entry of `ends`: 1 if the line must end there, 0 if it may. */
   required: number[]
-  /** For each entry of `ends`: where the trailing spaces before it start. They may overhang the edge of the box. */
+  /**
+   * For each entry of `ends`: the index at which the trailing spaces before it start. These spaces may overhang the
+   * edge of the box.
+   */
   inked: number[]
   /** Width of the hyphen that appears when a line ends at a soft hyphen, by index in the paragraph. */
   hyphens: ReadonlyMap<number, number> | null
@@ -191,7 +194,8 @@ export function breakLines(
       if (cut >= inked[i]) break
       emit(cut, cut)
     }
-    // If the hyphen doesn't fit, the line ends at the previous possible break unless the next part of the word fits
+    // If the hyphen doesn't fit, the line ends at the previous possible break, unless the next part of the word fits as
+    // well
     const hyphen = hyphens?.get(ends[i])
     if (hyphen && fitting >= 0 && pens[inked[i]] - pens[from] + hyphen > left + WIDTH_TOLERANCE) continue
     fitting = i
@@ -221,8 +225,8 @@ export function balancedWidth(measures: ParagraphMeasures, maxWidth: number, fir
 }
 
 /**
- * Breaks a paragraph so that its last line isn't a single short word. Narrows up to four last lines until another word
- * moves down, if that is possible without an additional line.
+ * Breaks a paragraph so that its last line isn't a single short word. If it would be, narrows the last lines, up to
+ * four, until another word moves down. This is only done if it needs no additional line.
  */
 export function breakLinesAvoidingOrphan(
   measures: ParagraphMeasures,

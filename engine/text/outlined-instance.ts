@@ -4,8 +4,8 @@ import type { Face, FaceInstance } from './text-types.ts'
 let count = 0
 
 /**
- * Creates a font instance for text whose font file isn't available. Its glyphs exist only as outlines, which `outlined`
- * returns.
+ * Creates a font instance for text whose font file isn't available. Its glyphs exist only as outlines, which
+ * `getOutline` returns.
  */
 export const createOutlinedInstance = (
   face: Face,

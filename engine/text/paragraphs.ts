@@ -86,7 +86,7 @@ function kernAcrossStyles(cache: ShapeCache, before: ShapedPiece, after: ShapedP
   if (!/^[\p{L}\p{N}\p{P}]{2}$/u.test(pair)) return
   const { ids, advances, offsets } = cache.shape(instance, pair, false, features, featureKey)
   const last = shaped.ids.length - 1
-  // Skip ligatures and letters that change their form next to each other
+  // Skip pairs that form a ligature, and letters that change their form next to each other
   if (offsets || ids.length !== 2 || ids[0] !== shaped.ids[last] || ids[1] !== after.shaped.ids[0]) return
   const closer = advances[0] - shaped.advances[last]
   if (!closer) return
@@ -217,8 +217,8 @@ export function widthOf(pieces: readonly ShapedPiece[]): number {
 }
 
 /**
- * Whether letter spacing is added after a glyph: after the last glyph of a cluster, unless the cluster has no width,
- * like a soft hyphen.
+ * Whether letter spacing is added after a glyph. It is added after the last glyph of each cluster, except for clusters
+ * without width, such as a soft hyphen.
  */
 export function hasLetterSpacing(
   { clusters, advances }: Pick<Shaped, 'clusters' | 'advances'>,

@@ -107,7 +107,9 @@ export function bidiLevelsOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'):
   return { levels, rtl }
 }
 
-/** The part of a paragraph in one style that is being cut into pieces, and the result so far. */
+/**
+ * The text that is being cut into pieces, which is a part of a paragraph in one style, and the pieces created so far.
+ */
 interface ShapingContext {
   cache: ShapeCache
   text: string
@@ -119,14 +121,16 @@ interface ShapingContext {
 
 /** Flag: the font that the style names is missing, and another one replaces it. */
 export const HAS_SUBSTITUTE_FONT = 1
-/** Flag: some characters come from a fallback font, or from none. Loading another font may change them. */
+/**
+ * Flag: some characters come from a fallback font, or no font has them. Loading another font may change how they look.
+ */
 const HAS_FALLBACK_FONTS = 2
 /** Flag: no loaded font has some of the characters. */
 export const LACKS_GLYPHS = 4
 
 /**
- * Cuts a part of a paragraph in one style into pieces, shapes them and appends them to `shapedPieces`. Returns the
- * flags `HAS_SUBSTITUTE_FONT`, `HAS_FALLBACK_FONTS` and `LACKS_GLYPHS`.
+ * Cuts a part of a paragraph that has a single style into pieces, shapes them and appends them to `shapedPieces`.
+ * Returns the flags `HAS_SUBSTITUTE_FONT`, `HAS_FALLBACK_FONTS` and `LACKS_GLYPHS`.
  */
 export function shapeStyledText(
   cache: ShapeCache,
@@ -284,7 +288,7 @@ function caseRulesAt(text: string, index: number, isTurkish = false) {
   }
 }
 
-/** Matches lower-case letters including their combining marks, which must be shaped together with them. */
+/** Matches lower-case letters together with their combining marks, because both must be shaped together. */
 const SMALL_LETTERS = /(?:\p{Ll}\p{M}*)+/gu
 const LETTERS = /(?:\p{L}\p{M}*)+/gu
 

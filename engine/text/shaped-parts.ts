@@ -20,7 +20,7 @@ export function sliceShapedPiece(
   const first = rtl ? firstGlyphOf(clusters, to, true) : firstGlyphOf(clusters, from, false)
   const end = rtl ? firstGlyphOf(clusters, from, true) : firstGlyphOf(clusters, to, false)
   const [begins, follows] = rtl ? [end - 1, first - 1] : [first, end]
-  // One of the ends is inside a ligature
+  // If one of the ends is inside a ligature, the part must be shaped again
   if (clusters[begins] !== from || (clusters[follows] ?? text.length) !== to) return null
   if (unsafe && !isTrailingSpace) {
     if (unsafe[follows] && !isSpace(text.charCodeAt(to))) return null
@@ -30,8 +30,8 @@ export function sliceShapedPiece(
 }
 
 /**
- * Returns the index of the first glyph of a character; in right-to-left text, of the first glyph that belongs to an
- * earlier character.
+ * Returns the index of the first glyph of a character. In right-to-left text, returns that of the first glyph that
+ * belongs to an earlier character.
  */
 function firstGlyphOf(clusters: Uint32Array, index: number, rtl: boolean): number {
   let low = 0
@@ -45,8 +45,8 @@ function firstGlyphOf(clusters: Uint32Array, index: number, rtl: boolean): numbe
 }
 
 /**
- * Whether the first glyphs stay the same without the text before them. Shapes only the first few characters to find
- * out, because often just the kerning with a preceding space is lost.
+ * Whether the first glyphs of a part stay the same without the text before it. They often do, because only the kerning
+ * of a preceding space is lost. To find out, only the first few characters are shaped.
  */
 function keepsFirstGlyphs(cache: ShapeCache, piece: ShapedPiece, first: number, end: number) {
   const { shaped, text, instance, features, featureKey } = piece
@@ -61,8 +61,8 @@ function keepsFirstGlyphs(cache: ShapeCache, piece: ShapedPiece, first: number, 
 }
 
 /**
- * A range of another result of shaping. Its arrays are created on first use, since lines that are never painted don't
- * need them.
+ * The shaped glyphs of a part of a longer text. Their arrays are created on first use, since lines that are never
+ * painted don't need them.
  */
 class ShapedPart implements Shaped {
   readonly unsafe = null

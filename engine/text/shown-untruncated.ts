@@ -7,8 +7,8 @@ import type { Layer } from '../layer.ts'
 const untruncated = new WeakSet<object>()
 
 /**
- * Returns the key of a text in `untruncated`. Layers inside instances are recreated when needed, so their shown record
- * is used, which painting and editing share until the next change.
+ * Returns the object that represents a text in `untruncated`. A layer inside an instance is recreated when needed, so
+ * its shown record is used instead, which stays the same until the next change.
  */
 const untruncatedKeyOf = (text: Layer): object => (text.holder && text.whole) || text
 

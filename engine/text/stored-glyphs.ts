@@ -5,8 +5,8 @@ import type { Layer, Vector } from '../layer.ts'
 import { parseSourceId, roundLength } from './text-stamp.ts'
 
 /**
- * The stored glyph outlines of a document, by a hash (stamp) of the text and style they were made from. There is one
- * entry for each box size.
+ * The glyph outlines that are stored in a document, by a hash (stamp) of the text and style they were made from. If
+ * texts with the same stamp have boxes of different sizes, there is an entry for each size.
  */
 class StoredGlyphs {
   readonly #byStamp = new Map<string, DerivedTextData[]>()
@@ -61,8 +61,8 @@ export const keepGlyphs = (layer: Layer, letters: DerivedTextData) =>
   storedGlyphsIn(layer.node.doc).put(letters)
 
 /**
- * Returns all stored outlines found or created so far, to pass them to a document that takes over this document's
- * blobs.
+ * Returns all stored outlines that were found or created so far. They are passed to a document that takes over this
+ * document's blobs.
  */
 export const allStoredGlyphs = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
 export function addStoredGlyphs(doc: Doc, letters: readonly DerivedTextData[]) {

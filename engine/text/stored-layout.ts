@@ -125,7 +125,7 @@ function continuesRun(before: Glyph, glyph: Glyph, line: TextLine): boolean {
 
 /**
  * Maximum difference between the character indexes of neighbouring glyphs in a run, which allows for ligatures. A
- * larger one means that text of the other direction lies between them.
+ * larger difference means that there is text of the other direction between them.
  */
 const MAX_INDEX_STEP = 3
 

@@ -42,8 +42,8 @@ export interface StyleTarget {
     ref: string
     range: TextRange
     /**
-     * Whether the user is making the change. Changes by agents and plugins apply to the whole text, regardless of the
-     * user's selection.
+     * Whether the user is making the change. Changes by agents and plugins apply to the whole text, whatever the user
+     * has selected.
      */
     readonly isPersons: boolean
     /** Keeps a style for the characters typed next. */
@@ -110,7 +110,10 @@ export function fillsOfStyledRange(layer: Layer): readonly Paint[] | null {
   return part && (resolveRunField(part.run, 'fillPaints', layer) ?? [])
 }
 
-/** Returns the style fields of the selected characters if they differ from the whole text's style, otherwise none. */
+/**
+ * Returns the style fields of the selected characters. Returns none if nothing is selected, or if the characters have
+ * the style of the whole text.
+ */
 export function styleOfSelectedText(layer: Layer): Partial<NodeChange> {
   const part = styledRangeAndRunOf(layer)
   if (!part?.run || isCaret(part.words)) return {}
@@ -145,8 +148,8 @@ function withoutCustomAxes(layer: Layer, fields: Partial<NodeChange>): Partial<N
 }
 
 /**
- * Returns the style references that a change removes from runs of characters: of styles that are detached, and of
- * styles whose properties are set directly.
+ * Returns the names of the style references that a change removes from runs of characters. This happens if a style is
+ * detached, or if one of its properties is set directly.
  */
 function detachedStyleFields(fields: Partial<NodeChange>): string[] {
   return (['text', 'fill'] as const).flatMap((slot) => {
@@ -157,9 +160,9 @@ function detachedStyleFields(fields: Partial<NodeChange>): string[] {
 }
 
 /**
- * Returns the text data after applying a layer's fields to all of its runs, or undefined if no run has its own value
- * for them. Of a font, runs only take the family or style, as given by `fontPart`: a bold word stays bold in another
- * family.
+ * Makes fields that are set on a whole text apply to all of its runs, by removing the runs' own values. Of a font, runs
+ * take only the part `fontPart`: with 'family', a bold word stays bold in the new family. Returns the new text data, or
+ * undefined if no run has its own value for these fields.
  */
 export function applyFieldsToAllRuns(
   layer: Layer,
@@ -186,7 +189,10 @@ export function applyFieldsToAllRuns(
 
 const isCased = (run: Partial<NodeChange>) => (run.textCase ?? 'ORIGINAL') !== 'ORIGINAL'
 
-/** Stores whether a text is Turkish when its case is changed, so that all users see the same letters. */
+/**
+ * Returns the field that stores whether a text is Turkish, if the text's case is changed. With this field, all users
+ * see the same letters.
+ */
 function textLanguageFields(layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> {
   const { characters = '', styleOverrideTable = [] } = fields.textData ?? layer.get('textData') ?? {}
   const textCase = 'textCase' in fields ? fields.textCase : layer.get('textCase')

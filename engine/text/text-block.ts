@@ -12,7 +12,9 @@ import { HAS_SUBSTITUTE_FONT, LACKS_GLYPHS, type ShapeCache } from './pieces.ts'
 import type { TextSpec } from './text-spec.ts'
 import { UnchangedParagraphs } from './unchanged-paragraphs.ts'
 
-/** A broken line with its vertical position. Its `x` is computed later, once the box's width is known. */
+/**
+ * A wrapped line with its vertical position. Its horizontal position is computed later, once the box's width is known.
+ */
 export interface PlacedLine extends WrappedLine {
   paragraph: number
   /** Index of the line within its paragraph. */
@@ -57,8 +59,8 @@ export class TextBlock {
   }
 
   /**
-   * Breaks the text into lines and returns their size. An infinite `width` doesn't wrap; a `height` of null doesn't
-   * cut; an infinite `height` also ignores the maximum line count.
+   * Breaks the text into lines and returns their size. With an infinite `width`, lines don't wrap. With a `height` of
+   * null, the text isn't truncated to its box. An infinite `height` also ignores the maximum line count.
    */
   measure(width: number, height: number | null = null): WrappedText {
     // The height only matters for texts that are truncated to their box
@@ -126,7 +128,7 @@ export class TextBlock {
   }
 }
 
-/** Returns the shaped pieces on a line. For an empty line, returns the style of its paragraph's first character. */
+/** Yields the shaped pieces on a line. For an empty line, yields the style of its paragraph's first character. */
 function* piecesOnLine(paragraph: Paragraph, line: WrappedLine): Iterable<LineFont> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to

@@ -42,7 +42,9 @@ interface FontReading {
   rest: Iterator<DocNode>
   fonts: Map<string, FontName>
 }
-/** Unfinished readings by the document's blob store, which is replaced when another file is loaded. */
+/**
+ * Unfinished searches for the fonts of a document, by its blob store, which is replaced when another file is loaded.
+ */
 const readings = new WeakMap<object, FontReading>()
 
 /**
@@ -202,7 +204,7 @@ export const textCalls = {
       directionalityIntent: direction,
     }))
     const align = layer.get('textAlignHorizontal') ?? 'LEFT'
-    // Mirrors the alignment, so that text aligned to the start of its lines stays aligned to the start
+    // Mirror the alignment, so that text which was aligned to the start of its lines still is in the new direction
     const mirrored = { LEFT: 'RIGHT', RIGHT: 'LEFT', CENTER: 'CENTER', JUSTIFIED: 'JUSTIFIED' } as const
     const before = directionOfText(data)
     // Right-to-left text without a chosen direction may still have the default alignment to the left

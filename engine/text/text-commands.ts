@@ -60,8 +60,8 @@ export const textCommands: Hooks['commands'] = {
 }
 
 /**
- * Returns the changed fields of a layer, a run of text or an instance's override with its fonts replaced, or null if it
- * uses none of the fonts to replace.
+ * Replaces the fonts of a layer, a run of text or an instance's override. Returns only the changed fields, or null if
+ * none of its fonts is to be replaced.
  */
 function withReplacedFonts(
   { fontName, textData }: NodeChange,

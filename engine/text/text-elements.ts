@@ -4,10 +4,7 @@ import { textLayoutOf } from './texts.ts'
 
 export type TextGrouping = 'CHARACTER' | 'WORD' | 'LINE'
 
-/**
- * A character, word or line of a text that is animated by itself: its range of characters and its box in the layer's
- * coordinates.
- */
+/** A part of a text that is animated separately: a character, word or line. `box` is in the layer's coordinates. */
 export interface TextElement {
   from: number
   to: number

@@ -109,7 +109,7 @@ const UNDECORATED = { decorations: [], links: [] }
 const MARKER_GAP = 0.5
 
 /**
- * Returns the hyphen for a line that breaks at a soft hyphen, and the line without the hyphen's width. Returns null for
+ * If a line breaks at a soft hyphen, returns the hyphen, and the line without the hyphen's width. Returns null for
  * other lines.
  */
 function splitOffHyphen(paragraph: Paragraph, line: PlacedLine) {
@@ -141,7 +141,7 @@ function piecesOfLine(
   for (const piece of paragraph.pieces) {
     if (piece.from >= to) break
     if (piece.to <= from) continue
-    // Trailing spaces overhang the line's end, so they are separated from the text that may be reordered
+    // Trailing spaces overhang the line's end, so they are cut off before pieces of mixed direction are reordered
     const a = Math.max(piece.from, from)
     const b = Math.min(piece.to, to)
     if (a < inked && b > inked)

@@ -39,8 +39,8 @@ function pointOnPath({ ruler: measure, start, backward }: TextPath, distanceFrom
 }
 
 /**
- * Sets a single line of text along the layer's path. Each cluster is centred on its point of the path and rotated with
- * it. Text that doesn't fit on the path is left out.
+ * Places a single line of text along the layer's path. Each cluster is centred on a point of the path and rotated to
+ * the path's direction there. Text that doesn't fit on the path is left out.
  */
 export function layOutOnPath(block: TextBlock, layer: Layer): TextLayout {
   const { width, height } = block.measure(Number.POSITIVE_INFINITY)

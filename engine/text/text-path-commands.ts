@@ -12,7 +12,7 @@ import { networkFromPath, networkLayerFields } from '../vector/network.ts'
 import { editableNetwork } from '../vector/path-styles.ts'
 import { contrastingFillAt } from './default-fill.ts'
 
-/** Creates a text along the outline of a shape, which it replaces or is placed in front of. */
+/** Creates a text along the outline of a shape. The text replaces the shape, or is placed in front of it. */
 export function createTextOnPath(
   engine: EngineInstance,
   source: DocNode,

@@ -10,10 +10,13 @@ import type {
 import type { Fields } from '../layer.ts'
 import type { Feature } from './harfbuzz.ts'
 
-/** The fields of a text layer that determine its text and style, including the values of variables and styles. */
+/**
+ * The fields of a text layer that determine its text and style. Variables and styles are already replaced by their
+ * values.
+ */
 export type TextSource = Readonly<Partial<NodeChange>>
 
-/** The style of a run of characters, as far as it affects the layout. */
+/** The style of a run of characters: everything that affects the layout, but not the colour. */
 export interface RunStyle {
   /** ID of the entry in the text's style table; 0 is the style of the whole layer. */
   id: number
@@ -26,7 +29,10 @@ export interface RunStyle {
   /** Letter spacing in pixels, added after each cluster. */
   spacing: number
   textCase: TextCase
-  /** Whether the text is known to be Turkish. If absent, this is judged by its letters. */
+  /**
+   * Set if the text's language is Turkish, which has its own rules for changing the case of "i". If absent, the
+   * paragraph's letters decide.
+   */
   turkish?: true
   features: readonly Feature[]
   featureKey: string
@@ -143,7 +149,7 @@ export function textSpecOf(source: TextSource): TextSpec {
   }
 }
 
-/** Creates the settings for a text that belongs to no layer, such as a label. */
+/** Creates the layout settings for a label or other text that belongs to no layer. */
 export const specForLabel = (characters: string, fields: TextSource = {}): TextSpec =>
   textSpecOf({ textData: { characters }, ...fields })
 
@@ -175,7 +181,7 @@ function runStyleOf(id: number, run: TextSource): RunStyle {
   }
 }
 
-/** Converts a length to pixels. Returns null if there is none, which leaves it to the font. */
+/** Converts a line height or letter spacing to pixels. Returns null if none is set. */
 export function toPixels(length: Length | undefined, fontSize: number): number | null {
   if (!length) return null
   if (length.units === 'PIXELS') return length.value
@@ -194,7 +200,7 @@ function openTypeFeaturesOf(run: TextSource, hasLetterSpacing: boolean): Feature
   if (run.fontVariantNumericFraction === 'DIAGONAL') features.push(enabledFeature('frac'))
   if (run.fontVariantOrdinal) features.push(enabledFeature('ordn'))
   if (run.fontVariantSlashedZero) features.push(enabledFeature('zero'))
-  // If a feature is listed twice, the shaper uses the last value
+  // Add the user's own choice of features last: if a feature is listed twice, the shaper uses the last value
   for (const name of run.toggledOffOTFeatures ?? [])
     if (name.length === 4) features.push({ tag: name.toLowerCase(), value: 0 })
   for (const name of run.toggledOnOTFeatures ?? [])

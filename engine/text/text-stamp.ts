@@ -2,9 +2,9 @@ import type { Layer, Vector } from '../layer.ts'
 import type { TextSpec } from './text-spec.ts'
 
 /**
- * Identifies the text from which stored glyph outlines were made: a hash (stamp) of its characters and style, and its
- * box size. With it, outlines are found again after an undo or for a copied text, and outlines that no longer match the
- * text are never shown.
+ * Returns an ID for the text from which glyph outlines were made: a hash (`stamp`) of the text and its style, followed
+ * by the size of its box. Stored outlines are looked up by this ID after an undo or for a copied text. After the text
+ * has changed, its ID no longer matches, so outdated outlines are never shown.
  */
 export const sourceIdOf = (stamp: string, { x, y }: Vector) => `${stamp} ${roundLength(x)} ${roundLength(y)}`
 
@@ -32,7 +32,8 @@ export function textHashOf(spec: TextSpec, layer: Layer): string {
     link !== null,
   ])
   const all = [types, runs, lines, Object.values(rest), pathFieldsOf(layer)]
-  // Numbers are saved with 32 bits, so they are rounded to get the same hash before and after saving
+  // Round all numbers. A saved file stores them with only 32 bits, and the hash must be the same before and after
+  // saving
   return hash(
     JSON.stringify(all, (_, value) => (typeof value === 'number' ? roundLength(value) : value)) + characters,
   )

@@ -5,7 +5,7 @@
 
 import type { PathData } from '../../src/shared/look/path-data.ts'
 
-/** A font file, or one font of a collection. All styles that use the font share it. */
+/** A font file, or one font of a collection. Text styles with the same font share one `Face`. */
 export interface Face {
   /** Unique within the engine module and never changes, so that caches can use it as a key. */
   readonly id: number
@@ -14,7 +14,7 @@ export interface Face {
   readonly index: number
   readonly family: string
   readonly style: string
-  /** Units per em in which the font's own coordinates are given. */
+  /** Units per em: how many units of the font's own coordinates equal the font size. */
   readonly upem: number
   readonly metrics: FaceMetrics
   readonly axes: readonly Axis[]
@@ -25,8 +25,8 @@ export interface Face {
 }
 
 /**
- * Font metrics in em, as distances from the baseline. `descent` and `underlineOffset` are positive below it, the others
- * above.
+ * Font metrics in em. Positions are relative to the baseline: `descent` and `underlineOffset` are positive below it,
+ * the others above.
  */
 export interface FaceMetrics {
   ascent: number
@@ -54,7 +54,10 @@ export interface NamedInstance {
   values: readonly number[]
 }
 
-/** A font with fixed axis values, such as a certain weight. Glyph widths and outlines belong to a font instance. */
+/**
+ * A font with fixed axis values, such as a certain weight of a variable font. Each instance has its own glyph widths
+ * and outlines.
+ */
 export interface FaceInstance {
   /** Unique within the engine module and never changes. */
   readonly id: number
@@ -95,8 +98,8 @@ export interface GlyphRun {
   /** Whether the glyphs belong to a list marker, hyphen or ellipsis and not to characters of the text. */
   added: boolean
   /**
-   * The visible characters if they differ from the text, as for list markers or changed case. Unknown for layouts made
-   * from stored outlines.
+   * The characters that the glyphs show, if they differ from the text: a list marker, or text whose case was changed.
+   * Always missing in layouts made from stored outlines.
    */
   says?: string
   /** For each glyph: index in `says` at which its cluster starts. */
@@ -105,7 +108,8 @@ export interface GlyphRun {
 
 export interface TextLine {
   /**
-   * The line's characters in the text: index of the first one, and index after the last one, including a line break.
+   * The line's characters in the text: index of the first one, and index after the last one. Includes the line break at
+   * the end.
    */
   from: number
   to: number
@@ -149,7 +153,7 @@ export interface LinkBox {
 }
 
 export interface TextLayout {
-  /** Size of the text's lines, which is also the layer's size if it adapts to its text. */
+  /** Size of the area that the lines cover. A layer that adapts to its text gets this size. */
   width: number
   height: number
   lines: readonly TextLine[]
@@ -160,8 +164,9 @@ export interface TextLayout {
   /** Index of the first character replaced by the ellipsis, or -1 if the text isn't truncated. */
   truncatedAt: number
   /**
-   * For text on a path: converts a horizontal position on the straight line of text to a point on the path and the
-   * path's direction there. `rise` is the height on the line that lies on the path.
+   * For text on a path: maps a horizontal position on the text's straight line to a point on the path. `dx` and `dy`
+   * are the path's direction at this point. `rise` is the y position on the straight line of text that is placed on the
+   * path, for example its baseline.
    */
   bent?: (x: number) => { x: number; y: number; dx: number; dy: number; rise: number } | null
   /** Whether some of the text is in a substitute font because its own is missing or still loading. */

@@ -51,14 +51,17 @@ export const isTextStarted = () => live !== null
 export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
 
 /**
- * Text layouts by layer. Stored layers keep theirs in a field instead, because auto layout reads tens of thousands in a
- * row.
+ * Text layouts of the layers inside instances. Layers stored in the document keep their layout in a field instead: it
+ * is faster to read, and auto layout reads tens of thousands in a row.
  */
 const settings = new WeakMap<Layer, LayerText>()
 
 const composed = new WeakMap<Layer, TextData>()
 
-/** Shows the text that an input method is composing without writing it to the document. Null ends this. */
+/**
+ * Shows the text that an input method is composing, without writing it to the document. Pass null to show the stored
+ * text again.
+ */
 export function previewComposedText(doc: Doc, layer: Layer, data: TextData | null) {
   if (layer.holder) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
@@ -136,7 +139,7 @@ export function layOutLabel(spec: TextSpec, width = Infinity): TextLayout {
 
 const typefaces = new WeakMap<CanvasKit, Typefaces>()
 
-/** Returns the typefaces and fonts of a loaded instance of the drawing library. */
+/** Returns the cache of typefaces and fonts for a loaded instance of the drawing library. */
 export function typefacesOf(kit: CanvasKit): Typefaces {
   let own = typefaces.get(kit)
   if (!own) {

@@ -10,7 +10,7 @@ import type { Layer } from '../layer.ts'
 const TURKISH = /[ıİğĞşŞ]/g
 /** Minimum share of Turkish letters that makes a text count as Turkish. */
 const MIN_TURKISH_SHARE = 1 / 20
-/** Number of letters that is enough to judge the language of the surrounding text. */
+/** Number of letters that is enough to tell whether the surrounding texts are Turkish. */
 const ENOUGH_LETTERS = 40
 /** Maximum number of letters to read. More wouldn't make the result more certain. */
 const MAX_LETTERS = 2000
@@ -21,8 +21,8 @@ const MAX_LETTERS = 2000
 const MAX_LAYERS = 3000
 
 /**
- * Whether a text is probably Turkish, judging by the texts around it, or else by the language of the user's interface.
- * Decides between "i" and "İ" when its case changes.
+ * Whether a text is probably Turkish, judging by the texts around it. If these are too short, the language of the
+ * user's interface decides. In Turkish, the capital of "i" is "İ" and not "I".
  */
 export function isProbablyTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {

@@ -17,7 +17,7 @@ export class Typefaces {
   private provided = new Map<number, Provided>()
   private typefaces = new Map<number, Typeface>()
   private fonts = new Map<string, Font>()
-  /** IDs of the font instances used since the time `since`. */
+  /** IDs of the font instances used since the time `since`. `dropUnused` deletes the typefaces of all others. */
   private used = new Set<number>()
   private since = performance.now()
 
@@ -60,7 +60,8 @@ export class Typefaces {
   private make(instance: FaceInstance): Typeface {
     const { kit } = this
     const { face, axes } = instance
-    // Fonts with default axis values don't need a paragraph, whose code takes long to compile on first use
+    // With default axis values, load the font directly. Laying out a paragraph is slow on first use, because its code
+    // must be compiled
     if (face.axes.every((axis, i) => axis.default === axes[i])) {
       const typeface = kit.Typeface.MakeTypefaceFromData(
         exactBufferOf(extractFromCollection(face.bytes, face.index)),
@@ -135,7 +136,7 @@ export class Typefaces {
   }
 }
 
-/** Returns the bytes as a buffer of their own, because the library reads the whole buffer. */
+/** Returns the bytes in a buffer that contains nothing else, because the library reads the whole buffer. */
 const exactBufferOf = (bytes: Uint8Array): ArrayBuffer =>
   bytes.byteLength === bytes.buffer.byteLength
     ? (bytes.buffer as ArrayBuffer)

@@ -31,8 +31,8 @@ export class UnchangedParagraphs {
   }
 
   /**
-   * Returns the old paragraph for these characters, moved to its new position, or null if its text, style or settings
-   * changed.
+   * Finds the paragraph with these characters in the old layout and moves it to its new position. Returns null if its
+   * text, style or settings changed.
    */
   find(from: number, to: number, firstRun: number, paragraphIndex: number): Paragraph | null {
     const edit = this.#edit

@@ -141,7 +141,7 @@ export function scriptOf(codePoint: number): Script {
   return 0
 }
 
-/** Matches an emoji that is shown in colour, unless the text asks for its plain form. */
+/** Matches an emoji that is shown in colour, either by default or because U+FE0F follows it. */
 export const EMOJI_PATTERN = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
 
 const KANA = /[\u3040-\u30ff]/
@@ -149,9 +149,9 @@ const KANA = /[\u3040-\u30ff]/
 const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
 
 /**
- * Returns fallback fonts that are likely to have the characters of a cluster, in order of preference. Characters shared
- * by several scripts use the script of the neighbouring text. Some Chinese characters have another form in Japanese, so
- * the paragraph is checked for Japanese letters.
+ * Returns fallback fonts that are likely to have the characters of a cluster, in order of preference. For punctuation
+ * and other characters that belong to no script, the neighbouring text decides. Some Chinese characters look different
+ * in Japanese, so Japanese fonts come first if the paragraph contains Japanese letters.
  */
 export function fallbackFamiliesFor(
   cluster: string,

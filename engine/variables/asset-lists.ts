@@ -35,7 +35,10 @@ export function ensureInternalPage(engine: EngineInstance): DocNode {
 
 const sortPositionOf = (node: DocNode) => node.rec.sortPosition ?? ''
 
-/** Returns the document's collections in order. Includes those from libraries if `includesLibraryCopies` is set. */
+/**
+ * Returns the document's variable collections in order. With `includesLibraryCopies`, also returns those copied from
+ * libraries.
+ */
 export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[] {
   return (internalPageOf(doc)?.nodes ?? [])
     .filter(
@@ -48,7 +51,8 @@ export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[
 }
 
 /**
- * Returns a collection's variables in order. Includes deleted ones that are still in use if `includesDeleted` is set.
+ * Returns a collection's variables in order. With `includesDeleted`, also returns deleted variables that are still in
+ * use.
  */
 export function variablesOf(
   registry: AssetRegistry,
@@ -67,8 +71,8 @@ export function variablesOf(
 }
 
 /**
- * Returns sort positions for `count` new items before the item at `index`. If its neighbours have equal positions, all
- * items get new ones first.
+ * Returns sort positions for `count` new items that are inserted before the item at `index`. If the items on both sides
+ * have the same position, all existing items get new positions first.
  */
 export function allocateSortPositions(
   engine: EngineInstance,
@@ -87,7 +91,8 @@ export function allocateSortPositions(
 }
 
 /**
- * Returns a node that commands may change. Refuses nodes that came from a library, which only library updates change.
+ * Returns the node with this ID if commands may change it. Refuses copies of library assets, because only a library
+ * update may change these.
  */
 export function requireEditable(
   engine: EngineInstance,

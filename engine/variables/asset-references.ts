@@ -62,8 +62,8 @@ const REFERENCE_COLLECTORS: ReadonlyMap<string, ReferenceCollector> = new Map([
 let first: readonly string[] = NONE
 let more: Set<string> | null = null
 /**
- * Cache of reference lists with a single ID. Thousands of layers refer to the same few assets and can share one list.
- * The slot is given by the ID's last eight bits.
+ * Cache of reference lists that contain a single ID, so that thousands of layers that refer to the same asset share one
+ * list. The last eight bits of the ID determine its slot.
  */
 const named = Array.from({ length: 256 }, () => ({ sessionID: -1, localID: -1, alone: NONE }))
 
@@ -83,14 +83,14 @@ function addReferenceId(ref: string) {
 }
 
 /**
- * Marks a reference to a layer by its key in a component. The prefix is needed because a key from a library may equal
- * the ID of another node in this document.
+ * Returns the reference to a layer by its key in a component. The prefix tells it apart from a node ID, because a key
+ * from a library may equal the ID of another node in this document.
  */
 export const layerKeyReference = (key: string) => `@${key}`
 
 /**
- * Marks a reference to a component property whose value comes from a variable. The variable may thereby determine which
- * variant is shown.
+ * Returns the reference to a component property whose value comes from a variable. The prefix tells it apart from a
+ * node ID. Such a variable may determine which variant is shown.
  */
 export const propertyReference = (id: string) => `#${id}`
 
@@ -117,7 +117,8 @@ function collectInstanceReferences({ symbolID, symbolOverrides = [] }: SymbolDat
   addReference(symbolID)
   for (const entry of symbolOverrides) {
     collectReferences(entry)
-    // Overrides refer to layers by key, which must still be found after their variant was deleted
+    // Overrides refer to a layer by its key. Register this reference, so that the override is still found after the
+    // layer's variant was deleted
     for (const key of entry.guidPath?.guids ?? []) addReferenceId(layerKeyReference(idText(key)!))
   }
 }
@@ -144,8 +145,8 @@ function collectVariableReferences(holder: object) {
 }
 
 /**
- * Collects all references in a value. They are objects with a `guid`, or with a `guidValue` if a component is the value
- * of a property.
+ * Collects all references in a value, at any depth. A reference is an object with a `guid` or, if the value of a
+ * property is a component, with a `guidValue`.
  */
 function collectNestedReferences(value: unknown) {
   if (value === null || typeof value !== 'object' || value instanceof Uint8Array) return

@@ -24,7 +24,7 @@ type Rec = Readonly<NodeChange>
 export type Variable = VariableRecord<Rec>
 export type Collection = CollectionRecord<Rec>
 
-/** Number of nodes to search before checking the time limit again. */
+/** Number of nodes to read before checking the time limit again. */
 const NODES_PER_TIME_CHECK = 256
 
 /**
@@ -52,7 +52,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
    * IDs of variables that contain a password typed in a prototype. Password fields show dots instead of their value.
    */
   readonly passwordVariables = new Set<string>()
-  /** Increases whenever a variable's value or a mode changes. */
+  /** Increases whenever a variable's value or a mode changes. Caches of resolved values compare it. */
   version = 0
   /** Increases whenever an asset gets, changes or loses its key. */
   keyVersion = 0
@@ -67,12 +67,12 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
     this.#unsearched = doc.originalNodesWithTraits(Trait.REFERS)
   }
 
-  /** Continues reading references until the time limit. Returns whether all have been read. */
+  /** Continues reading the references of all nodes until the time limit. Returns true once all have been read. */
   readPendingReferences(deadline = Number.POSITIVE_INFINITY): boolean {
     for (let count = 1; this.#unsearched; count++) {
       const next = this.#unsearched.next()
       if (next.done) this.#unsearched = null
-      // Skip nodes whose references were already read because they changed
+      // Skip nodes that were changed in the meantime: their references were read then
       else if (!next.value.refs) this.#noteRefs(next.value)
       if (count % NODES_PER_TIME_CHECK === 0 && performance.now() >= deadline) return false
     }
@@ -141,7 +141,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
   #byKey: { stamp: string; nodes: ReadonlyMap<string, DocNode> } | null = null
 
-  /** Returns the nodes in which extended collections override a variable's values. */
+  /** Returns the nodes that store a variable's overridden values in extended collections. */
   overridesOf(variable: string): DocNode[] {
     return [...this.#overrides].filter(({ rec }) => idText(rec.overriddenVariableId?.guid) === variable)
   }
@@ -159,8 +159,8 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   /**
-   * Returns the layers identified by a key in a component. Their order doesn't depend on when they were added, so that
-   * it is the same for all users.
+   * Returns the layers that have a given key in a component. Their order is the same for all users, no matter when each
+   * layer was added.
    */
   layersWithKey(componentLayerKey: string): DocNode[] {
     const first = this.doc.node(componentLayerKey)
@@ -173,8 +173,8 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   // ---------------------------------------------------------------- updates
 
   /**
-   * Updates the registry after a node was changed, created or removed. `changedFields` are the changed fields, or null
-   * if it was created or removed.
+   * Updates the registry after a node was changed, created or removed. `changedFields` is null if the node was created
+   * or removed.
    */
   handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (isRemoved) {
@@ -244,7 +244,7 @@ export function assetRegistryOf(doc: Doc): AssetRegistry {
   return shelf
 }
 
-/** Creates a new registry after another document was loaded. */
+/** Creates a new registry for a document whose content was replaced by loading another one. */
 export function resetAssetRegistry(doc: Doc): AssetRegistry {
   const shelf = new AssetRegistry(doc)
   shelves.set(doc, shelf)

@@ -23,7 +23,7 @@ export class AssetUsers {
     return this.#lists.get(assetId) ?? NOBODY
   }
 
-  /** Sets the assets that a node uses and updates their lists. */
+  /** Records which assets a node uses, and adds the node to or removes it from the lists of these assets. */
   setReferences(node: DocNode, assetIds: readonly string[]) {
     const old = node.refs
     node.refs = assetIds

@@ -39,7 +39,7 @@ export type BindingTarget =
 
 const LIST = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)(?:\[(\d+)\]\.color)?$/
 
-/** Fields that plugins and prototypes can bind to variables, but the design panel can't. */
+/** Fields that plugins and prototypes can bind to variables. The design panel has no control for this. */
 const FIELDS_WITHOUT_PANEL: Partial<Record<VariableField, VarType>> = {
   STAR_INNER_SCALE: 'FLOAT',
   ARC_DATA_STARTING_ANGLE: 'FLOAT',

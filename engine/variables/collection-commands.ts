@@ -34,7 +34,6 @@ const NAME = { name: optional(text()) }
 
 const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 
-/** Returns the next unused name, such as "Mode 2". */
 function nextModeName(collection: Collection): string {
   const names = new Set(collection.modes.map(({ name }) => name))
   let n = collection.modes.length + 1
@@ -43,8 +42,8 @@ function nextModeName(collection: Collection): string {
 }
 
 /**
- * Whether a mode of an extended collection comes from its parent. If the parent's mode was deleted, the mode belongs to
- * the extension itself.
+ * Whether a mode of an extended collection is inherited from the parent collection. Once the parent's mode is deleted,
+ * the mode belongs to the extension itself.
  */
 function isInheritedMode(collection: Collection, mode: string): boolean {
   const from = collection.modes.find(({ id }) => id === mode)?.parentMode
@@ -65,7 +64,7 @@ function setAndPropagateModes(engine: EngineInstance, collectionNode: DocNode, m
     updateInheritedModes(engine, extension, collectionNode)
 }
 
-/** Adds a mode that copies the values of the mode `sourceModeId`, or of the first mode. */
+/** Adds a mode to a collection. Its values are copied from the mode `sourceModeId`, or from the first mode. */
 function addMode(
   engine: EngineInstance,
   collectionId: string,
@@ -130,8 +129,8 @@ function deleteCollection(engine: EngineInstance, { collection: id }: ArgumentVa
 }
 
 /**
- * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
- * layers use, is only marked as deleted and keeps providing its values.
+ * Deletes a collection and all collections that extend it. A collection is only marked as deleted, and keeps providing
+ * its values, if its variables are still in use. The same applies to an extension if layers use one of its modes.
  */
 function deleteCollectionAndExtensions(engine: EngineInstance, node: DocNode, hasUsedVariables: boolean) {
   for (const extension of collectionsExtending(engine.doc, node))
@@ -193,7 +192,9 @@ function duplicateCollection(
   return [copy.key]
 }
 
-/** Returns the fields for a copy of an asset, without its identity and its link to a published version. */
+/**
+ * Returns the fields for a copy of an asset: all except its identity, its position and its link to a published version.
+ */
 export function fieldsForAssetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
   const { guid, phase, parentIndex, key, version, publishedVersion, publishID, libraryMoveInfo, ...rest } =
     rec

@@ -21,8 +21,8 @@ export function collectionsExtending(doc: Doc, { key }: DocNode): DocNode[] {
 }
 
 /**
- * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. Modes
- * that were deleted in the parent stay with the values set for them.
+ * Updates an extended collection's modes to match its parent's: adds new modes and takes over names and order. A mode
+ * that was deleted in the parent stays in the extension, after the others.
  */
 export function updateInheritedModes(engine: EngineInstance, extension: DocNode, parent: DocNode) {
   const own = extension.rec.variableSetModes ?? []

@@ -11,7 +11,10 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type AssetRegistry, assetRegistryOf, type Collection } from './asset-registry.ts'
 
-/** A chosen mode, with the collection it belongs to: the variables' own collection or one that extends it. */
+/**
+ * A variable mode that was chosen for a layer. `through` is the collection that has this mode: the one that contains
+ * the variables, or a collection that extends it.
+ */
 export interface ModeChoice {
   mode: string
   through: Collection
@@ -34,8 +37,8 @@ export class ModeScope {
   ) {}
 
   /**
-   * Returns the mode that applies to a collection, or null if none was chosen, which means the collection's default
-   * mode.
+   * Returns the mode chosen for a collection. Returns null if none was chosen, so that the collection's default mode
+   * applies.
    */
   chosenMode(collectionId: string): ModeChoice | null {
     this.#refresh()
@@ -48,8 +51,8 @@ export class ModeScope {
   }
 
   /**
-   * Returns the mode that this layer itself chooses for a collection or one that extends it, without considering its
-   * parents.
+   * Returns the mode that this layer itself chooses for a collection, ignoring the choices of its parents. Choosing a
+   * mode of an extended collection counts as well.
    */
   ownChosenMode(collectionId: string): ModeChoice | null {
     if (!this.map) return null
@@ -80,13 +83,18 @@ export class ModeScope {
     return value
   }
 
-  /** Caches lists of paints with the values of their variables. Thousands of layers may share the same list. */
+  /**
+   * Cache of paint lists whose variables were replaced by their values. Thousands of layers may share the same list.
+   */
   get paints(): WeakMap<readonly Paint[], Paint[]> {
     this.#refresh()
     return this.#paints
   }
 
-  /** Returns a variable's value in the current mode without following a reference to another variable. */
+  /**
+   * Returns a variable's value in the current mode. If this value is a reference to another variable, returns the
+   * reference itself.
+   */
   unresolvedValue(variable: VariableLike): VariableValue {
     const choice = this.chosenMode(variable.collection)
     const collection = choice?.through ?? this.shelf.collection(variable.collection)
@@ -132,7 +140,7 @@ function modeScopeCacheOf(doc: Doc): ModeScopeCache {
 /** Returns the variable modes that apply to a stored layer, including those it chooses itself. */
 export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
   const { top, at } = modeScopeCacheOf(doc)
-  // Nodes outside any page are ignored, because damaged files may contain loops of parents
+  // Ignore nodes outside any page. In damaged files, their chain of parents may never end
   for (let up = node?.page ? node : null; up; up = up.parent) {
     const map = up.rec.variableModeBySetMap
     if (!map?.entries?.length) continue
@@ -146,7 +154,10 @@ export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
   return top
 }
 
-/** Returns the scope for a layer inside an instance, which has chosen the modes in `chosenModeMap`. */
+/**
+ * Returns the mode scope for a layer inside an instance. `chosenModeMap` contains the modes that this layer chooses
+ * itself.
+ */
 export function nestedModeScope(
   parentScope: ModeScope,
   chosenModeMap: VariableModeBySetMap | undefined,

@@ -9,8 +9,9 @@ import type { EngineInstance } from '../instance.ts'
 import { assetRegistryOf, type Variable } from './asset-registry.ts'
 
 /**
- * Converts a value passed by a caller, such as a plugin: a literal, `{ alias }` or `{ type: 'VARIABLE_ALIAS', id }`.
- * Refuses the command if the value doesn't match the variable's type.
+ * Checks and converts a variable value passed by a caller, such as a plugin. The value may be a literal or refer to
+ * another variable, as `{ alias }` or `{ type: 'VARIABLE_ALIAS', id }`. Refuses the command if the value doesn't match
+ * the variable's type.
  */
 export function parseVariableValue(
   engine: EngineInstance,

@@ -4,8 +4,8 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 type Fields = Partial<NodeChange>
 
 /**
- * Converts a variable's value to layer fields for targets that depend on the layer's existing position or shape, such
- * as its rotation. Returns null for other targets and unsuitable values.
+ * Returns the layer fields to change for a variable's value, for bindings whose result also depends on the layer's
+ * current position or shape, such as its rotation. Returns null for other bindings and unsuitable values.
  */
 export function geometryFieldsForValue(
   variableField: string,
@@ -25,7 +25,8 @@ export function geometryFieldsForValue(
       // Rotates about the layer's centre and keeps scaling and mirroring
       const { x, y } = rec.size ?? { x: 0, y: 0 }
       const middle = transformPoint(matrix, x / 2, y / 2)
-      // The angle is that of the layer's upper edge, even if it is mirrored, because stored designs use this convention
+      // Measure the angle at the layer's upper edge, even if the layer is mirrored, because stored designs use this
+      // convention
       const now = Math.atan2(-matrix.m10, matrix.m00)
       const turn = rotation(now - (value * Math.PI) / 180, middle.x, middle.y)
       return { transform: multiply(turn, matrix) }

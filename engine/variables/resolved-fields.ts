@@ -30,8 +30,9 @@ type Fields = Partial<NodeChange>
 /** Provides the values of the component properties that apply to a layer. */
 export interface PropertyOwner {
   /**
-   * Returns a property's value, or undefined to keep the layer's own. With `given`, returns only a value set on an
-   * instance, because the layer's field is overridden.
+   * Returns the value of a component property, or undefined to keep the value of the layer's own field. If the layer's
+   * field is overridden, `given` is true: only a value set on an instance then replaces it, not the property's default
+   * value.
    */
   property(id: string, given: boolean, place: BindingContext): unknown
 }
@@ -81,14 +82,18 @@ function hasBoundMember(holder: object): boolean {
   return false
 }
 
-/** Bindings that must be applied first, because others adjust their result. */
+/**
+ * Bindings that must be applied first, because later ones refine their result. For example, the radius of a single
+ * corner replaces the radius set for all corners.
+ */
 const FIRST = ['CORNER_RADIUS', 'MIN_WIDTH', 'MIN_HEIGHT', 'MAX_WIDTH', 'MAX_HEIGHT', 'WIDTH', 'HEIGHT']
 const bindingRank = ({ variableField }: VariableDataMapEntry) =>
   (FIRST.indexOf(variableField ?? '') + 99) % 99
 
 /**
  * Returns the fields that styles, component properties and variables give a record, or null if there are none.
- * `overriddenFields` contains fields that an outer instance overrides; they take precedence over styles and properties.
+ * `overriddenFields` contains fields that an outer instance overrides. They take precedence over text styles and the
+ * default values of properties.
  */
 export function resolveBoundFields(
   rec: Rec,
@@ -146,7 +151,10 @@ export function resolveBoundFields(
   return null
 }
 
-/** Returns a new name for a text that is named after its content, if the content comes from a variable or property. */
+/**
+ * Returns the new name of a text layer that is named after its text, if the text comes from a variable or component
+ * property.
+ */
 function nameFromShownText({ textData }: Rec, resolvedFields: Fields): { name?: string } {
   const { characters } = resolvedFields.textData!
   const name =
@@ -169,7 +177,8 @@ function addResolvedPaints(
 ) {
   const own = (patch[field] ?? rec[field]) as Paint[] | undefined
   if (!own?.some(isBoundPaint)) return
-  // Inside a component, colours may depend on its properties, so the cache by mode can't be used
+  // The cache is shared by all layers with the same variable modes. Inside a component, colours may also depend on its
+  // properties, so the cache can't be used
   const known = context.owner ? null : context.scope.paints
   let shown = known?.get(own)
   if (!shown) {
@@ -203,7 +212,7 @@ function resolveBinding(
         rec.prototypeTextInput?.type === 'PASSWORD' &&
         context.scope.shelf.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
       const characters = isSecret ? maskPassword(valueToText(value)) : valueToText(value)
-      // The styles of characters don't apply to different text
+      // Drop the styles of single characters, because they belong to the stored text and don't fit a different one
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }
   }
@@ -237,8 +246,8 @@ function resolvePaint(paint: Paint, scope: ExpressionScope): Paint {
 }
 
 /**
- * Returns an effect with the values of its variables. The offset's variables are stored as `xVar` and `yVar` next to
- * `offset`.
+ * Replaces the variables in an effect with their values. For the offset, these variables are stored as `xVar` and
+ * `yVar` next to `offset`.
  */
 function resolveEffect(effect: Effect, scope: ExpressionScope): Effect {
   const shown: Record<string, unknown> = { ...effect }

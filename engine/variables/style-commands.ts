@@ -81,8 +81,8 @@ function requireEditableStyle(engine: EngineInstance, id: string): DocNode {
 }
 
 /**
- * Returns the part of a layer that a style applies to. Fill styles can apply to the fill or the stroke, which `target`
- * decides.
+ * Returns the part of a layer to which a style of this kind applies. For fill styles, `target` decides between the fill
+ * and the stroke.
  */
 function styleSlotFor(kind: string, target = ''): StyleSlot {
   if (kind === 'FILL') return target.toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
@@ -186,12 +186,13 @@ function deleteStyle(engine: EngineInstance, args: ArgumentValues<typeof STYLE>)
       const layer = entry.guidPath?.guids?.length ? findLayerByPath(user, entry.guidPath.guids) : user
       if (layer) detachStyleFrom(engine, layer, key, entry)
     }
-    // An instance's copy of its component's style isn't an override and can be removed without replacement
+    // An instance's own style fields only repeat those of its component and don't override them, so they can simply be
+    // removed
     for (const slot of isInstance ? STYLE_SLOTS : [])
       if (styleIdOf(user.rec, slot) === key) write.set(user, { [STYLE_SLOT[slot].field]: undefined })
   }
   engine.updateDerivedState()
-  // Nodes that still use the style are in deleted layers or library copies, so it is only marked as deleted
+  // Only deleted layers and library copies can still use the style now. For them, keep the style and mark it as deleted
   if (assetRegistryOf(engine.doc).nodesUsing(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }

@@ -4,12 +4,15 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import { assetRegistryOf } from './asset-registry.ts'
 
-/** Returns the variable whose values a node overrides in an extended collection, or null for other nodes. */
+/**
+ * Returns the ID of the variable whose values this node overrides in an extended collection. Returns null if the node
+ * isn't such an override.
+ */
 const overriddenVariableOf = (node: DocNode) => idText(node.rec.overriddenVariableId?.guid)
 
 /**
- * Returns which of the variables are used by layers, styles, instances, interactions or other variables. Uses by
- * variables of the list that are themselves unused don't count, so that all of them can be deleted together.
+ * Returns those of the given variables that layers, styles, instances, interactions or other variables use. Two given
+ * variables that are used only by each other count as unused, so that both can be deleted together.
  */
 export function variablesUsedElsewhere(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
   const shelf = assetRegistryOf(doc)
@@ -34,7 +37,7 @@ export function variablesUsedElsewhere(doc: Doc, variables: readonly DocNode[]):
 }
 
 /**
- * Deletes unused variables. Those still in use are only marked as deleted and keep providing their values. Returns the
+ * Deletes variables. Those still in use are only marked as deleted and keep providing their values. Returns the
  * variables still in use.
  */
 export function deleteOrSoftDeleteVariables(

@@ -95,8 +95,8 @@ function setVariableBinding(
 }
 
 /**
- * Writes fields to a layer. Inside an instance, writes them only if they differ from what the main component gives,
- * because they would otherwise count as overrides.
+ * Writes fields to a layer. In an instance, writes nothing if the layer already shows these values, because they would
+ * count as overrides.
  */
 function writeUnlessInherited(engine: EngineInstance, layer: Layer, fields: Fields) {
   const shown = visibleRecordOf(layer) as Record<string, unknown>
@@ -151,13 +151,15 @@ function setFieldBinding(
       const textData = applyFieldsToAllRuns(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
       if (textData) plain = { ...plain, textData }
     }
-    // A size that adapts to the content or the parent would hide the variable, so it is changed to a fixed size
+    // If the layer's size adapts to its content or parent, change it to a fixed size. Otherwise the variable would have
+    // no effect
     if (plain.size) {
       const axes = { x: field === 'WIDTH', y: field === 'HEIGHT' }
       Object.assign(plain, hooks.resizeFields(layer, plain.size, axes))
     }
   }
-  // In an instance, the plain value also overrides the main component's binding
+  // Keep the current value when a binding is removed. In an instance, this value also overrides the binding of the main
+  // component
   else
     for (const name of FIELDS_BY_PROPERTY[field as 'WIDTH'] ?? [])
       (plain as Record<string, unknown>)[name] = shown[name]
@@ -203,7 +205,8 @@ function setPaintBinding(
   } else {
     const opacity = typeof value === 'number' ? Math.min(100, Math.max(0, value)) / 100 : paint.opacity
     paint = { ...paint, opacity, opacityVar: bound }
-    // The colour may have been detached earlier, while the opacity was still bound to this variable
+    // Move the colour's alpha into the opacity now. This wasn't possible if the colour's variable was removed while
+    // another one was still bound to the opacity
     if (!variable && !paint.colorVar) paint = withAlphaAsOpacity(paint)
   }
   paints[index] = paint
@@ -216,7 +219,7 @@ function setPaintBinding(
   return true
 }
 
-/** Returns a paint without its variables. It keeps its current colour and opacity. */
+/** Removes the variables from a paint, which keeps its current colour and opacity. */
 export function withoutVariables(paint: Paint): Paint {
   const { colorVar, opacityVar, stopsVar, ...plain } = paint
   return colorVar || opacityVar || stopsVar ? withAlphaAsOpacity(plain) : paint
@@ -234,7 +237,9 @@ const TARGET = {
   target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
 }
 
-/** Runs the commands that bind a variable to layers. Removes the binding if `variableId` is null. */
+/**
+ * Binds a variable to the same field, paint or property of several layers. Removes the binding if `variableId` is null.
+ */
 function setBindingOnLayers(
   engine: EngineInstance,
   targetPath: string,

@@ -13,8 +13,8 @@ import { type ModeChoice, modeScopeOf } from './mode-scope.ts'
 import { variablesUsedElsewhere } from './unused-variables.ts'
 
 /**
- * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
- * `id` and `alias`, because callers use either.
+ * Converts a variable's value to the form that callers receive. A reference to another variable contains its ID twice,
+ * as `id` and `alias`, because some callers read one and some the other.
  */
 const valueForCallers = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
@@ -88,8 +88,8 @@ function variableInfo(
 }
 
 /**
- * Returns the collection's mode that applies. If a mode of an extended collection was chosen, returns the mode of this
- * collection on which it is based.
+ * Returns the mode of this collection that applies. If the chosen mode belongs to an extended collection, returns the
+ * mode that it inherits from.
  */
 function effectiveModeOf({ id, defaultMode }: Collection, choice: ModeChoice | null): string {
   if (!choice) return defaultMode

@@ -167,7 +167,7 @@ function setVariableValue(
     })
     return
   }
-  // The mode belongs to an extended collection, which stores the value as an override
+  // The mode belongs to an extended collection. Store the value there, as an override of the variable
   const extension = internalPageOf(engine.doc)?.nodes.find(
     (each) =>
       each.type === 'VARIABLE_SET' &&
@@ -287,7 +287,10 @@ function groupVariables(engine: EngineInstance, { variables, name }: ArgumentVal
   )
 }
 
-/** Returns the variables of a group and its subgroups. */
+/**
+ * Returns the variables of a group and its subgroups, and the collection's other variables. Refuses the command if the
+ * group is empty.
+ */
 function requireVariablesInGroup(
   engine: EngineInstance,
   { collection: id, group: path }: ArgumentValues<typeof GROUP>,

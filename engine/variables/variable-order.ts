@@ -9,8 +9,8 @@ export const bySortPosition = (a: DocNode, b: DocNode) =>
       : a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 
 /**
- * Caches the sorted variables of each collection. Without it, an import would sort the whole collection for each
- * variable it creates.
+ * Caches the sorted variables of each collection. Otherwise, an import would sort the whole collection again for each
+ * variable that it creates.
  */
 export class VariableOrder {
   readonly #lists = new Map<string, DocNode[]>()
@@ -31,8 +31,8 @@ export class VariableOrder {
   }
 
   /**
-   * Updates the cache after a variable was changed, created or removed. `changedFields` are the changed fields, or null
-   * if it was created or removed.
+   * Updates the cache after a variable was changed, created or removed. `changedFields` is null if the variable was
+   * created or removed.
    */
   handleNodeChange(node: DocNode, changedFields: object | null, isRemoved: boolean) {
     if (

@@ -37,8 +37,8 @@ export const removeEmptiedParents = (write: Write, formerParents: ReadonlySet<Do
   removeEmptyGroups(write, formerParents)
 
 /**
- * Returns the layer whose paints represent a shape: the shape itself, or the frontmost visible child of a group, repeat
- * or frame without a visible fill.
+ * Returns the layer from which a boolean shape takes its paints. This is the given layer itself or, for a group, repeat
+ * or frame without a visible fill, its frontmost visible child.
  */
 function frontmostPaintedLayer(layer: Layer): Layer {
   const isGround = isDesign(visibleKindOf(layer)) && layer.get('fillPaints').some(isVisiblePaint)
@@ -50,8 +50,8 @@ function frontmostPaintedLayer(layer: Layer): Layer {
 }
 
 /**
- * Returns the paints and variable modes that a boolean shape takes over from one of its layers. A layer without a
- * filled area, such as an open line, gives its stroke paint as the fill.
+ * Returns the paints and variable modes that a new boolean shape takes over from one of its layers. For a layer without
+ * a filled area, such as an open line, the paint of its stroke becomes the fill.
  */
 function appearanceForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
   const painter = frontmostPaintedLayer(layer)

@@ -84,7 +84,7 @@ interface PlacedPaints {
   m: Matrix
 }
 
-/** Clears the fields for stroke width, caps, dashes and similar, for a stroke that has become a filled area. */
+/** Clears the fields for stroke width, caps, dashes and similar. Used when a stroke becomes a filled area. */
 const NO_LINE: Partial<NodeChange> = {
   ...Object.fromEntries(STROKE_FIELDS.map((field) => [field, undefined])),
   styleIdForStrokeFill: undefined,
@@ -99,8 +99,8 @@ export interface FlattenedArea extends PlacedPaints {
 }
 
 /**
- * Returns all areas that a layer and its children paint, from back to front, transformed by `m`. Strokes are converted
- * to areas.
+ * Returns all areas that a layer and its children paint, from back to front, transformed by `transform`. Strokes are
+ * converted to areas.
  */
 export function paintedAreasOf(layer: Layer, transform: Matrix, withStrokes = true): FlattenedArea[] {
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
@@ -171,7 +171,7 @@ const STROKE = [
 ] as const
 
 /**
- * Whether all layers have the same stroke. The flattened path then keeps it as a stroke, otherwise strokes are
+ * Whether all layers have the same stroke. If so, the flattened path keeps it as a stroke. Otherwise the strokes are
  * converted to areas.
  */
 function canKeepSharedStroke(nodes: readonly DocNode[]): boolean {
@@ -185,15 +185,15 @@ function canKeepSharedStroke(nodes: readonly DocNode[]): boolean {
 }
 
 /**
- * Whether a layer can become a vector itself and so keep its other fields. Layers with children can't, except boolean
- * shapes.
+ * Whether a layer can itself be turned into a vector, which keeps its other fields. Layers with children can't, except
+ * boolean shapes.
  */
 const canBecomeVector = (node: DocNode): boolean =>
   node.type === 'BOOLEAN_OPERATION' ||
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
 function convertToVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
-  // The constraints of a boolean shape are stored in its children, which are removed below. Take them over.
+  // The constraints of a boolean shape are stored in its children, which are removed below. Copy them to the shape.
   const ties = node.nodes.length ? commonConstraintsOf([node]) : {}
   write.set(node, { ...CLEARED_SHAPE_FIELDS, ...ties, ...fields, type: 'VECTOR' })
   for (const operand of [...node.nodes]) write.remove(operand)
@@ -201,8 +201,9 @@ function convertToVector(write: Write, node: DocNode, fields: Partial<NodeChange
 }
 
 /**
- * Returns a layer's effects for when `m`, such as a rotation, moves from its transform into its path. Transforms the
- * offsets, so that shadows keep falling in the same direction. Returns null if nothing changes.
+ * Adapts a layer's effects when its transform `m`, such as a rotation, is applied to its path instead. The offsets of
+ * shadows are transformed as well, so that the shadows keep falling in the same direction. Returns null if nothing
+ * changes.
  */
 function transformEffectOffsets(node: DocNode, m: Matrix): Effect[] | null {
   const effects = node.get('effects')
@@ -244,7 +245,7 @@ function flatten(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
     const open = keepStroke && !outlineOf(node).filled ? outlineOf(node).line : EMPTY_PATH
     const parts = paintedAreasOf(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkFromPath(transformPath(open, m), false) }]
-    // Keep an area without a fill, so that the user can add one later.
+    // The layer has no fill. Keep its area anyway, so that the user can add a fill later.
     if (parts.length === 0 && keepStroke)
       return [{ net: networkFromPath(transformPath(outlineOf(node).line, m)), filling }]
     return parts.map((part) => ({ net: networkFromPath(part.path), filling: part }))
@@ -266,8 +267,8 @@ function flatten(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const areas = pieces.flatMap(({ net, filling }) =>
     filling && net.regions.length ? [paintsOf(filling)] : [],
   )
-  // If each area had its own fill, changing the layer's fill would have no visible effect. Make one of these fills the
-  // layer's.
+  // If each area had its own fill, changing the layer's fill would have no visible effect. So use one of these fills as
+  // the layer's fill.
   const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
   const ground = isCovered ? (areas.findLast((paints) => paints.some(isVisiblePaint)) ?? areas.at(-1)!) : own
   const net = combineNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))

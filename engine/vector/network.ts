@@ -69,7 +69,7 @@ export function networkBox(net: VectorNetwork): NetworkBox {
 
 /**
  * Returns the fields that store a network in a layer. `transform` converts from the network's coordinates to those of
- * the layer's parent. The layer's box is fitted to the network, which keeps its position.
+ * the layer's parent. The layer's box is fitted to the network without moving it on the page.
  */
 export function networkLayerFields(
   doc: Doc,

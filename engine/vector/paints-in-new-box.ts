@@ -7,8 +7,8 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import type { networkLayerFields } from './network.ts'
 
 /**
- * Returns the matrix from the unit square, in which a layer's paints are defined, to the space of its box. A horizontal
- * line has no height, so its stroke width `weight` is used instead.
+ * Returns the matrix from the unit square, in which a layer's paints are defined, to the coordinates of the layer's
+ * box. A horizontal line has no height, so its stroke width `weight` is used instead.
  */
 export function unitToBoxMatrix({ x, y, width, height }: Box, weight = 0): Matrix {
   const over = gradientBounds({ x: width, y: height }, weight)
@@ -17,8 +17,8 @@ export function unitToBoxMatrix({ x, y, width, height }: Box, weight = 0): Matri
 
 /**
  * Adapts gradients and images to a new box, so that they keep their position on the page. `oldSize` and `strokeWeight`
- * are the size and stroke width of the layer that they come from. `newBox` converts from the unit square of the new box
- * to that layer's coordinates. Returns the same array if nothing changes.
+ * belong to the layer from which the paints come. `newBox` converts from the unit square of the new box to that layer's
+ * coordinates. Returns the same array if nothing changes.
  */
 export function keepPaintsInPlace(
   paints: readonly Paint[],

@@ -45,8 +45,8 @@ export class StyleTable {
   }
 
   /**
-   * Returns the number of a style with some fields changed, and adds this style if it is new. A field set to undefined
-   * is removed. Number 0 means no style.
+   * Returns the number of the style that results from changing some fields of an existing style. Adds this style to the
+   * table if it is new. A field set to undefined is removed. Number 0 means no style.
    */
   findOrAddStyle(baseStyleId: number, changes: Partial<NodeChange>): number {
     const next: Record<string, unknown> = { ...this.entry(baseStyleId), ...changes }

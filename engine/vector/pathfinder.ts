@@ -40,8 +40,8 @@ import {
 } from './target-layers.ts'
 
 /**
- * Largest number of areas that shapes can be divided into. More are refused, because each pair of shapes takes a third
- * of a millisecond.
+ * Largest number of areas into which shapes can be divided. The command is refused if there would be more, because each
+ * pair of shapes takes a third of a millisecond.
  */
 const MOST_FACES = 2000
 
@@ -78,8 +78,8 @@ function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
  */
 function visibleShapesOf(top: DocNode, transform: Matrix): Area[] {
   const parts = paintedAreasOf(top, transform)
-  // A repeated layer is painted several times, each time with its own matrix object. The object identifies the
-  // repetition.
+  // A repeated layer is painted several times, each time with its own matrix object. Parts with the same matrix object
+  // therefore belong to the same repetition.
   const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
   const shapes: FlattenedArea[][] = []
   for (const part of parts) {
@@ -180,7 +180,7 @@ function removeRedundantCurves(
         return out
       }, [])
     }
-    // Removed curves leave gaps. Let each curve start at the end of the previous one.
+    // Removed curves leave gaps, so let each curve start at the end of the previous one.
     curves = curves.map((c, i) => {
       const before = curves[(i + curves.length - 1) % curves.length]
       return { ...c, x0: before.x3, y0: before.y3, ...(c.straight ? { x1: before.x3, y1: before.y3 } : {}) }
@@ -225,8 +225,8 @@ function applyPathfinder(engine: EngineInstance, kind: PathfinderOperation, shap
 }
 
 /**
- * Splits shapes into those of the front layer and those behind it. If all belong to one layer, `front` is only its
- * frontmost shape.
+ * Separates the shapes of the frontmost layer from those behind it. If all shapes belong to one layer, `front` only
+ * contains the frontmost shape.
  */
 function separateFrontLayer(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
   const { top } = shapes[shapes.length - 1].shape
@@ -244,7 +244,7 @@ const constraintSourceOf = (layer: Layer, top: DocNode): DocNode => {
   return within.findLast((up) => !isGroup(visibleKindOf(up))) ?? top
 }
 
-/** Returns the paints, opacity and variable modes for a new layer that was part of a shape. */
+/** Returns the paints, opacity and variable modes for a new layer that is made from a part of a shape. */
 function appearanceOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
   const look = {
     ...appearanceWithInheritedOpacity(layer, top),

@@ -28,7 +28,7 @@ const FRESH: TransformModifier = {
   visible: true,
 }
 
-/** Returns a repeat's settings with the given ones changed, and its count limited to the allowed range. */
+/** Returns a repeat's settings after some changes. The count is limited to the allowed range. */
 function applyRepeatChanges(current: TransformModifier, changes: object = {}): TransformModifier {
   const next: TransformModifier = { ...current, ...changes }
   const [least, most] = REPEAT_COUNT_RANGE

@@ -52,7 +52,10 @@ import { resolveTargetLayers } from './target-layers.ts'
 
 type Args = Record<string, unknown>
 
-/** Returns the numeric settings of `values`, limited to their ranges. Missing and invalid ones are left out. */
+/**
+ * Returns the numbers in `values` that have an entry in `ranges`, limited to their range. Missing and invalid ones are
+ * left out.
+ */
 function readClampedNumbers<K extends string>(
   values: unknown,
   ranges: Readonly<Record<K, readonly [number, number]>>,
@@ -272,8 +275,8 @@ const commands: Hooks['commands'] = {
 }
 
 /**
- * Returns the brush with an id, or a built-in brush by its key. A built-in brush is added to the file when it is first
- * used.
+ * Returns the brush with this ID, or a built-in brush by its key. A built-in brush is added to the file when it is
+ * first used.
  */
 function findOrInstallBrush(engine: EngineInstance, write: Write, brushId: string): DocNode | null {
   const node = engine.doc.node(brushId)
@@ -287,7 +290,7 @@ function findOrInstallBrush(engine: EngineInstance, write: Write, brushId: strin
   )
 }
 
-/** Returns the file's brush with a name and type, if there is one. */
+/** Returns the brush with this name and type if the file already has one. */
 const findInstalledBrush = (engine: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
   brushesOf(engine).find(
     (brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type,

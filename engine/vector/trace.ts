@@ -39,8 +39,8 @@ export function maxOpacityOf({ pixels }: EnginePixels): number {
 }
 
 /**
- * Scales the opacity of all pixels so that the most opaque one becomes fully opaque. Otherwise the pixels of a faint
- * layer would count as transparent.
+ * Scales the opacity of all pixels so that the most opaque one becomes fully opaque. Otherwise a faint layer would be
+ * taken for transparent and not be traced.
  */
 function scaleToFullOpacity(image: EnginePixels): EnginePixels {
   const strength = maxOpacityOf(image)
@@ -117,8 +117,8 @@ type Lab = ColorTriple
 const BINS = 2 ** 15
 
 /**
- * Finds pixels that look like their direct neighbours. `most` is true if they are the majority, as in a drawing but not
- * in a photo.
+ * Finds the pixels that look like their direct neighbours. `most` is true if more than half of the pixels do, as in a
+ * drawing but not in a photo.
  */
 function findUniformPixels(pixels: Uint8ClampedArray, width: number, height: number) {
   const isEven = new Uint8Array(width * height)

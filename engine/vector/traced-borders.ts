@@ -61,8 +61,8 @@ export function fitBorderCurves(loop: readonly Point[], width: number, height: n
 
 /**
  * Returns for each point whether the image's edge cuts the area off there. These points must stay at the edge, or a gap
- * would show. A shape that only touches the edge, such as a circle, leaves it at a small angle. It isn't cut off and
- * stays round.
+ * would show. A shape that only touches the edge, such as a circle, isn't cut off and stays round. It can be recognised
+ * by the small angle at which it leaves the edge.
  */
 function pointsCutByImageEdge(loop: readonly Point[], width: number, height: number): boolean[] {
   const count = loop.length

@@ -17,7 +17,7 @@ const CARD = `<section style="display:flex;gap:8px;padding:16px;border:1px solid
 <p>Some <b>words</b> about it</p><a href="/">More</a></div></section>`
 
 export async function measureWebCapture(): Promise<void> {
-  // each card has seven elements
+  // serve a page with 50 cards, each of which has seven elements
   const server = createServer((_, answer) =>
     answer.setHeader('content-type', 'text/html').end(`<!doctype html><main>${CARD.repeat(50)}</main>`),
   )

@@ -1,4 +1,5 @@
-// Runs in the browser. Measures the editor's part of AI features, with a simulated model that responds immediately.
+// Runs in the browser. Measures how much time the editor itself needs for AI features. A simulated model responds
+// immediately, so that waiting for a real one isn't included.
 import { createEngine, type Engine } from '../../engine/index.ts'
 import { createNodes } from '../../src/renderer/editor/agents/tools/create-nodes.ts'
 import { EditorController } from '../../src/renderer/editor/controller/controller.ts'

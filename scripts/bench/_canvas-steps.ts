@@ -1,5 +1,5 @@
-// Measures the same actions on each canvas, until the user would see the result. Pixels are never read back, because
-// the browser would then keep the canvas in ordinary memory, unlike for users.
+// Measures how long each canvas library takes until the user sees the result of an action, such as panning or dragging.
+// Never reads pixels back, because the browser would then keep the canvas in ordinary memory, unlike for users.
 import { GROUP, groups, MIDDLE } from './_mixed-page.ts'
 
 export const WIDTH = 1280
@@ -14,13 +14,13 @@ interface View {
 export interface CanvasBench {
   /** Loads the document from memory and draws the first complete image. */
   open(): Promise<void>
-  /** Draws one frame with another part of the page. */
+  /** Draws one frame with this position and zoom of the page. */
   look(view: View): void
-  /** Resolves when the image has its full quality. */
+  /** Resolves when the page is drawn in full quality. During a zoom, it may be blurred. */
   whenSharp(): Promise<void>
   /**
-   * Draws one frame while a shape is dragged. `edge` chooses a shape whose movement changes the size of its group. Step
-   * 0 starts the drag.
+   * Draws one frame while a shape is dragged. With `edge`, the shape is at the edge of its group, so that moving it
+   * changes the group's size. Step 0 starts the drag.
    */
   drag(edge: boolean, step: number): void
   endDrag(): void
@@ -28,8 +28,8 @@ export interface CanvasBench {
 }
 
 /**
- * How often to repeat each action. Browsers optimise code only after some hundred frames, which a user reaches within
- * seconds.
+ * How often each action is repeated. Browsers optimise code only after a few hundred frames. Users reach that within
+ * seconds, so fewer rounds would give times that are too long.
  */
 const ROUNDS = 12
 
@@ -50,7 +50,8 @@ const closeView: View = {
 }
 
 /**
- * Resolves with the next frame. The frame rate is unlimited here, so the next frame begins as soon as one is finished.
+ * Resolves when the next frame begins. The frame rate is unlimited in this benchmark, so that is as soon as the
+ * previous frame is finished.
  */
 const nextFrame = () => new Promise<number>((done) => requestAnimationFrame(() => done(performance.now())))
 
@@ -69,8 +70,8 @@ async function timeUntilVisible(run: () => unknown): Promise<number> {
 }
 
 /**
- * Opens the page and measures how long that takes. The returned function `use` measures all other actions, so that the
- * caller can measure the memory first.
+ * Opens the page and measures how long that takes. Call the returned function `use` to measure the other actions. They
+ * are separate, so that the caller can measure the memory in between.
  */
 export async function measureCanvasOpening(
   bench: CanvasBench,
@@ -92,8 +93,8 @@ export async function measureCanvasOpening(
     let pan = 0
     for (let round = 0; round < ROUNDS; round++)
       pan = await frames((i) => bench.look({ ...wholePageView, x: wholePageView.x + (i % 2 ? 7 : -6) }))
-    // pause first: a zoom right after the last movement would belong to the same gesture, and only become sharp when
-    // that ends
+    // pause, so that the zoom starts a new gesture. Otherwise it would belong to the previous movement, and the image
+    // would only become sharp when that gesture ends
     await waitBetweenGestures()
     const [x, y] = [2 * wholePageView.x - WIDTH / 2, 2 * wholePageView.y - HEIGHT / 2]
     const zoom = await timeUntilVisible(async () => {

@@ -1,5 +1,5 @@
-// Draws the same page with two other canvas libraries, in the way that their guides recommend: groups are cached as
-// images, groups outside the view are hidden, and a dragged shape is drawn separately.
+// Draws the same page with two other canvas libraries, to compare their speed with the engine's. Follows the libraries'
+// guides: groups are cached as images, groups outside the view are hidden, and a dragged shape is drawn separately.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
 import { type CanvasBench, HEIGHT, WIDTH, wholePageView } from './_canvas-steps.ts'
@@ -7,7 +7,7 @@ import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, TEXT } fro
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
 
-/** Whether a group is inside the view. All others can be hidden. */
+/** Whether a group is inside the view. Groups outside the view are hidden, so that they aren't drawn. */
 const isGroupVisible = ({ x, y }: { x: number; y: number }, view: { x: number; y: number; zoom: number }) => {
   const [left, top] = [x * view.zoom + view.x, y * view.zoom + view.y]
   return left < WIDTH && top < HEIGHT && left + GROUP.w * view.zoom > 0 && top + GROUP.h * view.zoom > 0

@@ -16,7 +16,7 @@ export interface StepCost {
   ms: number
   /** CPU time in ms. In contrast to `ms`, it doesn't include waiting for a core on a busy machine. */
   cpuMs: number
-  /** Script time of the longest of these frames, in ms. */
+  /** Script time of the longest frame, in ms. */
   frameMs: number
   frameCpuMs: number
 }
@@ -30,7 +30,7 @@ export interface EditorBench {
   other: EditorControls
   /** Performs one input and measures it. Must be called during `measure`. */
   step(name: string, input: () => Promise<unknown>): Promise<void>
-  /** Runs some work, and returns the cost of each step in it. */
+  /** Runs `work`, and returns the cost of each `step` in it. */
   measure(work: () => Promise<unknown>): Promise<StepCost[]>
   stop(): Promise<void>
 }

@@ -14,7 +14,7 @@ export interface InputCost {
   cpu: number
 }
 
-/** Returns the costs of all inputs by their kind, such as "scroll" or "rename". */
+/** Returns the costs of all inputs, grouped by their kind, such as "scroll" or "rename". */
 export async function measureLayersPanel(): Promise<Map<string, InputCost[]>> {
   const bench = await startLargeDocumentBench(10_000)
   try {

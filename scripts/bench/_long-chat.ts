@@ -62,7 +62,10 @@ export async function measureLongChat(): Promise<void> {
     }
     const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
     const rest = () => wait(1500)
-    /** Waits until the page runs almost no more code. After loading, it still prepares its panels, for example. */
+    /**
+     * Waits until the page is almost idle. After loading, it still runs code for a while, for example to prepare its
+     * panels.
+     */
     const settled = async () => {
       for (let quiet = 0, last = await script(); quiet < 3; ) {
         await rest()
@@ -72,7 +75,7 @@ export async function measureLongChat(): Promise<void> {
       }
     }
     await page.locator('.agent-chat-row').waitFor()
-    // wait until the file is open, which another benchmark measures
+    // wait until the file is completely open, so that this isn't measured as a part of opening the chat
     await settled()
     const before = await script()
     await page.locator('.agent-chat-row').dispatchEvent('click')

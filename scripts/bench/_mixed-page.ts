@@ -22,7 +22,10 @@ export const SIZE = { w: 36, h: 26 }
 export const GROUP = { w: 10 * 44 - 8, h: 10 * 34 - 8 }
 export const FONT = 11
 export const TEXT = 'Label'
-/** Indexes of two shapes in a group: one in the middle, and one that alone reaches the right edge. */
+/**
+ * Indexes of the two shapes in a group that are dragged: one in the middle, and the only one that reaches the group's
+ * right edge.
+ */
 export const [INNER, OUTER] = [44, SHAPES - 1]
 /** Index of a group in the middle of the page. */
 export const MIDDLE = 262

@@ -9,15 +9,16 @@ import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const LAYERS = 1000
 const STEPS = 40
-/** Number of values that are typed into a field. */
+/** How many values are typed into each field. */
 const ENTRIES = 10
 /**
- * Time to wait after a file was opened, in ms. The page first draws its thumbnail, saves a snapshot and prepares code,
- * which other benchmarks measure. Users don't edit a thousand layers that early.
+ * How long to wait after a file was opened, in ms. The page first draws its thumbnail, saves a snapshot and prepares
+ * code, which other benchmarks measure. Users don't edit a thousand layers that early.
  */
 const REST_MS = 12_000
 /**
- * Time after which the canvas and the panel show a step, in ms. Asking the page whether they do would add script time.
+ * How long to wait after each step until the canvas and the panel show its result, in ms. Asking the page instead would
+ * run more script, which would be measured too.
  */
 const STEP_MS = 60
 
@@ -65,7 +66,7 @@ interface Field {
   label: string
   /** Whether to decrease the value, because it starts at its maximum. */
   down?: boolean
-  /** Whether the value is dragged in the colour picker. */
+  /** Whether the value is changed by dragging in the colour picker, not in the field itself. */
   picked?: boolean
 }
 
@@ -75,7 +76,7 @@ export type StepTimes = {
   scrub: number[]
   /** Pressing an arrow key. */
   step: number[]
-  /** Typing a value: all its keys together, before Enter. */
+  /** Typing a whole value, without pressing Enter. */
   type: number[]
   /** Pressing Enter after a typed value. */
   enter: number[]
@@ -123,7 +124,7 @@ async function createAndSelectLayers({ page, waitUntilSaved }: EditorControls, d
   await page.waitForTimeout(REST_MS)
 }
 
-/** Assigns the page's script time to single steps. */
+/** Measures the page's script time for each step. */
 interface Meter {
   /** Starts the first step. Script that ran before isn't counted. */
   begin(): Promise<void>
@@ -151,7 +152,7 @@ async function operateField(
   await mouse.down()
   await meter.end('scrub', { edits: false })
   for (let at = 0; at < STEPS; at++) {
-    // move away from the start and back again
+    // drag away from the starting point and back again
     await mouse.move(x + (10 + 4 * Math.min(at, STEPS - at)) * way, y)
     await meter.end('scrub', { edits: at > 0 })
   }
@@ -177,15 +178,15 @@ async function operateField(
 }
 
 /**
- * Returns the number of steps that changed layers. A step may cause several changes at once, but there is a pause
- * between steps.
+ * Returns the number of steps that changed layers. `changes` contains the time of each change. Changes that follow each
+ * other quickly belong to the same step.
  */
 const countSteps = (changes: readonly number[]): number =>
   changes.filter((time, i) => i === 0 || time - changes[i - 1]! > STEP_MS / 2).length
 
 /**
- * Returns the CPU time of each step in some fields, including the first steps. All fields are measured with the same
- * layers.
+ * Measures some fields, one after another, with the same selected layers. Returns the CPU time of each step, including
+ * the first steps of each field.
  */
 async function measureFields(
   app: Application,
@@ -234,8 +235,8 @@ async function measureFields(
 }
 
 /**
- * Measures every step of the fields while the canvas is painting. Without a graphics card, this includes the time for
- * filling its pixels.
+ * Measures every step of these fields. The canvas paints meanwhile, as for users. Without a graphics card, this
+ * includes the time for computing all pixels.
  */
 export async function measurePanelSteps(fieldNames = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
   const app = await startApplication()

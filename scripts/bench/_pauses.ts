@@ -1,9 +1,9 @@
-// Measures how long a page is blocked.
+// Measures for how long a page is blocked, so that it can't respond to input.
 import type { Frame } from 'playwright-core'
 
 /**
- * Starts to check the page's clock every few ms. Returns a function that returns the longest time between two checks so
- * far, in ms.
+ * Starts measuring, with a task that repeats every few ms. The returned function returns the longest time so far
+ * between two runs of this task, in ms.
  */
 export async function startMeasuringPauses(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {

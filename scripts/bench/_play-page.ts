@@ -4,7 +4,7 @@ import { Application, Graphics } from 'pixi.js'
 import { createEngine } from '../../engine/index.ts'
 import { HEIGHT, WIDTH } from './_canvas-steps.ts'
 
-/** Reads a pixel, because that waits until everything is drawn. */
+/** Waits until the canvas is completely drawn. Reading a pixel has this effect. */
 function waitForGpu(canvas: HTMLCanvasElement) {
   const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
   if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
@@ -18,7 +18,10 @@ const DISTANCE = 200
 const ids = Array.from({ length: COUNT }, (_, i) => `1:${i + 10}`)
 const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 25) * 36 })
 
-/** Draws the animation at a point in time between 0 and 1, and waits until it is finished. */
+/**
+ * Draws one frame of the animation and waits until it is finished. `share` is the point in time: 0 is the start of the
+ * animation, 1 its end.
+ */
 type DrawAnimationAt = (share: number) => void
 
 async function createEngineAnimation(): Promise<DrawAnimationAt> {

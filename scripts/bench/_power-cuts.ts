@@ -1,4 +1,5 @@
-// Copies the store's disk while the store is working, which gives the same data as a power cut, and checks the copy.
+// Simulates power cuts. Copies the store's disk while the store is writing to it, and checks that the copy contains
+// everything that the store had confirmed.
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,8 +11,8 @@ import { LocalStore } from '../../src/store/root.ts'
 
 const DISK_BYTES = 96 * 1024 * 1024
 /**
- * After a power cut, confirmed changes may be missing if they are newer than this, because they are written to the disk
- * with a delay. In ms.
+ * Changes are written to the disk with a delay, so a power cut may lose the latest ones although they were confirmed.
+ * Changes that are older than this must not be lost. In ms.
  */
 const GRACE_MS = 1000
 
@@ -54,7 +55,10 @@ class LayerWriter {
   }
 }
 
-/** Returns what is missing or incomplete on the copied disk, although it should have been written by then. */
+/**
+ * Describes the confirmed layers and images that are missing on the copied disk. Layers that were confirmed shortly
+ * before the power cut may be missing.
+ */
 async function findLostLayers(
   api: StoreRepositories,
   author: LayerWriter,

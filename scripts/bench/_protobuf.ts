@@ -51,7 +51,10 @@ function generateProtoSource(): string {
 
 const isRecord = (type: string) => MODEL.has(type) && MODEL.definition(type).kind !== 'ENUM'
 
-/** Converts a record to the form that protobufjs expects. It has other names for the values of enumerations. */
+/**
+ * Converts a record to the form that protobufjs expects. There, the values of enumerations start with the name of their
+ * type.
+ */
 export function toProtobufRecord(typeName: string, value: unknown): unknown {
   const { byName } = MODEL.definition(typeName)
   const result: Record<string, unknown> = {}

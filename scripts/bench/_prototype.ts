@@ -103,7 +103,8 @@ export function createPrototypeDocument(layerCount: number): Message {
   ]
   for (const [x, type] of kinds)
     add(header, null, [x - 20, 10, 40, 40], { fillPaints: fill(1, 1, 1), prototypeInteractions: goes(type) })
-  // the same rows at other positions: 50 are visible, with four layers each
+  // repeat the list's first 50 rows at other positions, so that the transition animates them. All are visible, with
+  // four layers each
   const details = screen(2, 900, { prototypeInteractions: goes('INSTANT_TRANSITION', true) })
   rows(details, 50, 60, 16)
   return { ...message, nodeChanges: [...message.nodeChanges!, ...nodes] }

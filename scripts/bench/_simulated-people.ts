@@ -59,7 +59,7 @@ async function connectSimulatedUsers(origin: string, shareLink: string, count: n
         copy: `copy-${i}`.padEnd(24, 'x'),
       }),
     )
-    // others see a person only after the service has responded
+    // wait for the service's first response, because other people see this person only after it
     await new Promise((done) => socket.once('message', done))
   }
   return sockets

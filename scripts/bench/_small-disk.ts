@@ -3,7 +3,10 @@ import { closeSync, mkdtempSync, openSync, rmSync, statfsSync, writeSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-/** Creates a small disk in memory. Returns null if the user doesn't have the rights for that. */
+/**
+ * Creates a small disk in memory, to test the store on a full disk. Returns null if the user doesn't have the rights to
+ * mount one.
+ */
 export function createSmallDisk(megabytes: number) {
   const path = mkdtempSync(join(tmpdir(), 'mirelo-small-'))
   const mount = spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m`, 'tmpfs', path])

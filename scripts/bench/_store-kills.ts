@@ -1,5 +1,5 @@
-// Kills a store process again and again while several clients write to it, and checks that nothing is lost that it has
-// acknowledged.
+// Kills a store process again and again while several clients write to it, and checks that no acknowledged change is
+// lost.
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
@@ -100,8 +100,8 @@ const between = (low: number, high: number) => low + Math.random() * (high - low
 const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /**
- * Kills and restarts the store repeatedly while clients write. `onRoundStart` runs in each round, for example to fill
- * the disk. With round 0, it must free the disk again.
+ * Kills and restarts the store repeatedly while clients write. `onRoundStart` is called with the number of each round,
+ * for example to fill the disk. When it is called with 0, it must free the disk again.
  */
 export async function killStoreRepeatedly(
   createHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,

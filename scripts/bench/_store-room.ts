@@ -25,7 +25,7 @@ async function simulateRemoteChanges(store: LocalStore, fileKey: string) {
     } catch (error) {
       const { code } = error as { code?: string }
       if (code === 'shutting-down') return
-      // send the same change again, as the cloud service would: a full disk must not lose it
+      // send the failed change again, as the cloud service would. A full disk must not lose it
       localID--
       await new Promise((resolve) => setTimeout(resolve, 50))
     }

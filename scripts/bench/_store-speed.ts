@@ -64,7 +64,10 @@ async function startAndConnectStore(
   }
 }
 
-/** Returns the time for saving a change, in µs. Both stores take turns, so that a busy machine slows down both. */
+/**
+ * Compares how long our store and the SQLite store take to save a change, in µs. They take turns, so that a busy
+ * machine slows down both.
+ */
 export async function compareAppends(
   entries: StoreEntryFiles,
   folder: string,
@@ -97,8 +100,8 @@ export async function compareAppends(
 const DOCUMENTS = 24
 
 /**
- * Returns the time for opening a document with many layers and a long journal, in ms. The store hasn't read the
- * document before. There are several copies of it, which are opened one after another.
+ * Compares how long both stores take to open a document with many layers and a long journal, in ms. Each run opens
+ * another copy of the document, so that the store hasn't read it before.
  */
 export async function compareOpening(
   entries: StoreEntryFiles,

@@ -1,5 +1,5 @@
-// Measures how long an AI manager has to wait when it requests 24 posts, until they are on the board and the tasks to
-// design them have started.
+// Measures how long an AI agent waits after it has requested 24 social media posts. The request is finished when the
+// posts are on the board and the tasks to design them have started.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -57,7 +57,8 @@ function createTextSamples(): Sample[] {
     text: 'Latin שלום עולם (2024) end',
     fields: { fontSize: 16 },
     css: 'font-size:16px',
-    // a fixed width, so that only lines and heights are compared: the engine and the browser use different Hebrew fonts
+    // use a fixed width, so that only lines and heights are compared. Widths would differ, because the engine and the
+    // browser use different Hebrew fonts
     width: 360,
   })
   list.push({

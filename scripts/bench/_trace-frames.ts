@@ -15,8 +15,8 @@ interface TraceEvent {
 
 const SCRIPT = new Set(['FunctionCall', 'RunMicrotasks', 'EvaluateScript'])
 /**
- * Layout that runs while a script waits for it. It is subtracted, because the page's metrics don't count it as script
- * time either.
+ * Layout that runs while a script waits for it. Its time is subtracted from the script time, as in the page's own
+ * metrics.
  */
 const LAYOUT = new Set(['Layout', 'UpdateLayoutTree'])
 const MARK = 'traced page'

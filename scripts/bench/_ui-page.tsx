@@ -1,5 +1,5 @@
-// Runs in the browser. Shows 50,000 layers in our list and in that of another library, a long menu and the colour
-// picker.
+// Runs in the browser. Shows the controls that `ui.ts` measures: our list and another library's list with 50,000 layers
+// each, a long menu and the colour picker.
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -21,7 +21,7 @@ const isFrame = (index: number) => index % 10 === 0
 const ICONS: readonly IconName[] = ['16.text', '16.rectangle', '16.vector', '16.image']
 const iconOf = (index: number): IconName => (isFrame(index) ? '16.frame' : (ICONS[index % 4] ?? '16.text'))
 
-/** Our list with the same simple rows as the other library's, to compare only the lists. */
+/** Our list with the same simple rows as in the other library's list. This compares only the lists, not their rows. */
 function PlainList() {
   const renderRow = useCallback((index: number) => <div>Layer {index}</div>, [])
   return <VirtualList count={COUNT} rowHeight={ROW} renderRow={renderRow} label="Layers" />

@@ -13,7 +13,8 @@ interface Candidate {
   decode: (bytes: Uint8Array) => unknown
 }
 
-// encode and decode the document first, because all documents in the application were decoded from bytes
+// encode and decode the document once. Its objects are then of the same kind as in the application, where all documents
+// were decoded from bytes
 const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
 const engineForm = messageToEngineForm(document)
 const protobuf = await buildProtobufMessageType()

@@ -1,6 +1,6 @@
 // Measures components, variables and styles on a page with 50,000 layers. 40,000 of them are in 2,000 equal instances.
-// Prints the time for opening the page and for single changes, and how many records, resolved instances and images each
-// of them needs. Everything is painted in software.
+// Prints the time for opening the page and for single changes. For each change, also prints how many records were
+// written, and how many instances and images were computed again. Everything is painted in software.
 import { contentHashOf, serializeContent } from '../../engine/assets/content-hash.ts'
 import { sha1Hex } from '../../engine/assets/sha1.ts'
 import { createTestCards } from '../../engine/components/fixture.ts'
@@ -24,7 +24,7 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
-/** Returns the median of several measurements. */
+/** Runs `measure` several times and returns the median of its results. */
 const medianOf = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
@@ -71,7 +71,7 @@ show('open_bodies', count('bodiesBuilt'), 'bodies for 2000 equal instances (1)')
 const bodyTime = medianOf(() => {
   call('loadKiwi', bytes)
   const instances = it.page!.nodes.filter(({ type }) => type === 'INSTANCE')
-  // decode the instances' records first, because opening the page needs them for other reasons, too
+  // decode the instances' records before measuring, because opening the page needs them anyway
   for (const instance of instances) instance.rec
   return timed(() => {
     for (const instance of instances) hooks.sharedLayerOf(instance)
@@ -178,7 +178,7 @@ function measureCall(read: () => unknown) {
   return { allocated, time: medianOf(() => timed(() => often(200))) * 5 }
 }
 
-/** Compares a call in a document with 5 instances and in one with 2,000. */
+/** Measures how much more a call costs in a document with 2,000 instances than in one with 5. */
 function measureGrowth(name: string, read: (engine: typeof small) => unknown) {
   const [few, many] = [small, large].map((engine) => measureCall(() => read(engine)))
   show(name, many!.time, 'µs')

@@ -1,5 +1,5 @@
-// Compares the engine's canvas with two other libraries, with the same 50,000 layers. First measures another page with
-// 50,000 layers, and prints the results together with the engine's goals.
+// Compares the engine's canvas with two other libraries, on a page with 50,000 layers. Before that, measures the engine
+// alone on another page of this size, and prints the results next to the engine's goals.
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
 import type { LargePageCosts, measureMemoryOfTenPages } from '../../e2e/large-page.ts'
@@ -14,7 +14,7 @@ const COUNT = 50_000
 const NAMES = ['engine', 'konva', 'pixi'] as const
 type Name = (typeof NAMES)[number]
 const ROUNDS = 3
-/** Duration of a frame on a display with 60 Hz, in ms. Users only notice what takes longer. */
+/** Duration of a frame on a display with 60 Hz, in ms. Users don't notice times that are shorter than this. */
 const FRAME = 1000 / 60
 
 /** Measures one library in a new browser, so that the memory of the others isn't included. */
@@ -44,7 +44,7 @@ async function measureInBrowser(pageUrl: string, benchName: Name): Promise<Times
   }
 }
 
-/** Returns the memory of a process that it doesn't share with others, in MB. */
+/** Returns a process's private memory in MB, which is the memory that it doesn't share with other processes. */
 function privateMemoryMB(id: number): number {
   const rollup = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8')
   return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024

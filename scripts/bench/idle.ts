@@ -10,16 +10,18 @@ import { buildAll } from '../build.mjs'
 import { runWithSimulatedUsers, sendPointer } from './_simulated-people.ts'
 
 const MEASURED_MS = 20_000
-/** Time to wait until the page has finished earlier work, in ms. */
+/** How long to wait before measuring, in ms. In this time, the page finishes earlier work. */
 const SETTLED_MS = 20_000
 /** Time to wait until new files are indexed for search, in ms. Indexing starts after half a minute without input. */
 const INDEXED_MS = 80_000
-/** Time between two positions of a colleague's pointer, as sent by the application, in ms. */
+/**
+ * How often a simulated colleague sends the position of their pointer, in ms. The application sends it equally often.
+ */
 const SEND_MS = 50
 
 /**
- * Returns how often the threads of a process and of its child processes have woken up so far. The system counts how
- * often a thread stopped to wait, which is the same number.
+ * Returns how often the threads of a process and of its child processes have woken up so far. The system only counts
+ * how often a thread stopped to wait, but that is the same number.
  */
 function countWakeUps(rootPid: number): number {
   const parents = new Map<number, number>()
@@ -39,7 +41,7 @@ function countWakeUps(rootPid: number): number {
   return all
 }
 
-/** Returns an empty text if the process has ended in the meantime. */
+/** Reads a file about a process. Returns an empty string if the process has ended in the meantime. */
 function readIfPresent(file: string): string {
   try {
     return readFileSync(file, 'utf8')
@@ -55,7 +57,7 @@ function threadIds(pid: number): string[] {
   }
 }
 
-/** Starts to count the frames that the page requests. Returns a function that returns their number. */
+/** Starts to count the frames that the page requests. The returned function returns their number so far. */
 async function startCountingFrames(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const ask = window.requestAnimationFrame

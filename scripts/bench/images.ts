@@ -1,6 +1,6 @@
-// Measures the image tools in the real application: for how long they block the page, and how soon the shapes change
-// while an image is converted to vectors. For comparison, also measures importing the same photo, because no tool can
-// be faster than that.
+// Measures the image tools in the real application: for how long they block the page, and how soon a changed setting is
+// visible while an image is converted to vectors. For comparison, also measures importing the same photo, because no
+// tool can be faster than that.
 import { type Application, startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { createFakeInpaintingModel } from '../models/graphs.ts'
@@ -45,7 +45,7 @@ async function measureImagePauses(app: Application) {
   await page.waitForTimeout(2000)
 
   const takingIn = await startMeasuringPauses(page)
-  /** Imports the photo and selects its layer. This is the layer's id. */
+  /** Id of the photo's layer. The photo is imported and its layer selected here. */
   const layer = await page.evaluate(async (file) => {
     const { engine, images } = window.__quorixEditor!
     const [image] = (await images.importFiles([file])).images

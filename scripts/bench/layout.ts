@@ -19,7 +19,10 @@ const timed = (run: () => void): number => {
   run()
   return performance.now() - start
 }
-/** Returns the median time of several runs, in ms. The first run also compiles code and frees earlier memory. */
+/**
+ * Returns the median time of several runs, in ms. The median hides the first run, which takes longer because it also
+ * compiles code and frees earlier memory.
+ */
 const medianTime = (times: number, run: () => void): number =>
   Array.from({ length: times }, () => timed(run)).sort((a, b) => a - b)[times >> 1]!
 

@@ -21,8 +21,8 @@ const ROUNDS = 5
 type Edit = (table: NodeTable, session: number) => NodeTable
 
 /**
- * Returns a document and two changed versions of it, and the size of one of them in memory. Each is decoded from bytes,
- * as in the store, so that they share no records.
+ * Returns a document, two changed versions of it, and the memory that one of them needs. Each version is decoded from
+ * its own bytes, as in the store, so that they share no records.
  */
 function createDocumentVersions(layerCount: number, edit: Edit) {
   const bytes = encodeMessage(generateDocument({ layers: layerCount }))
@@ -61,7 +61,7 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 assert.ok(preview.result.chunks.length > 0)
 print('merge.preview', times.sort((a, b) => a - b)[ROUNDS >> 1] / 1000, 's')
-// the three documents, and the memory that the merge needs in addition
+// print the memory as a multiple of one document: the three documents themselves, and what the merge needs in addition
 print('merge.memory', 3 + grown / tableSize, 'tables')
 
 const kit = await startPaintingInNode()
@@ -87,8 +87,8 @@ const pictureOf = (engine: EngineInstance, node: string) => {
 }
 
 /**
- * Returns a hash of each design on the pages, by its id. It depends on everything that the design's image shows: its
- * layers, and the styles or components that they use.
+ * Returns a hash for each top-level layer, by the layer's id. The hash changes if the layer's image may change: it
+ * includes all descendants, and the styles and components that they use.
  */
 function hashTopLevelLayers(table: NodeTable): Map<string, string> {
   const children = groupByParent(table.nodes)

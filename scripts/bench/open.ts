@@ -20,16 +20,16 @@ const LAYERS = 50_000
 const SPARE_READY_MS = 7000
 const STARTED_MS = 3000
 /**
- * Delay of the click, in ms. The test driver disconnects in this time, because it would slow down the opening. With
- * DRIVEN=1 it stays connected.
+ * How long to wait before the file is clicked, in ms. The test driver disconnects in this time, because it would slow
+ * down the opening. With DRIVEN=1 it stays connected.
  */
 const LEAVING_MS = 700
 const UNWATCHED_MS = 3000
 /** Time to wait for layout, fonts and indexes, which are finished after the image is sharp. In ms. */
 const RESTING_MS = 3000
 /**
- * Starts the application without a prepared editor page. In test runs, the application also logs the pages' consoles,
- * for which each new page parses its scripts twice. This is turned off unless LOGS=1.
+ * Environment variables for a start without a prepared editor page. They also turn off the log of the pages' consoles,
+ * which test runs have by default: for this log, each new page would parse its scripts twice. LOGS=1 keeps it.
  */
 const COLD = { QUORIX_DISABLE_SPARE: '1', MIRELO_PAGE_LOGS: process.env.LOGS ?? '0' }
 
@@ -108,7 +108,10 @@ async function measureFileOpening(fileKey: string, hasSpareEditor: boolean): Pro
   }
 }
 
-/** Makes a prepared page edit a layer as soon as a file is open in it, and then wait until the image is sharp. */
+/**
+ * Prepares an editor page to measure itself. As soon as a file is open in it, the page edits a layer, and then waits
+ * until the image is sharp.
+ */
 const editWhenReady = (page: Frame) =>
   page.evaluate(() => {
     window.afterReady = (async () => {

@@ -1,6 +1,6 @@
 // Measures the file browser for an organisation with 2,000 people, 500 teams and 5,000 files: the time from a click in
-// the sidebar until the page is visible. At first its content comes from the cloud service, later from the store's
-// copy.
+// the sidebar until the page is visible. The first visit to a page loads its content from the cloud service, later
+// visits from the store's copy.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'

@@ -3,7 +3,10 @@ import { median } from './_large-editor.ts'
 import { measurePanelSteps, type StepTimes } from './_panel-fields.ts'
 
 const FRAME = 16
-/** Number of runs. Each starts the application again, so that the first steps run code that isn't compiled yet. */
+/**
+ * Number of runs. Each run starts the application again. Its first steps therefore run code that the browser hasn't
+ * compiled yet, as for users.
+ */
 const RUNS = 3
 
 const runs: Map<string, StepTimes>[] = []
@@ -13,8 +16,8 @@ const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
 
 /**
- * For each step, the median of all runs. This hides delays by other programs, which differ between runs, but not what
- * the step itself costs.
+ * The median of all runs, for each step. This hides delays by other programs, which differ between runs, but not the
+ * cost of the step itself.
  */
 const fields = [...runs[0]!].map(([name, ways]) => ({
   name,
@@ -31,6 +34,6 @@ const steps = fields.flatMap(({ ways }) => ways.flat())
 const every = runs.flatMap((run) => [...run.values()].flatMap((ways) => Object.values(ways).flat()))
 print('ui.panel.over', (100 * steps.filter((ms) => ms >= FRAME).length) / steps.length, '%')
 print('ui.panel', Math.max(...steps), 'ms')
-// the single results of all runs, which include delays by other programs
+// also print the results without the median of all runs. They include delays by other programs
 print('ui.panel.single.over', (100 * every.filter((ms) => ms >= FRAME).length) / every.length, '%')
 print('ui.panel.single', Math.max(...every), 'ms')

@@ -15,12 +15,13 @@ import { traceFrames, traceTime } from './_trace-frames.ts'
 const PEOPLE = 50
 const THREADS = 1000
 const MOVING_MS = 5000
-/** Time between two positions of a person's pointer, as sent by the application, in ms. */
+/** How often a simulated person sends the position of their pointer, in ms. The application sends it equally often. */
 const SEND_MS = 50
 
 await buildAll()
 const { userData, files } = await generateFiles(2, 2000)
-// share another file than the one with the comments, because uploading a thousand comments would be measured too
+// use two files, and share only the one without comments. Otherwise, uploading a thousand comments would be measured
+// too
 const [fileKey, crowdKey] = files as [string, string]
 const you = { id: 'local', name: 'You', email: null, picture: null }
 const comments = Array.from({ length: THREADS }, (_, i) => {
@@ -51,7 +52,10 @@ await runWithSimulatedUsers(userData, async (app, invite) => {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await page.locator('.comment-pin').first().waitFor()
   await sleep(5000)
-  /** Returns a function that runs some work, and returns the CPU time of each frame of the page meanwhile. */
+  /**
+   * Returns a function for measuring. It runs `work`, and returns the CPU time of each frame that the page draws
+   * meanwhile.
+   */
   const framesIn = async (page: Frame) => {
     const cdp = await app.window.context().newCDPSession(page)
     await cdp.send('Performance.enable')
@@ -64,7 +68,7 @@ await runWithSimulatedUsers(userData, async (app, invite) => {
         await waitUntilRendered(page)
         to = await traceTime(cdp)
       })
-      // CPU time doesn't include waiting for a core on a busy machine
+      // use CPU time, which doesn't include waiting for a core on a busy machine
       return times(from, to).map(({ cpuMs }) => cpuMs)
     }
   }
@@ -101,7 +105,7 @@ await runWithSimulatedUsers(userData, async (app, invite) => {
       sendPointer(socket, 600 + i * 8 + Math.cos(angle) * 200, 400 + Math.sin(angle) * 200)
     })
   }, SEND_MS)
-  // wait until the others are visible, which requires that they have sent their positions
+  // wait until the simulated people are visible. They only are after they have sent their positions
   await shared.page.locator('.people-more').waitFor()
   await sleep(2000)
   if (process.env.MIRELO_SHOTS)

@@ -67,12 +67,15 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 
-/** How long to watch the page after the first designs were indexed, in ms. Some hundred designs follow in this time. */
+/**
+ * How long to measure the page after the first designs were indexed, in ms. A few hundred more designs are indexed in
+ * this time.
+ */
 const STRETCH_MS = 60_000
 
 /**
- * Time to wait until the page has finished opening, in ms. Half a minute after its start, the browser also cleans up
- * its memory.
+ * How long to wait until the page has finished opening, in ms. This includes the browser's memory clean-up half a
+ * minute after the start, which would block the page during the measurement.
  */
 const OPENING_MS = 18_000
 
@@ -82,7 +85,7 @@ try {
   const longestPause = await startMeasuringPauses(editor.page)
   const indexes = join(data, 'workspace', 'search')
   const isFound = () => existsSync(indexes) && readdirSync(indexes).some((name) => name.endsWith('.idx'))
-  // indexing starts after half a minute without input
+  // wait for the first indexed design. Indexing starts after half a minute without input
   while (!isFound()) await new Promise((done) => setTimeout(done, 1000))
   await new Promise((done) => setTimeout(done, STRETCH_MS))
   console.log(`search.pause ${Math.round(await longestPause())} ms`)

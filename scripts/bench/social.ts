@@ -144,7 +144,8 @@ try {
   await page.getByRole('dialog').getByRole('checkbox').last().click()
   const from = performance.now()
   await press('Make 200 posts')
-  // wait for the dialog to close, because the message about the new posts may have to wait for an earlier one
+  // wait until the dialog has closed. The message about the new posts isn't reliable, because it may have to wait for
+  // an earlier message
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   print('import', performance.now() - from)
 } finally {

@@ -46,7 +46,7 @@ async function captureOpenPages(driver: Browser): Promise<string> {
   return (await Promise.all(lines)).join('\n') || 'no page'
 }
 
-/** Starts a program, and returns the time until the page is visible whose URL contains `urlPart`, in ms. */
+/** Starts a program. Returns the time until it shows the page whose URL contains `urlPart`, in ms. */
 async function measureTimeUntilPainted(
   profileFolder: string,
   urlPart: string,
@@ -95,9 +95,9 @@ const fresh = () => {
   return folder
 }
 
-// Runs the application as users do. In test runs it would log the pages' consoles, for which each page parses its
-// scripts twice. The test driver therefore connects to the browser directly, both for the application and for the empty
-// page.
+// Start the application as users do, not in test mode. In test mode, it would log the pages' consoles, for which each
+// page parses its scripts twice. This script therefore starts the browser with a debugging port, so that the test
+// driver can connect to it directly. The empty page is opened in the same way.
 const browser = join(fresh(), 'browser')
 writeFileSync(browser, `#!/bin/sh\nexec '${needBrowser()}' "$@" --remote-debugging-port=0\n`, { mode: 0o755 })
 
@@ -136,7 +136,7 @@ try {
     coldEmpty: [] as number[],
     warmEmpty: [] as number[],
   }
-  // don't measure the first start of each, which only creates files for the later ones
+  // start both once without measuring, because the first start creates files that later starts use
   await measureApplicationStart(kept)
   await measureEmptyPageStart(keptProfile)
   for (let run = 0; run < RUNS; run++) {

@@ -1,5 +1,5 @@
-// Compares the processor time for each typed character and page when twelve people type in one article with that of two
-// people. Aim: a ratio of at most 1, so that pages don't fall behind when more people join.
+// Measures how much processor time each page needs for a typed character while several people type in the same article.
+// Compares twelve people with two. Aim: a ratio of at most 1, so that pages don't fall behind when more people join.
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
 import { Room } from '../../src/store/cloud/fixture.ts'
@@ -8,7 +8,7 @@ import { createArticleDocument, Typist } from '../../src/store/cloud/typing/fixt
 const LENGTH = 5000
 /** The number of characters that each person types before and during the measurement. */
 const [WARM_UP, ROUNDS] = [5, 25]
-/** The delay of the room's messages, in typed characters. */
+/** How late each page receives the changes of the other people, in typed characters. */
 const DELAY = 3
 
 await startTextInNode()
@@ -29,7 +29,7 @@ const TEXTS: Record<string, TextData> = {
   },
 }
 
-/** Returns the processor time for each character and page, in ms. */
+/** Returns the processor time that each page needs for one typed character, in ms. */
 async function measureTypingCost(typistCount: number, text: TextData): Promise<number> {
   const room = new Room()
   const start = createArticleDocument(text)

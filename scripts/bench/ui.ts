@@ -48,7 +48,7 @@ async function scriptTime(cdp: CDPSession): Promise<number> {
   const { metrics } = await cdp.send('Performance.getMetrics')
   return (metrics.find(({ name }) => name === 'ScriptDuration')?.value ?? 0) * 1000
 }
-/** Returns the value that a share of all values doesn't exceed: the median if `part` is 0.5. */
+/** Returns a percentile of the values. `part` is a fraction, so 0.5 gives the median. */
 const percentile = (values: readonly number[], part: number) =>
   [...values].sort((a, b) => a - b)[Math.floor(values.length * part)] ?? 0
 const median = (values: readonly number[]) => percentile(values, 0.5)
@@ -112,8 +112,8 @@ for (let round = 0; round < 5; round++)
 const [plain, layers, peer] = [median(runs.plain), median(runs.layers), median(runs.peer)]
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
-// first compare both lists with the same simple rows, then our list with real layer rows with the other library's
-// simple ones
+// print two comparisons with the other library's list. In the first, both lists have the same simple rows. In the
+// second, ours has real layer rows
 print('ui.list', plain / peer, 'x')
 print('ui.list.layers', layers / peer, 'x')
 print('ui.list.frame', layers, 'ms')
@@ -136,8 +136,10 @@ const kinds = [...panel].map(([name, costs]) => {
     input: median(costs.map(({ whole }) => whole)),
   }
 })
-// for each kind of input: the median of its longest frames, the median of all its frames together, and the longest
-// frame of all
+// print three results for each kind of input in the layers panel:
+// - usual: the median of the longest frame of each input
+// - input: the median of the total time of each input
+// - worst: the longest frame of all
 for (const figure of ['usual', 'input', 'worst'] as const) {
   for (const kind of kinds) print(`ui.layers.${kind.name}.${figure}`, kind[figure], 'ms')
   print(

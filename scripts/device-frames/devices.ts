@@ -1,6 +1,6 @@
 /** Devices that can be shown around a prototype. All lengths are in pixels of the device's screen. */
 
-/** Colours of the visible edge of the case, and of a watch's strap. */
+/** Colours of the device's visible edge and, for a watch, of its strap. */
 type Paint = readonly [edge: string, strap?: string]
 
 export interface FramedDevice {

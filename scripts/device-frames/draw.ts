@@ -26,7 +26,7 @@ function roundedRectanglePath(x: number, y: number, w: number, h: number, radius
   return `M${x + r} ${y}h${across}${corner(r, r)}v${down}${corner(-r, r)}h${-across}${corner(-r, -r)}v${-down}${corner(r, -r)}z`
 }
 
-/** Makes a colour darker, or lighter if the share is negative. */
+/** Makes a colour darker, or lighter if `amount` is negative. */
 function darken(color: string, amount: number): string {
   const mix = (channel: number) => Math.round(channel + ((amount < 0 ? 255 : 0) - channel) * Math.abs(amount))
   const channels = [1, 3, 5].map((at) => mix(Number.parseInt(color.slice(at, at + 2), 16)))
@@ -112,7 +112,8 @@ const DRAW: Readonly<
     const [w, h] = device.screen
     const out = device.bezel + device.edge
     const length = 96
-    // the strap ends in the middle of the black border, so that it doesn't reach into the transparent area
+    // let the strap end under the middle of the black border, so that it isn't visible in the transparent area of the
+    // screen
     const [r, inset, reach] = [device.radius, 14, device.bezel]
     const corner = r - Math.sqrt((r + reach) ** 2 - (r - inset) ** 2)
     const strapAt = (top: boolean): Shape => {

@@ -15,7 +15,10 @@ import { type DeviceFolder, SimulatedDevice, SimulatedService, settlePromises } 
 const PAGE = '0:1'
 const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
 
-/** Events that can happen to devices and to the service, apart from edits of the design. */
+/**
+ * Events that can happen to devices and to the service, apart from edits of the design. Each name completes a sentence
+ * about a device, such as "loses the connection".
+ */
 const EVENTS = {
   async sends({ computer }: Moment) {
     await computer.deliverNextMessage('up')
@@ -43,7 +46,8 @@ const EVENTS = {
   },
   async 'is set back to a backup'({ day, who, computer, which }: Moment) {
     const own = day.backups.filter((each) => each.who === who)
-    // Without backups, changes that only this device has would survive, so the two runs couldn't be compared.
+    // In calm runs, skip offline devices. Their unsent changes would be lost here, but survive in the run without
+    // backups that the result is compared with.
     if (!own.length || (day.isCalm && computer.isAway)) return
     if (!day.hasBackups) return computer.startWithFolder(computer.folder)
     computer.startWithFolder(own[which % own.length]!.folder, true)
@@ -51,7 +55,8 @@ const EVENTS = {
     day.forgetLostLayers()
   },
   async 'goes on beside its backup'({ day, which }: Moment) {
-    // In calm runs, skip backups with unsent changes: the copy would send them to the room before the original device.
+    // In calm runs, skip backups with unsent changes. The device that uses the backup would send these changes before
+    // the original device does.
     const backup = day.backups.filter(({ isSent }) => isSent || !day.isCalm)[which % day.backups.length]
     if (backup && day.computers.length < MAX_DEVICES)
       day.addDevice(day.computers[backup.who]!.isOwners, day.hasBackups ? backup.folder : undefined)
@@ -111,7 +116,8 @@ function pickByHash<T extends { guid: string }>(list: readonly T[], seed: number
 }
 
 /**
- * Limit of further messages while devices synchronise. Exceeding it means that they keep answering each other forever.
+ * Maximum number of further messages until all devices are synchronised. With more messages, the devices are probably
+ * answering each other forever.
  */
 const MAX_SYNC_MESSAGES = 250
 
@@ -181,8 +187,8 @@ class SyncSimulation {
   }
 
   /**
-   * Marks every removal in the room and in this device's journal as one by this device. A removal that it undid after
-   * making the backup may take effect again.
+   * Counts every removal in the room and in this device's journal as one by this device. If the device had undone a
+   * removal, its restored backup may not know that, and the layer may then disappear again.
    */
   markRemovals(computer: SimulatedDevice) {
     for (const { message } of [...this.service.frames, ...computer.disk.journal])
@@ -190,7 +196,10 @@ class SyncSimulation {
         if (phase === 'REMOVED') this.removers.get(guidKey(guid!))?.add(computer)
   }
 
-  /** Forgets layers that no device and no service has any more: restoring a backup is expected to lose later work. */
+  /**
+   * Forgets layers that neither the service nor any device has any more. Restoring a backup is expected to lose later
+   * work.
+   */
   forgetLostLayers() {
     const tables = [
       this.service.buildNodeTable(this.start),

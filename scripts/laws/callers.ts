@@ -54,8 +54,8 @@ function nonDefaultFieldsByNode({ engine }: EditorController): Map<string, Field
   return new Map(
     nodeChanges!.map(({ editInfo, autoRename, key, ...record }) => {
       const ref = guidKey(record.guid!)
-      // Use the size and position computed by layout: those of instances are stored only with the next change of their
-      // parent.
+      // Use the size and position computed by layout. For instances, the stored values can be outdated until their
+      // parent changes.
       const { size = record.size, transform = record.transform } = shown.get(ref) ?? {}
       const fields = JSON.parse(JSON.stringify({ ...record, size, transform }, normalizedValue)) as Fields
       const said = Object.entries(fields).filter(([name]) => !isDefaultField(fields, name))
@@ -106,7 +106,8 @@ function editsWithRandomValues(d: Dice): Record<string, ComparedEdit> {
     hand: (ed, node, parent, value) => ed.batch('Size', () => resizeLayer(ed, node, parent, axis, value)),
     plugin: (plugin, { guid, size }, value) =>
       void plugin['node.resize']!(guid, ...(axis === 'x' ? [value, size!.y] : [size!.x, value])),
-    // Agents must also set the sizing to fixed. Otherwise layout may override the size, which the tool reports.
+    // Agents must also set the sizing to fixed. Otherwise layout may override the size, and the tool then reports a
+    // problem.
     agent: (value) =>
       axis === 'x'
         ? { width: value, layoutSizingHorizontal: 'FIXED' }
@@ -124,7 +125,7 @@ function editsWithRandomValues(d: Dice): Record<string, ComparedEdit> {
     plugin: setByPlugin(axis),
     agent: (value) => ({ [axis]: value }),
   })
-  /** Returns an edit of a field that the panel stores without conversion. */
+  /** Returns the edit of a field whose value is the same in the panel and in the record. */
   const field = (name: string, value: number, fits: ComparedEdit['fits'], more = {}): ComparedEdit => ({
     value,
     fits,

@@ -24,7 +24,7 @@ export function wordsInLayer({ it }: TestEngine, ref: string): ShownWord[] {
     const type = layer.get('type')
     if (type !== 'TEXT' && type !== 'TEXT_PATH') return layer.children.forEach(visit)
     const matrix = multiply(toRoot, it.doc.pageMatrix(layer))
-    // PDF readers highlight rotated words in pieces if they use several fonts.
+    // Return no box for rotated words: PDF readers highlight them in pieces if they use several fonts.
     const isMarked = type === 'TEXT' && Math.abs(matrix.m01) < 0.01
     for (const { says, box } of wordsOfText(layer))
       words.push({
@@ -65,14 +65,14 @@ function* wordsOfText(text: Layer): Generator<Word> {
     characterStyleIDs: ids = [],
     styleOverrideTable = [],
   } = text.get('textData') ?? {}
-  // Text on a path has a single line.
+  // Text on a path has a single line, so its line breaks are shown as spaces.
   const characters = text.get('type') === 'TEXT_PATH' ? all.replace(/\n/g, ' ') : all
   const caseAt = (at: number) =>
     styleOverrideTable.find(({ styleID }) => styleID && styleID === ids[at])?.textCase ?? text.get('textCase')
   for (const [i, line] of lines.entries()) {
     const paragraph = characters.slice(characters.lastIndexOf('\n', line.from - 1) + 1).split('\n')[0]!
-    // Detect Turkish as the canvas does, by the text's language setting or its characters. It has its own rules for
-    // upper and lower case.
+    // Turkish has its own rules for upper and lower case. Detect it as the canvas does: by the text's language setting
+    // or its characters.
     const language = text.get('textLanguage') === 'tr' || /[ığİĞşŞ]/.test(paragraph) ? 'tr' : 'en'
     const to = truncatedAt >= 0 && i === lines.length - 1 ? truncatedAt : line.to
     const own = runs.filter((run) => run.line === i && !run.added)

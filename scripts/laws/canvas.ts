@@ -5,8 +5,8 @@ import { clock, TestStage } from '../../engine/paint/chance/stage.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 /**
- * Builds the document, saves it and opens it in a new engine. Its nodes are then decoded only when needed, as in a file
- * from disk.
+ * Builds the document of a test case, saves it and opens it in a new engine. There, its nodes are decoded only when
+ * they are needed, as in a file from disk.
  */
 function saveAndReopenDocument(testCase: Play): TestStage {
   const written = openStage(testCase)

@@ -18,7 +18,10 @@ interface Case {
 }
 
 const FACE = new URL('../../engine/text/faces/InterVariable.ttf', import.meta.url)
-/** Tolerated difference of a box, in px. Browsers round text and borders to whole pixels. */
+/**
+ * Tolerated difference between a layer's box on the canvas and in the browser, in px. Browsers round text and borders
+ * to whole pixels.
+ */
 const TOLERANCE_PX = 1
 
 let browser: Browser | null = null
@@ -90,8 +93,8 @@ export const copiedCssLayout: PropertyTest<Case> = {
 }
 
 /**
- * Changes and restores the opacity of every layer, which makes the engine lay out the page. An opened page keeps its
- * stored boxes until something changes.
+ * Makes the engine lay out the page, by changing the opacity of every layer and restoring it. Without a change, an
+ * opened page would keep its stored boxes.
  */
 function forceLayout(engine: TestEngine) {
   const refs = engine.readNodes(['0:1'], { subtree: true, fields: [] }).map(({ guid }) => guid)
@@ -156,8 +159,10 @@ const describeNesting = (doc: ViewerDoc, ref: string) => {
 }
 
 /**
- * Whether browsers and the canvas lay out this layer differently by design: its children overflow (browsers shrink
- * them), a text fills less than it needs, or a child fills a parent that hugs its content.
+ * Whether browsers and the canvas lay out this layer differently by design:
+ * - its children overflow, which browsers shrink
+ * - a text fills its parent, because browsers don't make it smaller than its content
+ * - a child fills a parent that hugs its content
  */
 function differsFromBrowserLayout(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!

@@ -8,7 +8,10 @@ import { Fault, type PropertyTest } from './law.ts'
 
 interface ColorNotation {
   text: string
-  /** An equivalent colour for the browser, if it would read `text` differently. */
+  /**
+   * The same colour in a notation that the browser understands as we do. Only set if the browser would read `text` as
+   * another colour.
+   */
   css?: string
   /** Whether colour fields may reject this notation. */
   isRare?: boolean
@@ -46,8 +49,8 @@ const modernColorFunction = (d: Dice, name: string, list: readonly string[]) =>
   `${name}(${list.map((each) => (d.is(0.03) ? 'none' : each)).join(' ')}${randomAlphaSuffix(d, ' / ')})`
 
 /**
- * Returns a `randomLabColor()` colour. Colour fields convert it with the white point D65 of screens, browsers with D50
- * of print, so the browser gets it as XYZ.
+ * Returns a random colour in the `lab()` notation. Colour fields convert it with the white point of screens (D65), but
+ * browsers with that of print (D50). The browser therefore gets the colour as XYZ.
  */
 function randomLabColor(d: Dice): ColorNotation {
   const [L, a, b] = [d.next() * 100, d.next() * 120 - 60, d.next() * 120 - 60].map((each) =>
@@ -151,8 +154,8 @@ const isNear = (a: Rgba, b: Rgba) =>
   Math.abs(a.a - b.a) < 0.0071
 
 /**
- * Parses random CSS colours as a colour field and as a CSS field do. The result must be the colour that a browser
- * shows.
+ * Parses random CSS colours with the parser for colour fields and the parser for CSS. Both must return the colour that
+ * a browser shows.
  */
 export const colors: PropertyTest<Case> = {
   generateCase: (d) => ({ colors: Array.from({ length: 60 }, () => d.of(FORMS)(d)) }),

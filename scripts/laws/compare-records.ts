@@ -1,6 +1,6 @@
 import { guidKey, type Message } from '../../src/shared/schema/index.ts'
 
-/** Returns a document's records as JSON by id, without the information who edited them and when. */
+/** Returns a document's records as JSON, by id. Leaves out who edited them and when. */
 export const recordsAsJson = ({ nodeChanges = [] }: Message): Map<string, string> =>
   new Map(
     nodeChanges.map(({ editInfo, ...record }) => [
@@ -29,7 +29,7 @@ export function describeFirstDifference(
   return null
 }
 
-/** Lists the fields that differ between two records; empty if none does. */
+/** Describes all fields that differ between two records. Returns an empty string if they are equal. */
 export function describeDifferences(before: string | undefined, after: string | undefined): string {
   if (!before || !after) return before ? 'it is gone' : 'it is still there'
   const [a, b] = [JSON.parse(before), JSON.parse(after)]

@@ -9,7 +9,7 @@ import { Fault, type PropertyTest } from './law.ts'
 type Term = string | Expression
 interface Expression {
   terms: Term[]
-  /** The operators between the terms. */
+  /** The operators between the terms, such as "+". */
   signs: string[]
 }
 interface TypedNumber {
@@ -19,8 +19,8 @@ interface TypedNumber {
   units: number
   comma: boolean
   /**
-   * The field's value before typing. If `goesOn` is an operator such as "+", the new text is appended to it after that
-   * operator.
+   * The field's value before the user types. If `goesOn` is set, the user keeps this value and continues it: with "+",
+   * a typed 5 after 12 gives "12+5".
    */
   current: string
   goesOn?: string
@@ -177,11 +177,12 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
         throw new Fault(`${what} {at ${place}: ${JSON.stringify([a, b])}`)
     }
   }
-  // With the longer hue direction, two stops of equal colour have no defined direction, and a new stop between two
-  // others halves the turn.
+  // Skip gradients that take the longer way around the colour wheel. Between two stops of equal colour, the direction
+  // of this way isn't defined, and a new stop between two others halves the turn.
   if (hue === 'LONGER') return
   compare('A flipped gradient is no mirror image', flipGradient(paint), (place) => 1 - place)
-  // In other colour spaces the gradient may pass through colours that no screen can show, which a new stop has to clip.
+  // Skip other colour spaces. Their gradients may pass through colours that no screen can show, so a new stop there
+  // would get a different colour.
   if (!['DEFAULT', 'SRGB_LINEAR'].includes(paint.interpolationColorSpace!)) return
   compare('A new stop is seen', { ...paint, stops: addStop(stops, stop, paint).stops }, (place) => place)
 }

@@ -34,8 +34,8 @@ export interface ExportedAnimation {
 }
 
 /**
- * Prepares an animation for export. Returns null if it has no timeline, or if the format reports that it can't
- * represent an effect.
+ * Prepares an animation for export. Returns null if it can't be tested: it has no timeline, or the format reports that
+ * it doesn't support one of the effects.
  */
 export function exportAnimation(
   animation: RandomAnimation,

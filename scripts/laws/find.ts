@@ -16,7 +16,7 @@ interface TextLayerCase {
   inComponent: boolean
   isHidden: boolean
   inCapitals: boolean
-  /** Whether its last word has a font size of its own. */
+  /** Whether the layer's last word has another font size than the rest. */
   isStyled: boolean
   /** A variable or component property that sets the layer's text, if any. */
   by: 'variable' | 'property' | null
@@ -144,7 +144,10 @@ function findMatches(text: string, { query, matchCase, wholeWords }: Case): [num
   return places
 }
 
-/** Replaces the given ranges of a text. Also works on a string with one style letter per character. */
+/**
+ * Replaces some ranges of a text. Also works on the result of `characterSizes`, which has one letter for the style of
+ * each character.
+ */
 function replaceRanges(
   text: string,
   ranges: readonly [number, number][],
@@ -314,7 +317,8 @@ export const find: PropertyTest<Case> = {
       const texts = textLayersIn(ed)
       for (const [id, { words, isDriven }] of shown) {
         if (!chosen.some((one) => one.id === id)) {
-          // Skip instances whose main component's text was replaced: their text follows it.
+          // If the same text was replaced in the main component, this instance's text has followed it. Otherwise expect
+          // the old text.
           if (!chosen.some((one) => id.endsWith(`;${one.id.replace('I', '')}`))) after.set(id, words)
           continue
         }

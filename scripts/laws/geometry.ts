@@ -43,7 +43,7 @@ interface StateBefore {
   corners: ReadonlyMap<string, Corners>
 }
 
-/** Makes an edit. Throws if a selected layer isn't where its earlier corners and plain geometry put it. */
+/** Makes an edit. Throws if the corners of a selected layer aren't where simple geometry moves the earlier corners. */
 type CheckedEdit = (before: StateBefore, each: Case) => void
 
 // ---------------------------------------------------------------- the page
@@ -193,7 +193,7 @@ const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
   })
   if (lastLabel(before) !== (alt ? 'Duplicate' : 'Move')) return
   const moving = refs.filter((ref) => !still.has(ref))
-  // The pointer may have hit a layer on top of the selected ones and dragged that instead.
+  // The pointer may have hit another layer on top of the selected ones and dragged that instead. Skip such cases.
   const taken = alt ? latestCopies.get(engine.it)!.sources : engine.it.selection
   const wanted = alt ? moving : refs
   if (taken.length !== wanted.length || wanted.some((ref) => !taken.includes(ref))) return
@@ -450,8 +450,10 @@ const DEEDS: Record<string, CheckedEdit> = {
 // ---------------------------------------------------------------- the property
 
 /**
- * Returns the layers that an edit of the selected ones must not move. Excludes auto-layout frames and groups that
- * contain or contained selected layers, siblings in auto layout, and instances if a component was edited.
+ * Returns the layers that an edit of the selected layers must not move. These layers may move and are left out:
+ * - auto-layout frames and groups that contain or contained selected layers
+ * - siblings of selected layers in auto layout
+ * - instances, if a component was edited
  */
 function layersExpectedUnmoved(
   { it }: TestEngine,

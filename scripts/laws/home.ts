@@ -144,7 +144,7 @@ async function openAndReadFrames({ files }: StoreRepositories, fileKey: string) 
 
 class HomeTester {
   expectedWorkspace = new ExpectedWorkspace()
-  /** Keys of the files that changed since the last check, which compares their layers. */
+  /** Keys of the files that changed since the last check. The next check compares the layers of only these files. */
   touched: string[] = []
   #made = 0
 
@@ -392,7 +392,7 @@ const ACTIONS: Record<string, (home: HomeTester, itemChoice: number, folderChoic
       for (const key of targets.files) {
         const file = expectedWorkspace.files.get(key)!
         file.isTrashed = false
-        // Files whose folder is still in Trash are restored to Drafts.
+        // Files are restored to Drafts if their folder is still in Trash.
         if (expectedWorkspace.isFolderInTrash(file.folder)) file.folder = null
       }
     },

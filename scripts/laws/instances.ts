@@ -240,7 +240,8 @@ function expectEditKeepsLooks(
   editName: string,
   instances = INSTANCES,
 ) {
-  // Compare no positions then: a new frame or component keeps its size in instances that hide its layer.
+  // Don't compare positions after a layer was wrapped in a new frame or component. In instances that hide the layer,
+  // the new frame still takes up space.
   const withPlaces = !/^(component|frame)/.test(editName)
   const before = instances.map((ref) => describeVisibleLeafLayers(engine, ref, withPlaces))
   if (!edit()) return
@@ -300,7 +301,8 @@ interface Case {
 function checkCase({ steps, last }: Case) {
   const engine = openSampleComponents()
   for (const step of steps) {
-    // A detached instance can't keep layers of an instance that was swapped in, so skip such steps.
+    // Skip steps that may swap an instance if the tested edit detaches one. A detached instance can't keep the layers
+    // of a swapped instance.
     if (last.does === 'detach' && (step.does === 'swap' || step.does === 'value')) continue
     const target = layerAtPath(engine, step)
     if (target) INSTANCE_EDITS[step.does](engine, target, step.pick)
@@ -370,8 +372,9 @@ function generateCase(d: Dice): Case {
 }
 
 /**
- * Edits components and instances at random. Reorganising a component must not change how its instances look; a value
- * set on a component and its instances together must still follow the component; and pushing an instance's changes to
- * its component must not change the instance.
+ * Edits components and instances at random, and checks three rules:
+ * - reorganising a component doesn't change how its instances look
+ * - after a value was set on a component and its instances together, the instances still follow the component
+ * - pushing an instance's changes to its component doesn't change the instance
  */
 export const instances: PropertyTest<Case> = { generateCase, checkCase }

@@ -44,8 +44,8 @@ export const kindOf = (what: string): string =>
   what.split(/[\n{[]/)[0]!.replace(/[A-Z]+ \d+:\d+|[-\d.:\s]+/g, ' ')
 
 /**
- * Runs the case of a seed. If it fails, removes steps, layers and fields as long as the same fault remains. Faults
- * whose kind is in `ignoredKinds` are ignored.
+ * Runs the random case that belongs to a seed. If it fails, searches for a smaller case: removes steps, layers and
+ * fields as long as the same fault remains. Returns null if there is no fault or if its kind is in `ignoredKinds`.
  */
 export async function playSeed<Case extends object>(
   property: PropertyTest<Case>,
@@ -83,7 +83,7 @@ export async function playSeed<Case extends object>(
               await attempt({ ...least, [field]: list().with(i, thinner) })
             }
         }
-        // Remove single fields only from layers. Steps need all of theirs.
+        // Remove single fields only from layers. A step needs all its fields.
         if (field !== 'layers') continue
         for (const name of Object.keys(list()[i] as object).filter((each) => !REQUIRED_FIELDS.has(each))) {
           const { [name]: _, ...thinner } = list()[i] as Record<string, unknown>

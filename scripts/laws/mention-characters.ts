@@ -1,6 +1,6 @@
 /**
- * The people who can be mentioned in comments. A plain text field has one rare character for each, which counts as a
- * word of its own like a mention.
+ * The people who can be mentioned in comments. In a plain text field, a rare character stands for each mention, because
+ * the browser also treats it as a single word.
  */
 export const MENTION_CHARACTERS = { 'Ann Lee': '龘', Bo: '靐', Çağla: '齾' }
 export type Person = keyof typeof MENTION_CHARACTERS

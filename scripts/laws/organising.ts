@@ -19,7 +19,10 @@ import {
 const HAVE_LAYERS: CommandName[] = ['UNGROUP', 'REMOVE_AUTO_LAYOUT', 'CREATE_COMPONENT']
 const FOR_ANY: CommandName[] = ['GROUP', 'FRAME_SELECTION', 'CREATE_COMPONENT']
 
-/** Returns the boxes of all layers without children, in paint order. Their parents may differ after an edit. */
+/**
+ * Returns the boxes of all layers without children, in paint order. Only these can be compared before and after an
+ * edit, because the edit adds or removes parents.
+ */
 function leafBoxes(engine: TestEngine): LayerBox[] {
   return layerBoxesIn(engine, '0:1').filter(({ isLeaf }) => isLeaf)
 }
@@ -64,8 +67,8 @@ export const layoutPreservation: PropertyTest<Case> = {
     if (isAutoLayoutMode(around.get('stackMode'))) return
     const names = node.nodes.length && !canContainDesigns(parent.type) ? HAVE_LAYERS : FOR_ANY
     const name = names[pick % names.length]!
-    // Skip frames whose width is bound to a variable but overridden by this auto layout. Removing it lets the variable
-    // set the width again.
+    // Skip auto-layout frames that override the width of a child although it is bound to a variable. Once the auto
+    // layout is removed, the variable sets the width again.
     const isFreed = node.nodes.some(
       (child) => design.bound.includes(child.key) && child.get('size').x !== child.laid.size.x,
     )

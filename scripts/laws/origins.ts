@@ -25,8 +25,8 @@ interface Case {
 }
 
 /**
- * The user's own actions. Changes from other users are left out, because they contain positions relative to the group's
- * stored origin.
+ * Calls for the user's own actions. Changes from other users are left out, because they contain positions relative to
+ * the group's stored origin.
  */
 const OWN = new Set([
   ...['setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCamera'],
@@ -36,8 +36,8 @@ const OWN = new Set([
 const keyOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 
 /**
- * Returns the document with the positions computed by layout. Groups in `behind` get another origin, and their children
- * are moved back by as much, so that both documents look alike.
+ * Returns the document with the positions that layout computes. Groups in `groupOffsets` get another origin, and their
+ * children are moved back by the same distance, so that the document looks the same.
  */
 function withComputedPositions(
   layers: readonly EngineNodeChange[],

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import { type Box, extendBox } from '../../src/shared/geometry/matrix.ts'
 import type { ReadPage, Word } from './pdf-reader.ts'
 
-/** The functions used here of PDFium, the PDF reader of most browsers. */
+/** The functions of PDFium that are used here. PDFium is the PDF reader of most browsers. */
 interface Reader {
   PDFiumExt_Init(): void
   FPDF_LoadMemDocument(at: number, length: number, password: string): number
@@ -35,7 +35,7 @@ export async function loadPdfium(): Promise<void> {
   reader.PDFiumExt_Init()
 }
 
-/** Returns the text and words of each page, as a browser finds, highlights and copies them. */
+/** Reads a PDF with PDFium. Returns the text and words of each page, as a browser finds, highlights and copies them. */
 export function readWithPdfium(pdfBytes: Uint8Array): ReadPage[] {
   const it = reader!
   const { malloc, free } = it.pdfium.wasmExports

@@ -52,8 +52,8 @@ function parseWords(pageHtml: string): Word[] {
   for (const [, left, top, right, bottom, text] of pageHtml.matchAll(WORD)) {
     const says = text!.replace(/&(\w+);/g, (whole, name) => SIGNS[name] ?? whole)
     const box = { x: +left!, y: +top!, width: +right! - +left!, height: +bottom! - +top! }
-    // `pdftotext` splits a word at each change of font. Join pieces that touch or nearly touch: characters of equal
-    // shape share one width, which leaves small gaps.
+    // `pdftotext` splits a word wherever its font changes. Join pieces that touch. Also allow small gaps, which arise
+    // because characters of equal shape share one width.
     const before = words.at(-1)
     const near = 0.5 + box.height * 0.05
     if (

@@ -53,7 +53,7 @@ export const differingPixels = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mas
     Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
   )
 
-/** Returns the pixels that are at least `radius` pixels away from the edge of the set. */
+/** Returns the inner pixels of the set: those that are at least `radius` pixels away from its edge. */
 function erodeMask(mask: Mask, { width, height }: View, radius: number): Mask {
   const left = new Uint8Array(mask.length)
   for (let y = radius; y < height - radius; y++)
@@ -67,7 +67,10 @@ function erodeMask(mask: Mask, { width, height }: View, radius: number): Mask {
   return left
 }
 
-/** Describes the first visible difference, or returns null. Ignores lines along edges, which come from smoothing. */
+/**
+ * Describes where `mask` has pixels, usually those in which two images differ. Returns null if there are none. Ignores
+ * thin lines along edges, which come from smoothing.
+ */
 export function describeErodedMask(mask: Mask, view: View, minRadius = 1): string | null {
   const left = erodeMask(mask, view, Math.max(minRadius, Math.round(0.08 * view.scale)))
   const first = left.indexOf(1)

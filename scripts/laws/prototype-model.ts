@@ -125,9 +125,9 @@ export class PrototypeModel {
   #states!: Map<string, number>
   #set!: { width?: number; visible?: boolean; color?: number }
   #mode!: number
-  /** When each link that waits for a delay will be followed, by screen. In ms since the start. */
+  /** For each screen, when its delayed link will be followed. In ms since the start. */
   due!: Map<string, number>
-  /** When a delayed link was last followed, and how many have been. */
+  /** When a delayed link was last followed, and how many were followed so far. */
   #timed = { last: Number.NEGATIVE_INFINITY, count: 0 }
   /**
    * Whether two events happened at nearly the same time. The player may have handled them in the other order, so the
@@ -137,7 +137,7 @@ export class PrototypeModel {
   time = 0
   #pointer: Point | null = null
   #hovered: ReadonlySet<string> = new Set()
-  /** Duration of the last transition between screens, in ms. Delays begin after it. */
+  /** Duration of the last transition between screens, in ms. The delays of links begin after the transition. */
   #moves = 0
 
   constructor(readonly prototype: Prototype) {
@@ -502,7 +502,7 @@ export class PrototypeModel {
     if (!this.#screen(to)) return
     const top = this.#screenOf(source)
     const view = this.#views.find(({ screen }) => screen.id === top)
-    // An earlier action of the link may have left the screen that contains the source.
+    // The source may not be visible any more, because an earlier action of the same link has left its screen.
     const corner = view ? this.#cornerOf(source, view) : { x: 0, y: 0 }
     const { scale } = this.#views[0]!
     const area = this.#area
@@ -534,8 +534,8 @@ export class PrototypeModel {
   #close(id: string | undefined, ms: number) {
     if (!id) return
     const scene = { ...this.scene, overlays: this.scene.overlays.filter((each) => each.id !== id) }
-    // Remove the closed overlay from the history of this screen, and drop entries that would then show the current
-    // state, so that "back" never shows them.
+    // Remove the closed overlay from the history of this screen. Also drop entries that are then equal to the current
+    // state, because going back to them would change nothing.
     const here: Scene[] = []
     while (this.#history.at(-1)?.screen === scene.screen) {
       const { screen, overlays } = this.#history.pop()!

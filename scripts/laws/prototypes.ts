@@ -27,8 +27,8 @@ type TestPlayer = ReturnType<typeof startTestPlayer>
 
 type Step =
   /**
-   * Runs an action on one of the visible layers: `at` is its index, modulo their count. "hold" reverts the action
-   * afterwards, as when the pointer leaves.
+   * Runs an action on one of the visible layers. `at` is the layer's index, modulo their number. "hold" reverts the
+   * action afterwards, as if it only lasted while the pointer was over the layer.
    */
   | { does: 'act' | 'hold'; at: number; action: Action }
   | { does: 'click'; x: number; y: number }
@@ -42,8 +42,9 @@ interface Case extends Prototype {
 }
 
 /**
- * Runs random input and actions in the prototype player. It must then show the same as a document in which a designer
- * set these variables, modes and variants directly, and every transition must begin and end with the right image.
+ * Runs random input and actions in the prototype player. The player must then show the same as a document in which the
+ * variables, modes and variants have been set directly. Every transition must begin with the previous image and end
+ * with the new one.
  */
 export const playerRendering: PropertyTest<Case> = {
   generateCase(d) {
@@ -168,8 +169,8 @@ function runAndCheckTransition(
 }
 
 /**
- * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
- * a main component itself is shown.
+ * Creates the player to compare with. Opens the same screen, but with the variables, modes and variants set in the
+ * document itself. Returns null if a main component itself is shown.
  */
 function recreateStateInNewPlayer(
   { it, player }: TestPlayer,

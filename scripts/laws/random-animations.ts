@@ -15,7 +15,7 @@ const COLORS = ['1f2938', '3b26d9', '0d8ce8', '14c46b', 'f5a623', 'ff4f7a', '7a2
 export interface RandomAnimation {
   layers: EngineNodeChange[]
   keys: { nodes: string[]; field: unknown; timeUs: number; value: unknown; easing: object }[]
-  /** Further timeline commands that add animation presets. */
+  /** Further timeline commands, which add ready-made animations. */
   more: { name: string; args: Record<string, unknown> }[]
   playback: string
   durationUs: number
@@ -212,8 +212,8 @@ export function randomAnimation(d: Dice): RandomAnimation {
 }
 
 /**
- * Opens an animation. Layers without their parent or main component are left out, because they can be missing while a
- * failing case is being reduced.
+ * Opens an animation. Leaves out layers whose parent or main component is missing, which happens while a failing case
+ * is being reduced.
  */
 export function openAnimation({ layers, keys, more, playback, durationUs }: RandomAnimation): TestEngine {
   const known = new Set(['0:1'])
@@ -224,7 +224,7 @@ export function openAnimation({ layers, keys, more, playback, durationUs }: Rand
     if (isPlaced) known.add(guid as unknown as string)
     return isPlaced
   })
-  // Give the frame an opaque background, also where the reduced case has lost its own fill.
+  // Give the frame an opaque background. Its own fill may be missing in a reduced case.
   const ground: Fields['fillPaints'] = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }]
   const [root, ...rest] = placed
   const engine = testEngine(documentOf({ fillPaints: ground, ...root }, ...rest), 1, kit())

@@ -33,8 +33,8 @@ function collectIds(value: unknown): string[] {
 const idText = (id: unknown) => (typeof id === 'string' ? id : guidKey(id as GUID))
 
 /**
- * Picks a random labelled command and random arguments that fit its schema: ids from the document, names, numbers,
- * colours.
+ * Returns a call of a random command that changes the document. The arguments are random, too, but fit the command's
+ * schema: ids from the document, names, numbers and colours.
  */
 export function randomCommand(d: Dice, { it }: TestStage): Call {
   const name = d.of(

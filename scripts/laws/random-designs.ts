@@ -101,7 +101,7 @@ export function randomDesign(d: Dice): Design {
         ...(kind === 'TEXT' && (wide || high) && { textAutoResize: high ? 'NONE' : 'HEIGHT' }),
         ...(flows && d.is(0.1) && { stackPositioning: 'ABSOLUTE' }),
         ...(around && { horizontalConstraint: d.of(TIES), verticalConstraint: d.of(TIES) }),
-        // Groups and boolean operations take their size from their children.
+        // Set no minimum size for groups and boolean operations, because they take their size from their children.
         ...(d.is(0.06) &&
           !['TEXT', 'GROUP', 'UNION'].includes(kind) && { minSize: { value: { x: d.int(20, 200), y: 0 } } }),
       }),
@@ -130,8 +130,8 @@ export function openDesign(
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
   if (tied.length) bindWidthsToVariable(engine, tied, width)
-  // An imported file is laid out and stored only with its first change. Make that change now, so that later comparisons
-  // don't see it.
+  // The engine lays out an imported file only with its first change. Make such a change now. Otherwise, a test would
+  // take the results of this layout for effects of its own edit.
   engine.setProps(refs, { opacity: 0.9 })
   return { engine, refs }
 }
@@ -157,7 +157,7 @@ export interface LayerBox {
   box: number[]
 }
 
-/** Returns a layer and its descendants in paint order, each with its position relative to the layer and its size. */
+/** Returns a layer and its descendants in paint order. Each has its size, and its position relative to the layer. */
 export function layerBoxesIn({ it }: TestEngine, ref: string): LayerBox[] {
   it.updateDerivedState()
   const found: LayerBox[] = []

@@ -13,8 +13,8 @@ interface LayerEdit {
   /** The second layer that the edit needs: a sibling of the first, or a frame to move the first into. */
   second?: 'beside' | 'around'
   /**
-   * Whether the edit sets a position relative to the parent, which means a different place after the layer got another
-   * parent.
+   * Whether the edit sets a position relative to the layer's parent. If the layer has got another parent meanwhile, the
+   * same edit would move it to a different place.
    */
   isInside?: true
   does(engine: TestEngine, refs: string[], value: number): void
@@ -44,7 +44,7 @@ const runOnSelection = (name: CommandName): LayerEdit['does'] => {
 const typeText = (write: (old: string, word: string) => string): LayerEdit['does'] => {
   return (engine, [ref], value) => {
     const old = engine.readNode(ref!)!.textData?.characters ?? ''
-    // Five equal characters that only this edit types, so that a test can tell which edit a text came from.
+    // Type five equal characters that no other edit uses, so that a test can tell which edit a text comes from.
     const word = String.fromCharCode(97 + value).repeat(5)
     engine.setProps([ref!], { textData: { characters: write(old, word) } })
   }
@@ -53,7 +53,8 @@ const typeText = (write: (old: string, word: string) => string): LayerEdit['does
 /** Edits whose result doesn't depend on what other users did before, for example setting a colour. */
 export const INDEPENDENT_EDITS: Record<string, LayerEdit> = {
   move: {
-    // A group's position depends on its children, and so do the positions of the children in it.
+    // Skip groups and their direct children. A group's position depends on its children, so moving one of them may also
+    // change the positions of the others in the group.
     isFor: (engine, each) =>
       isOutsideAutoLayout(engine, each) &&
       !isGroup(each as never) &&
@@ -157,8 +158,8 @@ export function randomPage(d: Dice): EngineNodeChange[] {
 }
 
 /**
- * Opens a page from `randomPage`. Layers without their parent are left out; parents can be missing while a failing
- * case is being reduced.
+ * Opens a page from `randomPage`. Leaves out layers whose parent is missing, which happens while a failing case is
+ * being reduced.
  */
 export function openPage(layers: readonly EngineNodeChange[]): TestEngine {
   const placed = new Set<unknown>(['0:1'])

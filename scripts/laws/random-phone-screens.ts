@@ -190,8 +190,8 @@ export function randomPhoneScreen(d: Dice): EngineNodeChange[] {
 export const SCREEN_SIZE = { x: 400, y: 600 }
 
 /**
- * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes
- * fixed then.
+ * Lets a layer fill its auto-layout parent on random axes. If the parent hugs its content, it gets a fixed size, as in
+ * the design panel.
  */
 function randomlyFillParent(d: Dice, layers: readonly EngineNodeChange[], child: EngineNodeChange) {
   const home = layers.find(({ guid }) => guid === child.parentIndex!.guid)

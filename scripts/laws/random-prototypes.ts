@@ -126,12 +126,12 @@ function randomLayerFields(d: Dice, { type, resizeToFit }: EngineNodeChange, cli
   }
 }
 
-/** Returns one screen or overlay. Its layers get the session part of `screenId` in their ids. */
+/** Returns the layers of one screen or overlay. Their ids start with the same session number as `screenId`. */
 function randomScreen(d: Dice, screenId: string, index: number, clipsContent: boolean): EngineNodeChange[] {
   const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${screenId.split(':')[0]}:`)
   const { layers } = randomDesign(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
-  // Try again if the screen has fewer than five layers.
+  // Screens with fewer than five layers have too little to test, so try again.
   if (end < 5) return randomScreen(d, screenId, index, clipsContent)
   const joined = new Set(layers.filter(({ type }) => type === 'BOOLEAN_OPERATION').map(({ guid }) => guid))
   return layers.slice(0, end).map((each, i) => {

@@ -53,7 +53,7 @@ function createVectorNetwork({ contours = [], isOpen, evenOdd }: Shape): VectorN
   return net
 }
 
-/** Opens a page with these shapes. */
+/** Creates an engine and opens a page with these shapes in it. */
 export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const blobs: Uint8Array[] = []
   const drawn = ({ contours, isOpen, evenOdd, children, ...layer }: Shape): Drawn => {
@@ -86,7 +86,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
     if (!isMade(shape)) return rest.shift()!
     const refs = shape.children!.map(make)
     const joining = BOOLEAN_COMMANDS[shape.booleanOperation as keyof typeof BOOLEAN_COMMANDS]
-    // Shapes that don't touch can't be intersected, for example. Go on with the first one then.
+    // The command fails if, for example, shapes to intersect don't touch. Continue with only the first shape then.
     return runCommand(engine, joining ?? 'GROUP', { refs }).created[0] ?? refs[0]!
   }
   shapes.forEach(make)
@@ -164,13 +164,12 @@ export function randomShape(d: Dice, scale: number, includeTexts = false): Shape
   return { ...base, ...d.of(kinds)() }
 }
 
-/** Returns a random path with two ends. */
 export const randomOpenPath = (d: Dice, unit: number): Shape => ({
   isOpen: true,
   contours: [randomPoints(d, createLengthGenerator(d, unit), d.int(2, 5))],
 })
 
-/** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */
+/** Returns random shapes. Some are copies of the previous shape, at the same position or with touching edges. */
 export function randomShapes(d: Dice, count: number, scale: number, includeTexts = false): Shape[] {
   const shapes: Shape[] = []
   while (shapes.length < count) {

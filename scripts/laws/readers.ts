@@ -27,7 +27,8 @@ import { documentWithAllLayerKinds } from './selections.ts'
 
 interface Case extends StyledDesign {
   /**
-   * Whether to use the document of `documentWithAllLayerKinds`, with one layer of each kind, instead of random screens.
+   * Whether to test the document of `documentWithAllLayerKinds`, which has one layer of each kind. Otherwise, random
+   * screens are tested.
    */
   isOfKinds: boolean
 }
@@ -37,7 +38,7 @@ type Plugin = Record<'node.get', (ref: string, name: string) => unknown>
 interface Paint {
   type: string
   visible?: boolean
-  /** A hex string in what agents read and write. */
+  /** An object with the channels in plugins, a hex string in what agents read and write. */
   color?: Record<'r' | 'g' | 'b', number> | string
 }
 
@@ -99,7 +100,7 @@ function readPluginProperties(plugin: Plugin, ref: string, isText: boolean): Lay
     height: get('height'),
     x: get('x'),
     y: get('y'),
-    // Plugins get rotations counter-clockwise.
+    // Plugins get counter-clockwise rotations, the canvas has clockwise ones.
     turn: -(get('rotation') as number),
     left,
     top,

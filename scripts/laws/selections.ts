@@ -69,7 +69,7 @@ const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
   outline: [{ type: 'ELLIPSE', strokePaints: solid(1, 0, 0), strokeWeight: 4 }],
 }
 
-/** The document in which commands are run, with the ids of its layers. Created once. */
+/** The document in which the commands are tested, and the ids of its layers. It is created only once. */
 let known: { bytes: Uint8Array; refs: string[] } | null = null
 
 export function documentWithAllLayerKinds() {
@@ -92,7 +92,7 @@ export function documentWithAllLayerKinds() {
       add(outer, `${name}/${called}`, { ...box(5, 5), ...own })
   }
   const engine = testEngine(documentOf(...layers), 1, kit())
-  // Groups compute their position and size with the first change.
+  // Make a first change, because groups only then compute their position and size.
   engine.setProps(
     layers.map(({ guid }) => guid as unknown as string),
     { opacity: 0.9 },
@@ -115,8 +115,8 @@ export function documentWithAllLayerKinds() {
 }
 
 /**
- * Reasons for which an offered command may still be refused, because they show only when it runs: for example, whether
- * shapes overlap or how deeply layers are nested.
+ * Errors that are allowed although the command was enabled. Their reasons only show when the command runs: for example,
+ * that shapes don't overlap or that layers are nested too deeply.
  */
 const ALLOWED_REFUSALS = new Set([
   'no-overlap',
@@ -135,8 +135,10 @@ const RESTRUCTURING_COMMANDS = new Set([
 ])
 
 /**
- * Whether restructuring these layers can't affect others: they aren't in auto layout or a boolean operation, belong to
- * the same component, and don't leave a group with a mask.
+ * Whether these layers can be restructured without affecting others. For this, they must:
+ * - not be in auto layout or in a boolean operation
+ * - belong to the same component
+ * - not be taken out of a group with a mask
  */
 function canRestructureSafely(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
   const upOf = (ref: string) => {
@@ -185,7 +187,7 @@ function captureEngineError(run: () => void): string {
   return crash
 }
 
-/** All commands that change the document. The editor's features register them when they are loaded. */
+/** All commands that change the document. They are loaded together with the editor's features, which register them. */
 let commands: Promise<readonly EditorCommand[]> | null = null
 
 function loadEditingCommands() {

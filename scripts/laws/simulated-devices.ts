@@ -30,7 +30,10 @@ interface Connection extends QueuedConnection {
 
 const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINITY })
 
-/** The service's live session of one file. It can be reset to an earlier state, as after restoring a backup. */
+/**
+ * The cloud service's live session of one file. It can be reset to an earlier state, as when the service restores a
+ * backup.
+ */
 export class SimulatedService {
   frames: ServerChange[] = []
   readonly #lines = new Set<Connection>()
@@ -114,7 +117,10 @@ export class SimulatedDevice {
   engine!: TestEngine
   disk!: Disk
   isAway = false
-  /** Local copies that couldn't be synchronised any more. Each was kept when a fresh copy replaced it. */
+  /**
+   * Local copies of the file that could no longer be synchronised. The device kept each one and downloaded the file
+   * again.
+   */
   readonly kept: NodeTable[] = []
   #time!: SlowTime
   #copy!: ReturnType<typeof openCopy>
@@ -141,7 +147,7 @@ export class SimulatedDevice {
     return { journal, record: { ...record, acked: 1 } }
   }
 
-  /** The folder as last saved: the record may be older than the one in memory. */
+  /** The folder as it was last saved to disk. Its record may be older than the one in memory. */
   get folder(): DeviceFolder {
     return { journal: [...this.disk.journal], record: structuredClone(this.#saved) }
   }
@@ -234,7 +240,7 @@ export class SimulatedDevice {
       }
       const missed = disk.journal.slice(this.#seen)
       if (missed.length === 0) break
-      // Session id 1 marks the editor's own changes.
+      // Skip the editor's own changes, which have the session id 1.
       for (const { message, sessionID } of missed)
         if (sessionID !== 1) engine.applyChangesKiwi(message, 'peer')
       this.#seen = disk.journal.length

@@ -2,7 +2,7 @@ import { decodeCsvText, readCsvPosts } from '../../src/shared/social/csv.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 interface Case {
-  /** The format of the file: cell delimiter, line ending, and whether all cells are quoted. */
+  /** The format of the file: cell delimiter, line ending, whether all cells are quoted, and the character encoding. */
   form: { delimiter: string; end: string; isQuoted: boolean; encoding: 'utf-8' | 'utf-16le' }
   columns: string[]
   rows: string[][]
@@ -31,8 +31,8 @@ export const csvImport: PropertyTest<Case> = {
   generateCase(d) {
     const delimiter = d.of([',', ',', ';', '\t'])
     const isQuoted = d.is(0.4)
-    // Use column names with another delimiter only in quotes. Otherwise the import would take that for the delimiter of
-    // the file.
+    // Column names may contain other delimiters only if they are quoted. Otherwise, the import would use the wrong
+    // delimiter for the whole file.
     const signed = isQuoted ? ['Price, net', 'a;b;c'] : delimiter === ',' ? ['Price, net'] : []
     const others = ['id', 'price', ...signed]
     const columns = [

@@ -50,7 +50,7 @@ export const typing: PropertyTest<Case> = {
     const engine = openTextForEditing(words.join(''))
     const states = [readTextState(engine)]
     for (const step of steps) {
-      // Type one character at a time: a dash and a space start a list.
+      // Type one character at a time and check each result, because a dash followed by a space starts a list.
       for (const each of 'write' in step ? charactersOf(step.write).map((write) => ({ write })) : [step]) {
         const before = states.at(-1)!
         runStep(engine, each)
@@ -157,8 +157,8 @@ const expectThat = (holds: boolean, what: string, ...seen: unknown[]) => {
 }
 
 /**
- * Whether the text was turned into a list, which a dash and a space at the start of a line do. Undo first restores
- * these two characters.
+ * Whether the text was turned into a list. This happens when a dash and a space are typed at the start of a line. The
+ * first undo then only brings these two characters back.
  */
 const beginsList = ({ text, lists }: State, after: State) =>
   after.text.length < text.length && after.lists.join().length > lists.join().length

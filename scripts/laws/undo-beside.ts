@@ -10,14 +10,20 @@ const PAGE = '0:1'
 const DEEDS = { ...INDEPENDENT_EDITS, ...RESTRUCTURING_EDITS }
 
 interface Step {
-  /** Whether the step is by the user who undoes everything in the end ("me"), not by the colleague. */
+  /**
+   * Whether the step is by the user who undoes all own steps in the end. This user is called "me", the other one
+   * "colleague".
+   */
   isMine: boolean
   deed: string
   refs: string[]
-  /** Id of the first layer's parent. */
+  /** Id of the first layer's parent when the step was generated. */
   around: string
   value: number
-  /** Session number for the ids of layers that this step creates. They are the same in both runs. */
+  /**
+   * Session number for the ids of layers that this step creates. It is fixed, so that the layers have the same ids with
+   * and without the other user's steps.
+   */
   makes: number
 }
 
@@ -26,7 +32,7 @@ interface Case {
   steps: Step[]
 }
 
-/** Whether I created a layer. The session numbers of my steps are odd and start at 1001. */
+/** Whether the user "me" created a layer. The ids of these layers start with an odd session number from 1001 on. */
 const isCreatedByMe = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
 
 /** Runs a step. Returns false if its layers don't exist, it isn't possible for them, or it changes nothing. */
@@ -57,7 +63,7 @@ class SharedSession {
     this.#meeting = new SimulatedRoom([this.me, this.colleague])
   }
 
-  /** Runs the steps and returns those that couldn't be done. */
+  /** Runs the steps and returns those that had to be skipped, for example because their layers don't exist. */
   async runAndReturnSkipped(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
@@ -133,8 +139,9 @@ const withoutOldValue = (unlike: string) => unlike.replace(/ .* became /, ' beca
 const BOX = ['x', 'y', 'width', 'height']
 
 /**
- * Returns layers whose boxes may differ. When the colleague deletes a frame, layers that I had deleted or moved out of
- * it survive and return with my undo; auto layout and groups then make room for them.
+ * Returns layers that may have another position or size than in the colleague's own run. This happens after the
+ * colleague deleted a frame: layers that I had deleted or moved out of it come back with my undo, and auto layout and
+ * groups make room for them.
  */
 function layersNextToRestored(
   soloLayers: ReadonlyMap<string, LayerSnapshot>,
@@ -146,7 +153,10 @@ function layersNextToRestored(
   return new Set([...sharedLayers].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
 }
 
-/** Returns the differences to the run in which only the colleague worked. */
+/**
+ * Compares the shared file, after my undo, with the run in which only the colleague worked. Returns all unexpected
+ * differences.
+ */
 function findLeftoverDifferences(
   soloLayers: ReadonlyMap<string, LayerSnapshot>,
   sharedLayers: ReadonlyMap<string, LayerSnapshot>,
@@ -155,8 +165,8 @@ function findLeftoverDifferences(
   const movedOver = layersNextToRestored(soloLayers, sharedLayers)
   for (const [ref, { parent, look, isGroup }] of soloLayers) {
     const now = sharedLayers.get(ref)
-    // Ignore a missing group if its children all exist. A group is removed with its last child, even if my undo
-    // restores others of its children later.
+    // Ignore a missing group if all its children exist. A group is removed when it loses its last child, and doesn't
+    // come back when my undo restores other children.
     if (
       !now &&
       isGroup &&
@@ -166,12 +176,12 @@ function findLeftoverDifferences(
     const unlike = describeDifferences(look, now?.look)
     for (const each of unlike ? unlike.split(', ') : [])
       if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
-    // Ignore another parent if the expected one is gone: a group is removed with the last child that the colleague
-    // deletes, so layers that my undo restores get the group's parent.
+    // Ignore another parent if the expected parent is gone. This happens if the colleague deletes the last child of a
+    // group, which removes the group. Children that my undo restores are then added to the group's parent.
     if (now && now.parent !== parent && sharedLayers.has(parent))
       found.add(`it lies in ${now.parent}: ${ref}`)
   }
-  // Frames that I created stay if they contain layers of the colleague.
+  // Frames that I created stay in the file if they contain layers of the colleague.
   const holdsTheirs = (ref: string): boolean =>
     [...sharedLayers].some(([key, { parent }]) => parent === ref && (!isCreatedByMe(key) || holdsTheirs(key)))
   for (const ref of sharedLayers.keys())
@@ -180,11 +190,9 @@ function findLeftoverDifferences(
 }
 
 /**
- * Two users edit a file, and one of them undoes all own steps. The file must then be as if only the other had worked in
- * it.
- *
- * Known exceptions aren't tested: layers that the colleague groups, or moves within a group, may end up elsewhere when
- * my changes of that group are undone. Neither are edits at the same moment.
+ * Two users edit a file, and one of them undoes all own steps. The file must then look as if only the other user had
+ * edited it. Edits at the same moment aren't tested, and neither is a known exception: layers that the colleague
+ * groups, or moves within a group, may end up elsewhere when my changes of that group are undone.
  */
 export const concurrentUndo: PropertyTest<Case> = {
   generateCase(d) {
@@ -225,12 +233,13 @@ export const concurrentUndo: PropertyTest<Case> = {
     const [day, alone] = [new SharedSession(layers), new SharedSession(layers)]
     const theirs = steps.filter((step) => !step.isMine)
     const skipped = [...(await day.runAndReturnSkipped(steps)), ...(await alone.runAndReturnSkipped(theirs))]
-    // The colleague's steps must be possible in both runs to be comparable. Repeat without the skipped ones.
+    // If the colleague couldn't do a step in one of the two runs, the runs can't be compared. Repeat both without the
+    // skipped steps.
     if (skipped.some((step) => !step.isMine))
       return this.checkCase({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
     await day.undoAllMySteps()
-    // Accept differences that the colleague's own steps caused in the presence of my changes, because the colleague saw
-    // them.
+    // A step of the colleague may have had another effect because of my changes. Accept such differences, because the
+    // colleague saw them at that time.
     for (const unlike of findLeftoverDifferences(snapshotLayers(alone.colleague), snapshotLayers(day.me)))
       if (!day.byColleague.has(withoutOldValue(unlike))) throw new Fault(unlike)
   },

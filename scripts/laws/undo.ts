@@ -6,9 +6,9 @@ import { describeDifferences, recordsAsJson } from './compare-records.ts'
 import { Fault, type PropertyTest } from './law.ts'
 import { randomCommand } from './random-command.ts'
 
-/** Calls that change the document. */
+/** Engine calls that edit the document directly, without pointer input or tools. */
 const DOCUMENT_CALLS = new Set(['setProps', 'runCommand', 'moveNodes', 'applyChanges'])
-/** Calls of a single user, without undo and redo, which the test itself runs. */
+/** Engine calls that a single user causes. Undo and redo are missing, because the test itself calls them. */
 const SINGLE_USER_CALLS = new Set([
   ...['ids', 'setProps', 'runCommand', 'moveNodes', 'pointer', 'setTool', 'setSelection', 'setCurrentPage'],
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
@@ -83,16 +83,16 @@ export const undo: PropertyTest<Play> = {
       for (const call of testCase.steps.flat()) {
         performCalls(stage, [call])
         if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
-        // Wait until the drag or transaction has ended.
+        // Continue until the drag or transaction has ended.
         if (it.steps.open || it.mode || call[0] === 'ids') continue
         const after = captureState(stage)
-        // Compare only if this call added exactly one undo step. It may have changed nothing or continued the step
-        // before.
+        // Undo can only be tested if this call added exactly one step. Some calls change nothing or extend the previous
+        // step.
         if (depth() === from + 1) {
           const what = String(call[0] === 'runCommand' ? call[1] : call[0])
           stage.call('undo')
-          // Calls like pointer input may also change the selection before or after their undo step, so don't compare
-          // it.
+          // Don't compare the selection after calls like pointer input, because they may also change it before or after
+          // their undo step.
           const selects = !DOCUMENT_CALLS.has(String(call[0]))
           expectSameState(`undo of ${what}`, before, captureState(stage), selects)
           stage.call('redo')

@@ -200,7 +200,9 @@ const booleanOperations: VectorOperationTest = {
   },
 }
 
-/** Checks round strokes: they must cover every point within the stroke's width of the path. */
+/**
+ * Checks strokes with round caps and joins. They must cover exactly the points within the stroke's width from the path.
+ */
 const roundStrokes: VectorOperationTest = {
   generateCase: (d, unit) => ({
     layers: [
@@ -216,7 +218,8 @@ const roundStrokes: VectorOperationTest = {
     if (!view || !line?.strokeWeight || line.strokeCap !== 'ROUND' || line.strokeJoin !== 'ROUND') return
     const width = line.strokeWeight * view.scale
     const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
-    // Strokes inside or outside an ellipse end at another ellipse, like CSS borders, so their width isn't even.
+    // Skip strokes inside or outside an ellipse. Their other edge is also an ellipse, as with CSS borders, so their
+    // width isn't even.
     const isFlat = outlineOf(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
     if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : filledPixels(layers, view)
@@ -273,8 +276,8 @@ const layerFlattening: VectorOperationTest = {
 }
 
 /**
- * Checks offsets: a grown shape includes all points within the distance, a shrunk one only points at least that deep
- * inside.
+ * Checks offsets. A grown shape must include all points up to the distance from the original, and a shrunk shape only
+ * the points that are at least this deep inside it.
  */
 const pathOffset: VectorOperationTest = {
   generateCase: (d, unit) => ({ layers: [randomShape(d, unit)], way: '', by: d.int(-30, 40) * unit }),
@@ -290,8 +293,8 @@ const pathOffset: VectorOperationTest = {
       Uint8Array.from(distancesToMask(edge, view), (away) => Number(away <= reach))
     const reach = Math.abs(far) * view.scale
     const edge = edgePixels(layers, view)
-    // A path that runs back along itself encloses no area, and pixels don't show whether a tip is that thin. So compute
-    // a smallest and a largest valid result.
+    // Pixels don't show whether a very thin tip encloses an area or is only a line that runs back along itself.
+    // Therefore compute the smallest and the largest valid result, and accept everything in between.
     const seen = combineMasks(edge, within(source, 2), (a, b) => a & b)
     const [least, most] =
       far > 0
@@ -357,7 +360,7 @@ const layerScaling: VectorOperationTest = {
     if (!view) return
     const [layer] = engine.doc.pages[0]!.nodes
     const from = layer!.laid.transform
-    // Skip small text: its letters are wider and have more spacing, so it doesn't scale evenly.
+    // Skip small text. Small letters are wider and have more spacing, so the text doesn't scale evenly.
     const sizes = layers.flatMap(textSizes).flatMap((size) => [size, size * by])
     if (sizes.some((size) => size < 32)) return
     const before = renderView(engine, view)

@@ -24,15 +24,15 @@ const FRAME = '1:1'
 const BORDER = 8
 const SHADE = 18
 /**
- * Where colours are compared in each layer: on its border, in its inner shadow and beyond both. In px from its upper
- * left corner, both down and right.
+ * Points at which the colours of each layer are compared: on its border, in its inner shadow and beyond both. They are
+ * on the diagonal from the layer's top left corner. In px.
  */
 const SAMPLE_OFFSETS = [3, 15, 21, 30, 44]
 /** Tolerated difference per channel (0 to 255), because browsers round colours. */
 const ROUNDING_TOLERANCE = 4
 /**
- * Tolerated difference where the display has another profile, and for gradients in copied code. That code omits
- * gradient stops without visible effect to stay readable.
+ * Tolerated difference if the display has another colour profile than the document. Also applies to gradients in copied
+ * code, which omits stops without visible effect to stay readable.
  */
 const LOOSE_TOLERANCE = 8
 
@@ -173,7 +173,8 @@ async function samplePixelsInBrowser(
           const image = new Image()
           image.src = `data:image/svg+xml,${encodeURIComponent(source)}`
           await image.decode()
-          // With 8-bit colours and no GPU, transparent white in a transparent layer overflows.
+          // Use 16-bit colours. With 8 bits and without a GPU, transparent white in a transparent layer overflows and
+          // gets a wrong colour.
           const settings = { colorSpace, colorType: 'float16' } as const
           const context = new OffscreenCanvas(width, height).getContext('2d', settings)!
           context.drawImage(image, 0, 0)
@@ -226,8 +227,8 @@ export const wideColors: PropertyTest<Case> = {
       at,
       display,
     )
-    // Compare in the wider colour space. In sRGB, a minimal difference becomes large for colours at the edge of its
-    // gamut.
+    // Compare in the wider of the two colour spaces. In sRGB, tiny differences would become large for colours at the
+    // edge of its gamut.
     const scale = display === profile ? display : 'DISPLAY_P3'
     const canvas = convertColorProfile(shown, display, scale)
     for (const [name, own] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! })) {

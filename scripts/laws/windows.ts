@@ -31,7 +31,10 @@ const randomCameraCall = (d: Dice): Call => [
   { x: d.int(-200, 300), y: d.int(-200, 200), zoom: randomZoom(d) },
 ]
 
-/** Returns a camera with a random layer in the middle, or an empty list if there is none. */
+/**
+ * Returns a camera position with a random layer in the middle of the canvas. Returns an empty list if the page has no
+ * layers.
+ */
 function cameraAtRandomLayer(d: Dice, stage: TestStage): Camera[] {
   const { shownPage } = stage.it
   const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
@@ -107,7 +110,8 @@ export const windowSync: PropertyTest<Case> = {
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
         performCalls(other, testCase.glances[at] ?? [])
       }
-      // Skip the comparison during a drag or text editing, because the rest is written only at its end.
+      // Skip the comparison during a drag or while a text is being edited. Some of the changes are only written to the
+      // document at the end.
       if (own.it.busy || own.it.focus) return
       const { theme, view, insets, shownPage, camera } = own.it
       if (shownPage && shownPage !== other.it.shownPage) other.call('setCurrentPage', shownPage.key)

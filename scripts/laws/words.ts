@@ -14,7 +14,10 @@ type Fields = Partial<EngineNodeChange>
 
 interface RandomText {
   id: number
-  /** The page has rows of cards side by side. The texts of a card are one below the other. */
+  /**
+   * Indexes of the text's row and of its card in this row. A page has several rows of cards, and a card has one or more
+   * texts below each other.
+   */
   row: number
   card: number
   look: Fields
@@ -222,7 +225,7 @@ export function exportPdf(engine: TestEngine, refs: readonly string[]): Uint8Arr
   return answer.bytes
 }
 
-/** Removes characters that PDF readers drop or add: hyphens at line ends and marks for the writing direction. */
+/** Removes hyphens and marks for the writing direction, because PDF readers may drop or add them. */
 const withoutHyphensAndMarks = (says: string) =>
   says.normalize('NFC').replace(/[-\u00ad\u2010\u200e\u200f\u202a-\u202e]/g, '')
 
@@ -254,7 +257,7 @@ function expectPdftotextMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPa
       : says
     if (box) expectWordFound(asRead, box, pdfPage.words)
   }
-  // Compare without spaces and Hebrew text, whose order differs between readers.
+  // Compare the copied text, but without spaces and Hebrew words, whose order differs between readers.
   const [meant, copied] = [canvasWords.map(({ says }) => says).join(''), pdfPage.text].map((text) =>
     withoutHyphensAndMarks(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
   )
@@ -262,8 +265,8 @@ function expectPdftotextMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPa
 }
 
 /**
- * Normalises text from a browser, which joins words hyphenated at a line end and writes an ellipsis next to Hebrew
- * words as three points.
+ * Removes differences that are due to the browser. It joins words that are hyphenated at a line end, and writes an
+ * ellipsis next to Hebrew words as three points.
  */
 const normalizeBrowserText = (text: string) =>
   withoutHyphensAndMarks(text.replace(/[-\u2010\u0002\ufffe]\s*/g, ''))
@@ -284,8 +287,9 @@ function expectPdfiumMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPage)
 }
 
 /**
- * Whether a browser returns text of this page in another order. Browsers sort text at the same height from left to
- * right, which affects upside-down text and Hebrew words, and split rotated words that use several fonts.
+ * Whether a browser returns the text of this page in another order than the canvas. Browsers sort text at the same
+ * height from left to right, which is wrong for upside-down text and Hebrew words. They also split rotated words that
+ * use several fonts.
  */
 const isReorderedByBrowsers = ({ texts, pieces }: RandomPage) =>
   pieces.some(({ in: id, look }) => {
@@ -293,7 +297,7 @@ const isReorderedByBrowsers = ({ texts, pieces }: RandomPage) =>
     return turns === 2 || (turns && look) || look?.fontName === HEBREW_FONT
   })
 
-/** Returns the share of the page's text area, by width or by height, that is covered by words. */
+/** Returns how much of the page's text area is covered by words, from 0 to 1. Measures only along one axis. */
 function wordCoverage(words: readonly Word[], axis: 'x' | 'y', dimension: 'width' | 'height'): number {
   const px = new Set<number>()
   for (const { box } of words)

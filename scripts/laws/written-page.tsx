@@ -57,7 +57,7 @@ const commentField = (written: CommentContent) => (
   </EditorContext.Provider>
 )
 
-/** Replaces the characters that stand for people by their names when pasting. */
+/** When text is pasted, replaces the characters that stand for people by the people's names. */
 function pasteMentionsAsNames(event: ClipboardEvent<HTMLTextAreaElement>) {
   const text = event.clipboardData.getData('text/plain')
   if (charactersToMentions(text) === text) return
@@ -66,8 +66,8 @@ function pasteMentionsAsNames(event: ClipboardEvent<HTMLTextAreaElement>) {
 }
 
 /**
- * After a paste, a browser's own field moves up and down from the caret's old column. Setting the selection again
- * resets that.
+ * After a paste, the up and down keys in a plain browser field still use the column in which the caret was before.
+ * Setting the selection again resets this column.
  */
 function resetCaretColumnAfterPaste({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
   const { selectionStart, selectionEnd } = currentTarget
@@ -182,7 +182,8 @@ function readFieldState(): State {
 }
 
 /**
- * Whether a node is or ends with a block element. Browsers may wrap a former list in a `span`, so that is searched too.
+ * Whether a node is a block element or ends with one. Also searches `span` elements, because browsers may leave one
+ * around a former list.
  */
 const endsInBlock = (node: Node | null): boolean =>
   !!node && (BLOCKS.has(node.nodeName) || (node.nodeName === 'SPAN' && endsInBlock(node.lastChild)))

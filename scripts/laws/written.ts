@@ -118,8 +118,8 @@ const opened: TestBrowser[] = []
 const idlePlayers: TestBrowser[] = []
 
 /**
- * Opens a browser with the test page. Each player has its own browser, because the pages of a browser share a
- * clipboard.
+ * Opens a browser with the test page. Test cases that run at the same time use different browsers, because all pages of
+ * a browser share one clipboard.
  */
 async function openTestBrowser(): Promise<TestBrowser> {
   const { script, style } = await (built ??= bundleTestPage())
@@ -195,7 +195,7 @@ async function runStepsInField(
       else browserInput.insertComposedText(step.emoji)
     } else if ('leave' in step) {
       await browserInput.waitUntilSent()
-      // Skip Tab while the list of people is open: it would pick one.
+      // Skip Tab while the list of people is open, because it would pick a person.
       const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
       for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) browserInput.pressKeys(keys)
     } else if ('click' in step) {
@@ -232,11 +232,20 @@ const isFormattingShortcut = (keys: string) => [...LOOKS, ...LISTS].includes(key
 
 const FORMATTING = {
   plain: KEYS,
-  /** Without line breaks, because a browser's own field stops word movement at the start of a line. */
+  /**
+   * Keys for moving by whole words. Enter is missing, because a plain browser field stops such movements at the start
+   * of a line.
+   */
   words: [...KEYS.filter((key) => !/Enter|Arrow(Up|Down)$/.test(key)), ...BY_WORDS, ...BY_WORDS],
-  /** Without up and down: a mention is a single character in the plain field, so its lines have other widths. */
+  /**
+   * Keys for formatting text. Up and down are missing: a mention is a single character in the plain field, so its lines
+   * have other widths.
+   */
   looks: [...KEYS.filter((key) => !/Arrow(Up|Down)$/.test(key)), ...LOOKS, ...LOOKS],
-  /** Without Enter and Backspace, which end a list in an empty item or at its start. */
+  /**
+   * Keys for lists. Enter and Backspace are missing, because they end a list in an empty item or at the start of the
+   * list.
+   */
   lists: [...KEYS.filter((key) => !/Arrow(Up|Down)$|Enter|Backspace/.test(key)), ...LISTS, ...LISTS],
 }
 
@@ -260,7 +269,7 @@ function randomStep(d: Dice, { field, formatting }: Formatted): Step {
         }
       : { write: formatting === 'lists' ? 'end\nso' : 'end\n' }
   if (field === 'comment' && d.is(0.03)) return { emoji: FREQUENT[0]! }
-  // Leaving a field for a single name ends editing, so only longer texts are left.
+  // Only leave fields with longer texts. Leaving a field for a single name would end its editing.
   if (!ONE_LINE.has(field) && d.is(0.03)) return { leave: true }
   // Click only into plain text: formatted characters have other widths.
   if (!ONE_LINE.has(field) && formatting === 'plain' && d.is(0.1)) {
@@ -324,9 +333,10 @@ async function expectSameAsPlainField(testBrowser: TestBrowser, testCase: Case) 
   const isWhole = (field: typeof seen, at: number) =>
     sortCharacters(field.states[at]?.[0]) === sortCharacters(textBefore(field, at))
   for (const [at, step] of steps.entries()) {
-    // Stop if the plain field didn't fully undo a paste, which browsers sometimes don't.
+    // Stop if the plain field didn't completely undo a paste. This is a fault of some browsers.
     if ('paste' in step && step.isTakenBack && isAsBefore(seen, at) && !isAsBefore(wanted, at)) return
-    // Browsers also lose a line break when a whole line is dragged into an empty last line.
+    // Also stop if the plain field lost a line break. This happens in browsers when a whole line is dragged into an
+    // empty last line.
     if ('move' in step && isWhole(seen, at) && !isWhole(wanted, at)) return
     const [mine, theirs] = [seen, wanted].map(({ states }) => JSON.stringify(states[at]?.slice(0, 3)))
     if (mine === theirs) continue

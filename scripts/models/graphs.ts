@@ -1,6 +1,6 @@
 /**
- * Small ONNX graphs that replace large models in tests. They have the same inputs and outputs and give plausible
- * results.
+ * Small ONNX graphs that replace large AI models in tests. They have the same inputs and outputs as the real models,
+ * and give plausible results.
  */
 import { encodeFloats, encodeModel, encodeNode, encodeTensor } from './onnx.ts'
 

@@ -21,12 +21,15 @@ const FEW_FIELDS = 12
 const FEW_VALUES = 6
 
 /**
- * How many fields these records usually have. The generated reader creates objects with space for as many, which avoids
- * moving them later.
+ * How many fields these records usually have. The generated reader creates their objects with enough space for this
+ * many fields. Otherwise, the fields would have to be moved when the object grows.
  */
 const COMMON_FIELDS: Record<string, number> = { NodeChange: 16, Paint: 6, Effect: 8 }
 
-/** Fields of a node whose values often repeat within a document. The generated reader shares equal values. */
+/**
+ * Fields of a node whose values often repeat within a document. The generated reader uses the same object for equal
+ * values, to save memory.
+ */
 const REPEATED = new Set([
   'fillPaints',
   'strokePaints',
@@ -190,7 +193,10 @@ function generateListReader(field: SchemaField, context: Context): string {
   return `const n = ${count}; const list = emptyList<any>(n); for (let i = 0; i < n; i++) list[i] = ${element}`
 }
 
-/** Returns the source code of the list readers that are passed to `readRepeated`. */
+/**
+ * Returns the source code of functions that read whole lists. The generated reader passes them to `readRepeated`, which
+ * reuses equal lists.
+ */
 function generateRepeatedListReaders(records: SchemaDefinition[], context: Context): string[] {
   const fields = records
     .find((r) => r.name === 'NodeChange')!

@@ -51,7 +51,7 @@ function createArgumentParser(channel: string, { takes = {} }: Call) {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
     const wrong = findArgumentProblem(taken, given)
     if (wrong) throw new Error(`${channel}: ${wrong}`)
-    // omit undefined values: spread over defaults, they would overwrite them
+    // omit undefined values: when handlers spread the arguments over defaults, undefined would replace a default
     return Object.fromEntries(Object.entries(given).filter(([, each]) => each !== undefined))
   }
 }

@@ -7,8 +7,8 @@ const NODE_CRASHED = /^Node\.js v\S+$/
 const ERROR = /^\w*Error(?: \[\w+\])?: \S/
 
 /**
- * Returns why a program crashed, from its error output. Most programs print the reason in their last lines, Node.js
- * above the stack trace.
+ * Returns why a program crashed, from its error output. Most programs print the reason in their last lines, but Node.js
+ * prints it above the stack trace.
  */
 export function findCrashReason(stderr: string, maxLines = 1): string {
   const lines = stderr.trim().split('\n')

@@ -30,7 +30,10 @@ export function startDesktopNotifications(services: NoticeNeeds): void {
   })
 }
 
-/** Shows a warning about an inactivity logout in the front page only. All pages are notified when it is over. */
+/**
+ * Shows the warning before an inactivity logout only in the front page. When the warning is over, all pages are
+ * notified.
+ */
 function notifyAboutIdleLogout({ platform, windows }: NoticeNeeds, notice: IdleNotice): void {
   if (notice.state !== 'warning') return sendEventToPages(platform.views(), accountCalls, 'onIdle', notice)
   const tabs = windows.front?.tabs

@@ -5,12 +5,13 @@ import type { Platform } from './platform/types.ts'
 import type { StoreHost } from './store-host.ts'
 import { waitAtMost } from './wait-at-most.ts'
 
-/** Number of waiting calls at which an organisation's batch is sent at once, without waiting for the timer. */
+/** When this many tool calls wait to be reported to an organisation, they are sent at once instead of by the timer. */
 const FLUSH_AT_CALLS = 50
 const FLUSH_MS = 60_000
 const MAX_PER_POST = 100
 /**
- * Maximum number of calls that wait per organisation while the service can't be reached. The oldest are dropped first.
+ * Maximum number of tool calls per organisation that wait to be reported while the service can't be reached. The oldest
+ * are dropped first.
  */
 const MAX_WAITING_CALLS = 10_000
 /** How long to remember which organisation a file belongs to, in ms. */
@@ -48,7 +49,10 @@ export interface ReportsHost {
  * the background and never throws.
  */
 export class GovernanceReports {
-  /** Waiting calls by account and organisation. They are sent only while the account that made them is signed in. */
+  /**
+   * Tool calls that wait to be reported, by account and organisation. They are sent only while the account that made
+   * them is signed in.
+   */
   #batches = new Map<string, { account: string; orgId: string; calls: ReportedCall[] }>()
   #timer: NodeJS.Timeout | undefined
   readonly #places = new Map<string, { place: OrganisationFile | null; at: number }>()
@@ -67,12 +71,13 @@ export class GovernanceReports {
       const place = await this.#placeOf(account, fileKey)
       if (!place) return
       const waiting = this.#addToBatch(account, place.orgId, [{ tool, fileKey: place.key, at }])
-      // not `>=`: while the service can't be reached, only the timer tries again
+      // `===` instead of `>=`, because further calls must not each cause an attempt while the service can't be reached:
+      // the timer tries again
       if (waiting === FLUSH_AT_CALLS) await this.flush()
     })
   }
 
-  /** Adds calls to the organisation's batch and returns how many wait in it. */
+  /** Adds tool calls to an organisation's batch, and returns the number of calls in the batch. */
   #addToBatch(account: string, orgId: string, calls: readonly ReportedCall[]): number {
     const id = `${account}\n${orgId}`
     const batch = this.#batches.get(id) ?? { account, orgId, calls: [] }
@@ -112,8 +117,8 @@ export class GovernanceReports {
   }
 
   /**
-   * Sends the waiting calls of the signed-in account. Calls of other accounts, and calls that couldn't be sent, keep
-   * waiting.
+   * Reports the waiting tool calls of the signed-in account. Calls of other accounts, and calls that couldn't be sent,
+   * keep waiting.
    */
   async flush(): Promise<void> {
     clearTimeout(this.#timer)

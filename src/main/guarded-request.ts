@@ -23,8 +23,8 @@ export interface GuardedRequest {
 }
 
 /**
- * Returns the address ranges that belong to this device or its local network although they look public: its own
- * addresses, and the IPv6 networks it is in, because there every device at home has a public address.
+ * Returns address ranges that look public but belong to this device or its local network. They are the device's own
+ * addresses, and its IPv6 networks, in which every device at home has a public address.
  */
 export const ownAddressRanges = (interfaces = networkInterfaces()): string[] =>
   Object.values(interfaces).flatMap((each = []) =>
@@ -90,8 +90,8 @@ export function fetchFromAddress(
         try {
           resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
         } catch (error) {
-          // `Response` refuses some headers and status texts. Thrown in this event listener, the error wouldn't reach
-          // the caller.
+          // The constructor of `Response` throws for some headers and status texts. Pass the error on, because the
+          // caller can't catch one that is thrown in this event listener.
           incoming.destroy()
           reject(error)
         }
@@ -103,8 +103,8 @@ export function fetchFromAddress(
 }
 
 /**
- * Sends a request through the proxy that this process uses. The proxy resolves the host name, because this device often
- * can't where the proxy is the only way out.
+ * Sends a request through the proxy that this process uses. The proxy also resolves the host name, because devices
+ * behind a proxy often can't do that themselves.
  */
 export const fetchThroughProxy = (url: URL, { headers, ...request }: GuardedRequest): Promise<Response> =>
   fetch(url, {

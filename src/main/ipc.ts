@@ -149,7 +149,7 @@ export function registerIpcHandlers(services: PageNeeds) {
     // does nothing: the browser can't fix a window's aspect ratio, so the preview page adds bars instead
     channels.listen('tab:previewAspect', ['editor'], () => {})
 
-    // sent only when the tab's file was moved to the trash or deleted
+    // the page only sends this when its file was moved to the trash or deleted
     notice('tab:close', ['editor'], ({ view, ctl }) => {
       const own = ctl.tabs.tab(ctl.tabs.tabIdOf(view) ?? '')
       return own && ctl.tabs.files.closeTabsOfDeletedFile(own.fileKey)

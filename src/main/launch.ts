@@ -1,6 +1,6 @@
 /**
- * First code of the main process: it starts the browser before the rest is loaded. It is a bundle of its own, so keep
- * its imports few and inside `platform/`. The build only looks there for changes.
+ * First code of the main process: it starts the browser before the rest is loaded. It is a separate bundle, so keep its
+ * imports few. Import only from `platform/`, because the build looks for changes only there.
  */
 import { readFileSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
@@ -22,7 +22,9 @@ export function readSetting(name: string): unknown {
   }
 }
 
-/** Returns the URL that the settings file gives for an external service, to use another server in its place. */
+/**
+ * Returns the URL of the server that replaces an external service, if the settings file contains one under this name.
+ */
 export function readServerUrl(name: string): string | undefined {
   const given = readSetting(name)
   return typeof given === 'string' && /^https?:/.test(given) ? given.replace(/\/+$/, '') : undefined
@@ -34,8 +36,8 @@ export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' 
 const headless = process.env.MIRELO_HEADLESS
 
 /**
- * Converts a file argument to an absolute path. Some desktops pass file URLs. One that isn't valid is treated as a
- * path, so that the user sees an error about an unreadable file.
+ * Converts a file argument to an absolute path. Some desktops pass file URLs. An invalid file URL is treated as a path,
+ * so that the user sees an error about an unreadable file.
  */
 function toFilePath(pathOrUrl: string): string {
   try {
@@ -48,8 +50,8 @@ function toFilePath(pathOrUrl: string): string {
 export const launch: Launch =
   (await launchPlatform({
     userData,
-    // made absolute here: if the application already runs, it receives these paths and may have another working
-    // directory
+    // make paths absolute: if the application is already running, that process receives them, and it may have another
+    // working directory
     args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? toFilePath(arg) : arg)),
     headless: headless === '1' ? '2560x1440' : headless || null,
     test,

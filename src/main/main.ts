@@ -45,8 +45,8 @@ const platform = startPlatform(launch, {
 })
 
 /**
- * How long after the start the application registers as the desktop's handler for links and files, in ms. The first
- * windows come first.
+ * How long after the start the application registers as the desktop's handler for links and files, in ms. Registering
+ * earlier would delay the first windows.
  */
 const HANDLER_MS = 5000
 
@@ -63,7 +63,7 @@ shell.menu.install()
 
 const policy = await readingPolicy
 const proxy = createProxyEnv(policy)
-// requests of this process, such as logging in, use the same proxy as the store
+// requests of this process, such as those for logging in, must use the same proxy as the store
 Object.assign(process.env, proxy.env)
 if (process.env.HTTPS_PROXY || process.env.https_proxy || process.env.HTTP_PROXY || process.env.http_proxy)
   await import(new URL('./proxy.js', import.meta.url).href)
@@ -163,7 +163,7 @@ platform.app.on('secondStart', (given) => {
 })
 handleLaunchArguments(args)
 
-// don't register a start with another data folder, as tests and trials use it
+// don't register the application as a handler if it was started with another data folder, as in tests
 if (!test && !process.env.QUORIX_USER_DATA) {
   const offer = () => platform.system.registerAsDefaultHandler()
   const late = setTimeout(() => offer().catch((error) => console.warn('[links]', error.message)), HANDLER_MS)
@@ -183,8 +183,8 @@ process.on('uncaughtException', (error) => console.error('[main]', error))
 setFlagsFromString('--no-sparkplug')
 
 /**
- * Handles the arguments of this start, or of a later one while the application runs: links and files to open, and
- * `--claim-files`.
+ * Handles the command-line arguments: links and files to open, and `--claim-files`. Also called if the application is
+ * started again while it runs.
  */
 function handleLaunchArguments(launchArguments: string[]) {
   for (const arg of launchArguments) {

@@ -1,6 +1,6 @@
 /**
- * Question dialogs of the main process. Each returns the English label of the chosen button, whatever language it was
- * shown in.
+ * Question dialogs of the main process. Each returns the chosen button's label in English, even if the dialog was shown
+ * in another language.
  */
 import { SIGN_IN_BY_LINK_TEXTS } from '../shared/account/sign-in.ts'
 import type { UpdaterStatus } from '../shared/bridge.ts'
@@ -16,7 +16,7 @@ export interface AskedQuestion {
 
 export class QuestionDialogs {
   #platform: Platform
-  /** Answers that a test has prepared for the next questions, in order. */
+  /** Labels of the buttons that a test wants to press in the next dialogs, in order. */
   readonly preparedAnswers: string[] = []
   readonly askedQuestions: AskedQuestion[] = []
 
@@ -48,7 +48,7 @@ export class QuestionDialogs {
     return this.#askToReload('Close Tab', window, title, detail)
   }
 
-  /** Asks what to do with a part of the window itself that has crashed several times, such as its tab strip. */
+  /** Asks what to do after a part of the window itself, such as its tab strip, has crashed several times. */
   askAfterRepeatedCrashes(window: AppWindow, title: string): Promise<'close' | 'reload'> {
     const detail = t('This part of the window stopped several times. Your files are fine.')
     return this.#askToReload('Close window', window, title, detail)

@@ -1,6 +1,6 @@
 /**
- * Reads a response's whole body. Throws the error from `createTooLargeError` as soon as the body is known to exceed
- * `maxBytes` bytes.
+ * Reads the whole body of a response. As soon as it is known to exceed `maxBytes`, throws the error from
+ * `createTooLargeError`.
  */
 export async function readBodyWithLimit(
   response: Response,

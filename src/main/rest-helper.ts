@@ -10,12 +10,13 @@ const MAX_HELPERS = 2
 const HELPER_IDLE_MS = 5 * 60_000
 /** How often to look for hidden editors that can be closed, in ms. */
 const HELPER_SWEEP_MS = 30_000
-/** How long to remember whether the user allows hidden editors, in ms. */
+/** How long the user's setting for hidden editors is cached, in ms. */
 const SETTING_FRESH_MS = 60_000
 
 /**
- * An event of the store about a shared file. `restWanted`: a REST request needs an editor that has the file open.
- * `restJob`: an open editor handles such a request.
+ * An event from the store about a shared file:
+ * - `restWanted`: a REST request needs the file to be open in an editor.
+ * - `restJob`: an open editor is handling such a request.
  */
 interface RestEvent {
   fileKey?: string
@@ -38,7 +39,10 @@ interface RestHelperHost {
   now?: () => number
 }
 
-/** Opens files in hidden editors while other programs request them through the REST API and no tab has them open. */
+/**
+ * Opens files in hidden editors while other programs access them through the REST API. Files that are open in a tab
+ * don't need one.
+ */
 export class HiddenRestEditors {
   readonly #helpers = new Map<string, Helper>()
   readonly #opening = new Set<string>()
@@ -71,7 +75,7 @@ export class HiddenRestEditors {
       const view = this.host.open(fileKey)
       if (!view) return
       this.#helpers.set(fileKey, { view, lastJob: this.#now() })
-      // the page has crashed, or its window was closed
+      // the page has crashed or its window was closed, so forget the hidden editor
       view.on('destroyed', () => this.#helpers.get(fileKey)?.view === view && this.#helpers.delete(fileKey))
       this.host.log(`[rest] helper opened for ${fileKey}`)
     } finally {
@@ -103,7 +107,10 @@ export class HiddenRestEditors {
     return this.#setting.on
   }
 
-  /** Stores whether the user allows hidden editors. Null means unknown: the setting is read again when it is needed. */
+  /**
+   * Updates the cached setting that allows hidden editors. Null means that the setting is unknown and must be read
+   * again.
+   */
   setEnabled(on: boolean | null): void {
     this.#setting = on === null ? null : { on, at: this.#now() }
     if (on === false) for (const fileKey of this.open()) this.close(fileKey)

@@ -13,7 +13,7 @@ export interface SecretOptions {
 }
 
 const ENCRYPTED_PREFIX = 'enc:'
-/** Prefix of unencrypted secrets in files of earlier versions. They are read, but no longer written. */
+/** Prefix of unencrypted secrets. Earlier versions wrote them, and they can still be read. */
 const UNENCRYPTED_PREFIX = 'raw:'
 const SLOW_MS = 5000
 
@@ -37,8 +37,8 @@ async function withSlowKeychainWarning<Value>(
 }
 
 /**
- * Encrypts a secret for storage in a file. Throws if no key store is available, and then the secret must not be stored
- * at all.
+ * Encrypts a secret for storage in a file. Throws if no key store is available. The secret must not be stored at all
+ * then.
  */
 export async function encryptSecret(secret: string, options: SecretOptions): Promise<string> {
   const { keys } = options

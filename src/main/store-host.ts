@@ -56,8 +56,8 @@ export class StoreHost {
   #restarts: number[] = []
   #lastError: string | null = null
   /**
-   * The error message from the store process itself, if it sent one. `#lastError` has it with an introduction for the
-   * log.
+   * The error message that the store process itself has sent, if any. `#lastError` contains the same message with an
+   * introduction, for the log.
    */
   #reason: string | null = null
   #views = new Set<View>()
@@ -87,13 +87,18 @@ export class StoreHost {
     this.#spawn()
   }
 
-  /** Restarts the store process, so that it receives a changed `requireSession`. */
+  /**
+   * Restarts the store process. Call this after changing `requireSession`, which the process only reads when it starts.
+   */
   async restart() {
     await waitAtMost(this.flush(), SHUTDOWN_MS)
     this.#process?.kill()
   }
 
-  /** Tries to start the store process again when the user asks for it, after automatic restarts were given up. */
+  /**
+   * Starts the store process again at the user's request, after it has crashed so often that it was no longer restarted
+   * automatically.
+   */
   startAfterGivingUp() {
     this.#restarts = []
     if (!this.#process && !this.#stopping) this.#spawn()
@@ -163,7 +168,7 @@ export class StoreHost {
     console.warn(`[store] ${message}`)
   }
 
-  /** Returns the sample files for a demonstration workspace. */
+  /** Returns the paths of the sample files, which are added to a demonstration workspace. */
   #sampleFiles(): string[] | undefined {
     const folder = join(this.#needs.platform.app.paths.resources, 'samples')
     if (!existsSync(folder)) return undefined

@@ -5,8 +5,8 @@
 import type { Shell } from './shell.ts'
 
 /**
- * A request from the test program. `answer` and `files` prepare the answers to the next questions and file
- * dialogs.
+ * A request from the test program. `answer` and `files` set in advance how the next questions and file dialogs are
+ * answered.
  */
 export type TestRequest =
   | { id: number; do: 'answer'; answers: string[] }

@@ -8,8 +8,8 @@ import type { Appearance } from './settings/appearance.ts'
 import type { StoreHost } from './store-host.ts'
 
 /**
- * What a page's view belongs to. This entry changes before the page is notified that it got another file, tab or
- * window.
+ * The window, tab and file that a page's view belongs to. When one of them changes, this entry is updated before the
+ * page is notified.
  */
 export interface ViewInfo {
   role: Role

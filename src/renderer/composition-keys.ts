@@ -6,7 +6,8 @@
 export function suppressImeKeyEvents(target: EventTarget = window): void {
   const keep = (event: Event) => {
     const { isComposing, keyCode, key } = event as KeyboardEvent
-    // some browsers end the composition first: only the key code 229 still shows that the input method used the key
+    // some browsers end the composition before this event. Only the key code 229 then shows that the input method has
+    // used the key
     const isMethods = isComposing || keyCode === 229
     if (isMethods && /^(Enter|Escape|Tab|Arrow.+)$/.test(key)) event.stopImmediatePropagation()
   }

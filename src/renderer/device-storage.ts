@@ -1,6 +1,6 @@
 /**
- * Stores small values on this device by key, such as last choices and unsaved forms. Storage may be missing, blocked,
- * full or damaged. The functions never fail because of that: nothing is stored then, and nothing found.
+ * Stores small values on this device by key, such as last choices and unsaved forms. These functions never throw, even
+ * if the browser's storage is blocked, full or damaged. In that case, nothing is saved, and reading finds nothing.
  */
 
 /**
@@ -41,7 +41,10 @@ export function readDeviceObject(key: string, inSessionStorage = false): Record<
 export const writeDeviceObject = (key: string, value: object): boolean =>
   writeDeviceValue(key, JSON.stringify(value))
 
-/** Calls `callback` when another page on this device changes the stored value. Returns a function that stops this. */
+/**
+ * Calls `callback` when another page on this device changes the stored value. Returns a function that removes the
+ * listener.
+ */
 export function onDeviceValueChangedElsewhere(key: string, callback: () => void): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {

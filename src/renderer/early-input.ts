@@ -6,8 +6,8 @@ const INPUT_EVENTS = [
   ...(['keydown', 'keyup', 'wheel', 'paste'] as const),
 ]
 /**
- * Events with which the browser reports pointer capture. They are about the current pointer, and would end an earlier
- * drag that is being replayed.
+ * Events with which the browser reports pointer capture. They are blocked during the recording, because they belong to
+ * the current pointer and would end an earlier drag that is being replayed.
  */
 const CAPTURE_EVENTS = ['gotpointercapture', 'lostpointercapture'] as const
 
@@ -22,7 +22,8 @@ const CANVAS_SELECTOR = [
 const OVER_CANVAS_SELECTOR = '[data-canvas-area] *'
 
 /**
- * How long to wait for the `paste` event after its key. If the user has left the page, the event comes late or never.
+ * How long to wait for the `paste` event after the user has pressed the keys for pasting, in ms. If the user has left
+ * the page, the event comes late or never.
  */
 const MAX_PASTE_WAIT_MS = 2000
 
@@ -62,7 +63,7 @@ export function recordEarlyInput(waitForAllInput: EarlyInput['whole'] = async ()
   let onMore: (() => void) | null = null
   /** Pointers that were pressed on something other than the canvas. */
   const pressedElsewhere = new Set<number>()
-  /** Paste keys whose `paste` event hasn't arrived yet. */
+  /** Key presses for pasting whose `paste` event hasn't arrived yet. */
   let pasteKeys: UserInputEvent[] = []
   let onPaste: (() => void) | null = null
 
@@ -72,8 +73,8 @@ export function recordEarlyInput(waitForAllInput: EarlyInput['whole'] = async ()
     const isOnCanvas = event.target.matches(CANVAS_SELECTOR)
     const isOver = !isOnCanvas && event.target.matches(OVER_CANVAS_SELECTOR)
     if (!(event instanceof PointerEvent)) {
-      // earlier keys are still waiting to be replayed, so later ones have to wait, too, even in a comment over the
-      // canvas
+      // earlier key presses are still waiting to be replayed, so record later ones, too, to keep their order, even if
+      // the focus is in a comment over the canvas
       const hasKeys = pasteKeys.length > 0 || kept.some(({ type }) => type === 'keydown')
       return isOnCanvas || (isOver && hasKeys && event.type !== 'wheel')
     }
@@ -89,8 +90,8 @@ export function recordEarlyInput(waitForAllInput: EarlyInput['whole'] = async ()
   }
 
   /**
-   * Inserts a `paste` event right after its key. The browser reads the clipboard before it sends the event, so on a
-   * slow device keys that were pressed later arrive first.
+   * Inserts a `paste` event right after the key press that caused it. The browser reads the clipboard before it sends
+   * the event, so on a slow device later key presses can arrive first.
    */
   const keepPaste = (paste: UserInputEvent) => {
     const key = pasteKeys.shift()
@@ -149,7 +150,7 @@ export function recordEarlyInput(waitForAllInput: EarlyInput['whole'] = async ()
     drop,
     add(events) {
       const isOver = !listening
-      // no file is open or opening here, so there is nothing to replay the events on
+      // recording has ended and no file is open, so there is nothing to replay the events on
       if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)

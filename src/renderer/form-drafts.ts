@@ -12,9 +12,11 @@ function readDraft<Of>(key: string): Of | undefined {
 }
 
 /**
- * Keeps the unsaved text of a form on this device, so that it survives closing the form or the page. `formId`
- * identifies the form. Returns the text (`initial` until the user changes it), a function that changes it, and one that
- * deletes the stored text once it is saved.
+ * Keeps the unsaved text of a form on this device, so that it isn't lost when the form or the page is closed. `formId`
+ * identifies the form. Returns three values:
+ * - the text, which is `initial` until the user changes it
+ * - a function that changes the text
+ * - a function that deletes the stored text; call it after saving
  */
 export function useDraft<Of>(formId: string, initial: Of): [Of, (draft: Of) => void, () => void] {
   const key = FORM_DRAFT_PREFIX + formId
@@ -47,7 +49,7 @@ export function useFormDraft<Fields extends object>(formId: string, storedFields
     () => readDraft<FormChanges<Fields>>(key) ?? (NO_CHANGES as FormChanges<Fields>),
   )
   const fields = applyFormChanges(storedFields, changes)
-  // two fields may change before the next render
+  // a ref, because `edit` may be called for two fields before the next render
   const latest = useRef(fields)
   latest.current = fields
   return {

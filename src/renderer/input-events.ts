@@ -50,8 +50,8 @@ export const isCancelledMouseDrag = (event: Event): boolean =>
   event instanceof PointerEvent && event.type === 'pointercancel' && event.pointerType === 'mouse'
 
 /**
- * Whether the browser pastes for this key, by a `paste` event with the clipboard's content. It doesn't if Alt is held,
- * too.
+ * Whether a key press makes the browser paste, as Ctrl+V and Command+V do. With Alt held down as well, the browser
+ * doesn't paste.
  */
 export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent &&
@@ -60,8 +60,9 @@ export const isPasteKey = (event: Event): boolean =>
   toLatinKey(event) === 'v'
 
 /**
- * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page
- * that got the key, so a paste key comes with a `paste` event, for which the other page reads the system's clipboard.
+ * Converts an input event of this page to events that another page can replay. The browser itself pastes only in the
+ * page that received the key press. For a paste key, a `paste` event is therefore added, which makes the other page
+ * read the clipboard.
  */
 export function eventsToReplay(event: Event): UserInputEvent[] {
   const done = serialiseInputEvent(event)

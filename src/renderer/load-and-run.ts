@@ -1,11 +1,13 @@
-/** Reads data and runs actions that may fail, so that all pages show failures in the same way. */
+/**
+ * Functions that load data and run actions that may fail. All pages use them, so that errors look the same everywhere.
+ */
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useRef, useState } from 'react'
 import { t } from '../shared/i18n/index.ts'
 import { errorMessageForUsers, isStoreError } from '../shared/store/index.ts'
 import { type AccessRule, parseAccessRule } from './account/access-rule.ts'
 import { showToast } from './design/index.ts'
 
-/** Returns the message that the user reads about a failure. */
+/** Converts an error to the message that the user sees. */
 export const errorMessageOf = (reason: unknown): string =>
   errorMessageForUsers(typeof reason === 'string' ? { message: reason } : reason) ??
   t('Something went wrong. Try again.')
@@ -31,9 +33,9 @@ export interface LoadedData<T> {
 const NO_FAILURE = { error: null, gate: null }
 
 /**
- * Reads data when the component appears, when a value in `dependencies` or `reloadTrigger` changes, and when `load` is
- * called. `dependencies` says which data it is: if reading other data fails, the old data is removed; otherwise it
- * stays.
+ * Loads data for a component. Loads it again when a value in `dependencies` or `reloadTrigger` changes, or when `load`
+ * is called. If loading fails, the last result stays available, unless `dependencies` have changed: it then belongs to
+ * the old values and is removed.
  */
 export function useLoadedData<T>(
   loadData: () => Promise<T>,
@@ -63,16 +65,19 @@ export function useLoadedData<T>(
     return () => {
       isWanted = false
     }
-    // `loadData` isn't listed, because callers pass a new function with every render
+    // `loadData` isn't a dependency: callers pass a new function with every render, which would load the data each time
   }, [turn, reloadTrigger, ...dependencies])
   return { data, ...failure, setData, load }
 }
 
 interface FailureOptions {
-  /** Puts the reason of a failure into a complete sentence. */
+  /** Builds the complete error message from the reason for the failure. */
   as?: (error: string) => string
   tell?: (message: string, reason: unknown) => void
-  /** Called instead of `tell` if an organisation's rule refused the action, to show how the user can meet the rule. */
+  /**
+   * Called instead of `tell` if one of the organisation's rules forbids the action. Shows the user how to meet the
+   * rule.
+   */
   gate?: (gate: AccessRule) => void
 }
 

@@ -74,7 +74,10 @@ function matchesPhysicalKey(acceleratorKey: string, keyPress: KeyPress): boolean
     : keyPress.key === (KEY_NAMES[acceleratorKey] ?? acceleratorKey)
 }
 
-/** Whether the key press typed the shortcut's character, whichever physical key the user's keyboard has it on. */
+/**
+ * Whether the key press typed the shortcut's character, no matter which physical key has this character on the user's
+ * keyboard.
+ */
 const matchesTypedCharacter = (key: string, press: KeyPress) =>
   PHYSICAL_KEYS[key] !== undefined && press.key === (key === 'Plus' ? '+' : key)
 
@@ -88,7 +91,7 @@ export function findPressedAccelerator(
     const keys = parseAccelerator(accelerator, isMac)
     if (keys.ctrl !== keyPress.ctrlKey || keys.meta !== keyPress.metaKey || keys.alt !== keyPress.altKey)
       return false
-    // many keyboards need Shift to type "+", so that Shift isn't part of the shortcut
+    // many keyboards need Shift to type "+", so Shift is ignored for this character
     return keys.shift === keyPress.shiftKey || (keys.key === 'Plus' && keyPress.key === '+')
   })
   const first = (means: typeof matchesPhysicalKey) =>

@@ -32,7 +32,7 @@ export interface NativeMenuItem {
   type?: string
   checked?: boolean
   enabled?: boolean
-  /** Shortcut shown next to the label. It isn't registered as one. */
+  /** Shortcut shown next to the label. It is only displayed and not registered as a shortcut. */
   accelerator?: string
   submenu?: NativeMenuItem[]
 }
@@ -120,19 +120,19 @@ export type EditorBridge = ContentBridge &
       onVisibility: Subscribe<{ visible: boolean }>
       onNavigate: Subscribe<LinkedPosition>
       /**
-       * Opens the preview window, in which the editor shows a prototype. `name` is `PREVIEW_WINDOW`. Unlike
+       * Opens the preview window, in which the editor shows a prototype. `name` must be `PREVIEW_WINDOW`. Unlike
        * `window.open`, this works in every supported browser.
        */
       openPreview(name: string, features?: string): Promise<Window | null>
       previewAspect(aspect: { ratio: number; extraHeight?: number } | null): void
       /**
-       * Registers a function that saves all pending changes before the page is closed, hidden or reloaded. If it fails,
-       * the user sees the error. It calls `works` when all changes are saved but the page still has to finish something
-       * else, such as an export.
+       * Registers a handler that saves all pending changes before the page is closed, hidden or reloaded. If the
+       * handler fails, the user sees the error. The handler calls `works` if all changes are saved but the page still
+       * has to finish something else, such as an export.
        */
       onFlush(handler: (reason: FlushReason, works: () => void) => void | Promise<void>): Unsubscribe
       close(): void
-      /** User input from before the file was open. Null in pages without an editor. */
+      /** User input from before the file was open, so that it isn't lost. Null in pages without an editor. */
       early: EarlyInput | null
     }
     spelling: {
@@ -154,7 +154,8 @@ export type HomeBridge = ContentBridge &
       onReveal: Subscribe<{ fileKey: string } | { folderId: string }>
       onOpenShared: Subscribe<{ key: string; link?: string }>
       /**
-       * Registers a function that runs before the window closes. It resolves when the store has received all changes.
+       * Registers a handler that runs before the window closes. Its promise must resolve once the store has received
+       * all changes.
        */
       onFlush(handler: () => void | Promise<void>): Unsubscribe
     }

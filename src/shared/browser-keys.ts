@@ -11,11 +11,11 @@ export function isBrowserShortcut(event: KeyPressWithModifiers): boolean {
   if (event.getModifierState('AltGraph')) return false
   if (/^(F\d+|Browser.+)$/.test(key)) return true
   if (key === 'Escape') return shiftKey
-  // on a Mac, Option and a letter type a special character
+  // Alt and a letter open a browser menu, except on a Mac, where they type a special character
   const isMac = /Mac/.test(globalThis.navigator?.platform)
   if (altKey && (/^(ArrowLeft|ArrowRight|Home)$/.test(key) || (!isMac && /^\p{L}$/u.test(key)))) return true
   if (!event.ctrlKey && !metaKey) return false
-  // in other scripts, such as Cyrillic, use the Latin letter of the physical key
+  // for keyboards with other scripts, such as Cyrillic, use the Latin letter of the physical key
   const meant = /^[ -~]+$/.test(key) ? key : code.replace('Key', '')
   // with Shift these are browser commands, such as clearing the browsing data or inspecting an element
   if (shiftKey && (metaKey ? /^([acx]|backspace)$/i : /^([acx]|delete)$/i).test(meant)) return true

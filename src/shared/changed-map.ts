@@ -1,10 +1,11 @@
 /**
- * A changed copy of another map that stores only the changes: it costs nothing to make, however large the original is.
- * Lists its entries in the order of a `Map` with the same changes. Later changes to the original show through.
+ * A copy of a map that stores only the changes made to the copy. Creating it is therefore fast, however large the
+ * original is. Entries are listed in the order that a normal `Map` would have after the same changes. Later changes to
+ * the original are visible in the copy.
  */
 export class ChangedMap<K, V> extends Map<K, V> {
   readonly #changes = new Map<K, V>()
-  /** The keys listed after the original's: new keys, and keys that were deleted and set again. */
+  /** The keys that are listed after those of the original: new keys, and keys that were deleted and set again. */
   readonly #added = new Set<K>()
   readonly #deleted = new Set<K>()
   readonly #original: ReadonlyMap<K, V>

@@ -1,4 +1,7 @@
-/** Compressed bytes per write. Deflate can expand them about 1,000 times before the next size check: 4 MB. */
+/**
+ * Number of compressed bytes that are processed before the size of the result is checked again. They can expand about
+ * 1,000 times, to 4 MB.
+ */
 const CHUNK_SIZE = 4096
 
 /**

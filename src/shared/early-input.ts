@@ -12,7 +12,7 @@ export interface UserInputEvent {
 
 /** The user's input in an editor page whose file isn't open yet. It is kept, and replayed when the file is ready. */
 export interface EarlyInput {
-  /** Resolves when the page that was active before has sent all input that was meant for this page. */
+  /** Resolves when the previously active page has forwarded all input that was meant for this page. */
   whole(): Promise<void>
   /**
    * Removes and returns the oldest kept event. Returns null if there are no more; from then on the page handles input
@@ -20,17 +20,17 @@ export interface EarlyInput {
    */
   next(): UserInputEvent | null
   /**
-   * Resolves when the clipboard's content for the last replayed paste key is available from `next`, or after a time
-   * limit.
+   * Waits for the clipboard's content after a paste key was replayed. Resolves when `next` can return this content, or
+   * after a time limit.
    */
   paste(): Promise<void>
   /** Discards all kept events, for example because the file can't be opened. */
   drop(): void
-  /** Adds events that another page received but that were meant for this one. */
+  /** Adds events that were meant for this page but were received by another page. */
   add(events: UserInputEvent[]): void
   /**
-   * Sets the function to call when `add` receives events after the last kept one was replayed. Null, set when the file
-   * closes, discards such events.
+   * Sets a function that is called when `add` receives events after all earlier ones were replayed. Null is set when
+   * the file closes, and discards such events.
    */
   onMore(run: (() => void) | null): void
 }

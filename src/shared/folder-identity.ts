@@ -9,8 +9,9 @@ export interface FolderIdentity {
 }
 
 /**
- * Whether a folder is still the recorded one, even if it was moved, and not a copy of it. Some disks change inode
- * numbers or have no creation dates, so one of the two is enough if device and path are the same.
+ * Whether `current` is still the recorded folder. The folder may have been moved, but a copy of it doesn't count. Some
+ * disks change inode numbers or have no creation dates, so one of the two is enough if the device and the path are the
+ * same.
  */
 export const isSameFolder = (recorded: FolderIdentity, current: FolderIdentity): boolean =>
   (recorded.ino === current.ino && recorded.born === current.born) ||

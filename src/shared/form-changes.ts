@@ -17,8 +17,8 @@ export function findChangedFields<Fields extends object>(
 }
 
 /**
- * Applies the user's changes of a list (`before` to `after`) to the list as it is stored now. Items are matched by
- * `identityOf`, or by their whole content if they have no name.
+ * Applies the user's changes of a list (from `before` to `after`) to the list that is stored now. Items are matched by
+ * `identityOf`, or by their whole content if it returns nothing.
  */
 export function mergeListChanges<Item>(
   currentItems: readonly Item[],

@@ -4,8 +4,8 @@
  */
 
 /**
- * How to round numbers exactly halfway between two representable ones: up, for AI models, or to the one whose last bit
- * is 0, for the search index.
+ * How to round a number that is exactly halfway between two representable ones. `up` is used for AI models. `even` is
+ * used for the search index, and chooses the number whose last bit is 0.
  */
 type TieRounding = 'up' | 'even'
 

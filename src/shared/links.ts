@@ -100,7 +100,7 @@ export function parseLinkTarget(text: string, currentFileKeys: readonly string[]
   return url ? { kind: 'url', url } : null
 }
 
-/** Returns the target of a stored link, or null if it has none that may be opened. */
+/** Returns the target of a stored link. Returns null if the link has no target or may not be opened. */
 export function readStoredLink(
   link: StoredLink | null | undefined,
   currentFileKeys?: readonly string[],

@@ -1,13 +1,13 @@
 /**
- * Memory that an editor page prepares while it waits for a file. The system provides new memory page by page on first
- * use, which takes longer than filling it with a large document. Prepared memory makes such a document open faster.
+ * Memory that an editor page prepares while it waits for a file, so that a large document opens faster. The system
+ * provides new memory only on first use and in small pieces, which takes longer than filling it with the document.
  */
 
 /** Size in bytes, enough for a document of 60,000 layers and its indexes. */
 const RESERVE_SIZE = 22 * 2 ** 20
 /**
- * Minimum size of the first array that uses the reserve, in bytes. Even a small array would keep the whole reserve in
- * memory.
+ * Minimum size of the first array that uses the reserve, in bytes. Small documents don't use it, because even a small
+ * array would keep the whole reserve in memory.
  */
 const MIN_FIRST_ARRAY = 2 * 2 ** 20
 const PAGE = 4096

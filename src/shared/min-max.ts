@@ -2,6 +2,6 @@
 export const minOf = (values: readonly number[]): number =>
   values.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
 
-/** Returns the largest value of a list of any length. */
+/** Returns the largest value of a list of any length. `Math.max(...values)` fails for very long lists. */
 export const maxOf = (values: readonly number[]): number =>
   values.reduce((a, b) => Math.max(a, b), Number.NEGATIVE_INFINITY)

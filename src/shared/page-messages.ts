@@ -34,7 +34,10 @@ export interface BridgeStart {
   calls: CallNames
   /** Items of the storage that all pages share, and the number of its last change. */
   storage: { items: Record<string, string>; change: number }
-  /** Keyboard shortcuts of the application's menus. The page reports them to the main process. */
+  /**
+   * Keyboard shortcuts of the application's menus. When the user presses one of them, the page notifies the main
+   * process.
+   */
   keys: string[]
   /** The shortcuts among `keys` that switch to another page. */
   leaving: string[]
@@ -58,7 +61,7 @@ export type MessageToBridge =
   | { t: 'answer'; id: number; value: unknown }
   | { t: 'refused'; id: number; reason: string; code?: string }
   | { t: 'ping' }
-  /** The main process has saved the page's write with this number to the shared storage. */
+  /** The main process has saved a change that this page made to the shared storage. `number` identifies the change. */
   | { t: 'stored'; key: string; number: number }
   /** Another page has changed an item of the shared storage. Null means it was removed. */
   | { t: 'item'; key: string; value: string | null }
@@ -66,22 +69,22 @@ export type MessageToBridge =
   | ({ t: 'store' } & StoreAccess)
   | { t: 'keys'; keys: string[]; leaving: string[] }
   /**
-   * Another page is about to be shown. Until `left`, input that this page still receives is meant for that page and is
-   * sent to the main process.
+   * Another page is about to be shown. Any input that this page receives before the message `left` is meant for the
+   * other page, so this page sends it to the main process.
    */
   | { t: 'leaving' }
-  /** The other page is shown now, or never will be. */
+  /** The switch to the other page has ended, even if it failed. This page keeps its input again. */
   | { t: 'left' }
   /** The page has received all input that the user made for it while other pages were active. */
   | { t: 'whole' }
   | { t: 'shown'; on: boolean }
-  /** Whether a menu is open above the page. The page then sends its key presses to the menu. */
+  /** Whether a menu is open above the page. While it is open, the page sends its key presses to the menu. */
   | { t: 'lend'; on: boolean }
   /** Focuses the element that was focused last. */
   | { t: 'focus' }
   | ForwardedInput
 
-/** User input that one page received but that was meant for another, which now has the keyboard focus. */
+/** User input that was received by one page but meant for another, which has the keyboard focus now. */
 export interface ForwardedInput {
   t: 'hands'
   events: UserInputEvent[]
@@ -98,7 +101,7 @@ export type MessageFromBridge =
   | { t: 'focus' }
   | { t: 'blur' }
   | { t: 'store'; key: string; value: string | null; number: number }
-  /** The page's connection to the store broke, and it hasn't been told of a new store process. */
+  /** The page has lost its connection to the store process, and wasn't notified of a new one. */
   | { t: 'storeLost' }
   | { t: 'external'; url: string }
   /** Requests the preview window from the host page, because this page can't open it itself. */
@@ -156,10 +159,10 @@ export type MessageToHost =
   | { t: 'remove'; id: string }
   /** URL of an empty frame to prepare, whose process the next editor page will use. Null removes the frame. */
   | { t: 'blank'; url: string | null }
-  // Focuses a frame. `anew` repeats this for a frame whose page was replaced since, because the new page doesn't have
-  // the focus.
+  // Focuses a frame. With `anew`, a frame is focused again after its page was replaced, because the new page doesn't
+  // have the focus yet.
   | { t: 'focus'; id: string; anew?: boolean }
-  /** Moves the keyboard focus from a page that doesn't respond to the window itself. */
+  /** Takes the keyboard focus away from a page that doesn't respond, and gives it to the window itself. */
   | { t: 'take' }
   /** Requests the window's state. While a view is focused, only that view is notified when the focus changes. */
   | { t: 'state' }

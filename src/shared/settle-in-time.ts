@@ -1,7 +1,8 @@
 /**
  * Waits for promises, and gives up when none of them has settled for `stallTimeoutMs`. Returns their values, with null
- * for those that failed or were too late. The time starts again with each result, so many slow results aren't cut off,
- * and several lost ones take no longer than one.
+ * for those that failed or didn't settle.
+ * Each result restarts the time limit. Many slow promises can therefore all finish, and several that never settle take
+ * no longer than one.
  */
 export function settleUntilStalled<T>(
   promises: readonly Promise<T>[],

@@ -1,6 +1,6 @@
 import { isFileKey } from './store/records.ts'
 
-/** What to show when a shared file is opened, as given by its link. */
+/** What a link to a shared file asks the editor to show, such as a layer or a comment. */
 export interface OpenIntent {
   nodeId?: string
   mode?: 'dev' | 'proto'
@@ -28,7 +28,7 @@ export function fileKeyFromLink(linkOrKey: string): string | null {
   return KEY.test(found) ? found : null
 }
 
-/** Returns the origin of the cloud service that a link to a shared file names, or null. */
+/** Returns the origin of the cloud service in a link to a shared file, or null. */
 export function serverOriginFromLink(link: string): string | null {
   const text = link.trim()
   const address = /^https?:\/\//i.test(text) ? text : new URLSearchParams(text.split('?')[1]).get('server')
@@ -41,8 +41,8 @@ export function serverOriginFromLink(link: string): string | null {
 export const isApplicationLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
 
 /**
- * Returns the id of the organisation whose single sign-on a link starts, or null. Users follow such links on their
- * identity provider's page.
+ * Returns the id of the organisation in a link that starts its single sign-on, or null. Users follow such links on the
+ * page of their identity provider.
  */
 export const signOnTenantFromLink = (link: string): string | null =>
   /^quorix:\/\/sso\?tenant=([\w-]{1,64})$/.exec(link)?.[1] ?? null

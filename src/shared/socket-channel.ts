@@ -17,7 +17,7 @@ const MAX_COMBINED_BYTES = 16 * 1024
 const MAX_BUFFERED_BYTES = 8 * 1024 * 1024
 /** Maximum number of bytes in a message, enough for the largest export. */
 const MAX_MESSAGE_BYTES = 2 ** 32
-/** Key of the objects that encode values unknown to JSON. */
+/** Key that marks an object as the encoded form of a value that JSON can't express. */
 const ENCODED_KEY = '\u0000'
 
 /** The members that a browser's WebSocket and the `ws` library have in common. */
@@ -27,7 +27,7 @@ export interface PlainSocket {
   readonly bufferedAmount: number
   send(data: string | Uint8Array<ArrayBuffer>): void
   close(): void
-  // browsers and `ws` type their events differently
+  // Typed as `any`, because browsers and `ws` have different types for their events.
   addEventListener(type: any, listener: (event: any) => void): void
 }
 
@@ -138,7 +138,10 @@ export class SocketChannel {
     this.#deliverIfComplete()
   }
 
-  /** Adds empty arrays, for which no bytes arrive, and delivers the message if all its arrays are complete. */
+  /**
+   * Delivers the incoming message if all its arrays are complete. Empty arrays are added here, because no bytes arrive
+   * for them.
+   */
   #deliverIfComplete() {
     const inbox = this.#incomingMessage!
     while (inbox.sizes[inbox.arrays.length] === 0) inbox.arrays.push(new Uint8Array(0))
@@ -239,7 +242,7 @@ const VIEWS = {
   DataView,
 }
 
-/** Encodes everything that JSON can't express. Returns the same object if it has nothing to encode. */
+/** Encodes all parts of a value that JSON can't express. Returns the same value if there are none. */
 function encodeValue(value: unknown, collectedArrays: Uint8Array<ArrayBuffer>[]): unknown {
   switch (typeof value) {
     case 'string':

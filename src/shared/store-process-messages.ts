@@ -1,7 +1,9 @@
 /**
- * Messages between the main process and the store process, its child process, over Node's IPC with `serialization:
- * "advanced"`. This channel can't transfer message ports. Main's own connection to the store therefore consists of
- * `data` messages, and a page's connection is a socket that main has checked and passes on with a `port` message.
+ * Messages between the main process and its child process, the store. They are sent over Node's IPC with
+ * `serialization: "advanced"`, which can't transfer message ports. Connections to the store therefore work as follows:
+ * - The main process sends its own requests as `data` messages.
+ * - A page connects with a socket. The main process checks the socket and passes it on to the store with a `port`
+ *   message.
  */
 import type { StoreChildMessage, StoreInit } from './store/protocol.ts'
 
@@ -15,8 +17,9 @@ export type MainToStore =
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }
   /**
-   * Main has closed its copy of the last socket. Before that, main could still read data that the page sends to the
-   * store, and it would be lost. The store therefore finishes the handshake only after this message.
+   * Sent when the main process has closed its own copy of the last socket. Until then, it could still read data that
+   * the page sends to the store, and this data would be lost. The store therefore waits for this message before it
+   * finishes the handshake.
    */
   | { type: 'port-free' }
   | { type: 'locale'; locale: string }

@@ -1,6 +1,6 @@
 /**
- * Creates a value on first use. `Intl` objects load the system's language data, which takes a process about 40 ms, so
- * they aren't created while a page's code loads.
+ * Returns a function that creates a value on its first call. Creating an `Intl` object loads the system's language
+ * data, which takes about 40 ms. This way, it doesn't delay the start of a page.
  */
 function lazy<T>(make: () => T): () => T {
   let made: T | undefined

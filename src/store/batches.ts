@@ -33,16 +33,16 @@ export function checkBatchSize(message: Uint8Array): void {
 }
 
 /**
- * A change that was added to a file's journal, as services of the store receive it. `decoded` is the message in decoded
- * form, where it is already known, so that listeners don't have to decode the bytes again.
+ * A change that was just added to a file's journal, as listeners in the store receive it. `decoded` is the decoded
+ * message if it is already available, so that listeners don't have to decode the bytes again.
  */
 export interface JournaledChange extends FileChange {
   decoded?: Message
 }
 
 /**
- * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
- * bytes don't decode: in the journal, such a change would keep the file from opening.
+ * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws if the
+ * message can't be decoded, because a file with such a change in its journal couldn't be opened any more.
  */
 export function decodeChangeAndBlobIds(
   bytes: Uint8Array,
@@ -71,7 +71,7 @@ export function checkSnapshotSave(save: SnapshotSave): void {
 }
 
 class SessionLedger {
-  /** Number of this session's last batch that is saved. */
+  /** Number of the last batch of this session that was saved. */
   lastBatch = 0
   /** Number of the batch that `acks[0]` belongs to. Acknowledgements of earlier batches are no longer kept. */
   firstAcknowledged = 0
@@ -85,8 +85,8 @@ class SessionLedger {
 }
 
 /**
- * Remembers which change batches a file's journal already has, for each edit session, so that a batch that is sent
- * twice is saved once. Sessions are ordered by their last activity.
+ * Remembers which batches of changes each edit session has already saved in a file's journal. A batch that is sent
+ * twice is therefore saved only once. Sessions are ordered by their last activity.
  */
 export class BatchLedger {
   #sessions = new Map<number, SessionLedger>()
@@ -133,9 +133,10 @@ export class BatchLedger {
   }
 
   /**
-   * Returns the acknowledgement of a batch that was saved before, or null if the batch is the session's next one and
-   * has to be saved now. Throws if batches before it are missing: accepting it would acknowledge changes that were
-   * never written.
+   * Checks whether a batch of changes was already saved.
+   * - If it was, returns its acknowledgement again.
+   * - If it is the session's next batch, returns null, and the caller has to save it.
+   * - If an earlier batch is missing, throws an error. Accepting the batch would also acknowledge the missing changes.
    */
   findAcknowledgement(batch: ChangeBatch, acknowledgeFolded: () => Acknowledgement): Acknowledgement | null {
     const { sessionID, batchSeq, after = batchSeq - 1 } = batch
@@ -157,7 +158,7 @@ export class BatchLedger {
   }
 }
 
-/** Tracks which page has a file open for editing. At most one can have it at a time. */
+/** Tracks which page has a file open for editing. Only one page at a time can edit a file. */
 export class EditSessions {
   #openSessions = new Map<number, { owner: Owner; tabId: string | null }>()
 

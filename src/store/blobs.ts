@@ -36,7 +36,8 @@ export class LocalBlobs implements BlobsRepository {
     const known = isLong ? await this.#read(sha1).catch(() => null) : null
     // compare the bytes instead of trusting the file's name, so that a damaged file is replaced
     if (known && bytesEqual(known, bytes)) {
-      // Renew the file's date, which protects it from `deleteUnused`. The change that refers to the blob comes later.
+      // Renew the file's date. Otherwise `deleteUnused` could delete an old blob before the change that uses it again
+      // is saved.
       const now = new Date()
       await utimes(path, now, now).catch(() => {})
     } else {

@@ -63,8 +63,8 @@ export function openParentChannel(): StoreParent {
 }
 
 /**
- * Wraps `send` so that all messages of one event loop turn leave in a single socket write. Many responses at once are
- * therefore cheap.
+ * Wraps `send` so that all messages of one event loop turn are written to the socket together. This makes many small
+ * responses cheap.
  */
 function batchSocketWrites(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
   let corked = false

@@ -1,11 +1,11 @@
-/** Returns the current time, in milliseconds since 1970. Tests use their own. */
+/** The source of the current time, in ms since 1970. Tests replace it. */
 export interface Clock {
   now(): number
 }
 
 export const systemClock: Clock = { now: () => Date.now() }
 
-/** The counter of a timestamp has three base-36 digits and stays below this. */
+/** Upper limit for the counter in a timestamp, which has three base-36 digits. */
 const COUNTER_LIMIT = 36 ** 3
 const STAMP = /^([0-9a-z]{9})\.([0-9a-z]{3})\.[0-9a-z]{2}$/
 
@@ -25,8 +25,8 @@ export function parseHlc(hlc: string): { ms: number; counter: number } | null {
 }
 
 /**
- * A hybrid logical clock. Each timestamp that it returns is later than all earlier ones and all that it observed, even
- * if the system clock goes back.
+ * A hybrid logical clock. Each new timestamp is later than all timestamps that the clock has returned or observed
+ * before, even if the system clock is set back.
  */
 export class HlcClock {
   #lastMs = 0

@@ -27,8 +27,8 @@ export class ConvertedDocuments {
   }
 
   /**
-   * Waits until an editor has delivered the converted document, but at most `longest` ms. The copy is then made without
-   * it, which is better than no copy.
+   * Waits until an editor has delivered the converted document, but at most `longest` ms. After that, the copy is
+   * created from the unconverted document, which is better than no copy.
    */
   async waitForConversion(fileKey: string): Promise<void> {
     if (this.#documents.has(fileKey)) return

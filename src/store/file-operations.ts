@@ -71,13 +71,17 @@ interface OperationParts {
 }
 
 const MAX_COPY_NAME_LENGTH = 300
-/** How long an unused blob is kept. A new image needs some time until the change that refers to it is saved. */
+/**
+ * How long a blob, such as an image, is kept although no file refers to it. In ms. A new image is stored before the
+ * change that adds it to a document.
+ */
 const UNUSED_BLOB_GRACE_MS = 60 * 60_000
 
-/** Registers new files as drafts of the signed-in account, which the cloud service then stores too. */
+/** Registers new files as drafts of the signed-in account. The cloud service then stores them too. */
 export interface DraftRegistration {
   /**
-   * Returns the fields that mark a new file as an account's draft. A copy gets the owner of its `sourceFileKey` file.
+   * Returns the fields that mark a new file as an account's draft. If the file is a copy, `source` is the key of the
+   * original, and the copy gets the same owner.
    */
   createDraftFields(fileKey: string, source?: string): Partial<FileMeta> | null
   created(fileKey: string): Promise<void>
@@ -190,7 +194,7 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
     const head = await documents.snapshots.compactToSnapshot(fileKey).catch(async (error) => {
-      // a file that can no longer be opened is copied from what can be recovered of it
+      // if the file can no longer be opened, copy what can be recovered of its document
       const left = error?.code === 'corrupt' && (await documents.recoverDocument(fileKey))
       if (!left) throw error
       return left
@@ -215,7 +219,8 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
     const { record, path, sha1 } = await documents.versions.get(fileKey, id)
-    // if the document itself can't be read, its versions are the only way to recover it, so copying one must still work
+    // copying a version must work even if the current document can't be read, because the versions are then all that is
+    // left of it
     const nextLocal = await documents.store
       .on(fileKey, (head) => head.state.sessions.nextLocal)
       .catch(() => undefined)
@@ -229,15 +234,15 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   /**
-   * Creates a copy's first snapshot. The file is copied as it is unless the document has published components or
-   * styles, which need new keys in a copy.
+   * Creates the first snapshot of a copied document. The snapshot file is copied unchanged, unless the document has
+   * published components or styles. These need new keys in a copy.
    */
   async #copyDocument(
     copyKey: string,
     source: {
       path: string
       /**
-       * Checksum of a version's snapshot. The current document has none here, because its file can be rewritten at any
+       * Checksum of a version's snapshot. Missing for the current document, whose snapshot file can be rewritten at any
        * time.
        */
       sha1?: string | undefined
@@ -251,7 +256,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const message = decodeInCurrentSchema(await readSnapshotFile(path, sha1))
     const copy = withoutLocalPublishingData(message)
     const { blobRefs, derivedDataVersion } = source
-    // new layers must not get the ids of the copied layers
+    // layer ids contain a session number; continue after the highest one, so that new layers don't get the ids of
+    // copied layers
     const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestSessionNumber(copy, files.deviceOrdinal))
     if (copy === message) {
       await files.createFromSnapshot(copyKey, path, { blobRefs, derivedDataVersion, nextLocal })
@@ -277,8 +283,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const { versions, snapshots } = this.parts.documents
     const { path, sha1 } = await versions.get(fileKey, id)
     const target = NodeTable.fromMessage(decodeInCurrentSchema(await readSnapshotFile(path, sha1)))
-    // Read the document before it is saved as a version. Layers drawn in between then stay in the file, and every layer
-    // that is removed is in that version.
+    // Read the document before saving it as a version. Restoring then only removes layers that this version contains,
+    // and layers that are drawn in between stay in the file.
     const { table } = await snapshots.readCurrentTable(fileKey)
     await snapshots.saveVersionIfEdited(fileKey)
     return encodeMessage(createRestoreMessage(table, target))
@@ -398,8 +404,8 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   /**
-   * Returns the number, dates and size of a file's published previews. Images in `countedBlobs` are already part of the
-   * file's size and are left out.
+   * Returns the number, dates and total size of a file's published previews. The size leaves out the images in
+   * `countedBlobs`, because the size of the file itself already includes them.
    */
   async #previewUsage(fileKey: string, countedBlobs: ReadonlySet<string>) {
     const records = await this.previewsOf(fileKey)
@@ -421,8 +427,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const { ws, documents, libraries, log } = this.parts
     for (const fileKey of files) {
       await documents.extras.deleteFolder(fileKey)
-      // Lists that still name the deleted file are harmless. They are written last: on a full disk that only works once
-      // the file's data is gone.
+      // Remove the file from the lists of libraries and files last. On a full disk, these lists can only be saved after
+      // the file's data is deleted. An entry for a deleted file is harmless.
       await libraries
         .deleteLibrary(fileKey)
         .catch((error) => log('warn', `${fileKey}: forgetting its library`, error))
@@ -448,14 +454,15 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   /**
-   * Deletes blobs that nothing refers to. If a list of references can't be read, nothing is deleted, since its images
-   * may still be needed.
+   * Deletes images and other blobs that nothing refers to. If any list of references can't be read, deletes nothing,
+   * because the blobs in that list may still be needed.
    */
   async deleteUnusedBlobs(): Promise<{ live: number; deleted: number; kept: number }> {
     const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
     const live = await shelf.blobRefs()
     for (const refs of this.otherBlobRefs) for (const id of await refs()) live.add(id)
-    // go through the folders, not the workspace's records, so that a file with an unreadable record keeps its images
+    // go through the folders instead of the workspace's records, so that a file keeps its images even if its record
+    // can't be read
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)
       for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)

@@ -10,7 +10,7 @@ if (isStoreWorkerThread()) {
 } else if (process.send) {
   // without this listener, a failed background task would end the process, and with it all open files
   process.on('unhandledRejection', (error) => console.error('[store]', error))
-  // the main process is gone, so it can't ask this process to stop
+  // the main process has ended without asking this process to stop, so stop now
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
   if (hasProxy()) await import(new URL('./proxy.js', import.meta.url).href)

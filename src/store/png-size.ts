@@ -6,7 +6,7 @@ const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 export function readPngSize(bytes: Uint8Array): { width: number; height: number } | null {
   if (bytes.length < 24 || !PNG_SIGNATURE.every((byte, i) => bytes[i] === byte)) return null
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  // "IHDR", which is always the first chunk
+  // the first chunk of a PNG is always "IHDR", which contains the size
   if (view.getUint32(12) !== 0x49484452) return null
   return { width: view.getUint32(16), height: view.getUint32(20) }
 }

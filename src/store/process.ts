@@ -6,7 +6,10 @@ import { interchange } from './interchange.ts'
 import { LocalStore } from './root.ts'
 import { StoreServer } from './server.ts'
 
-/** The store process's channel to the main process, which starts it and passes pages' connections on to it. */
+/**
+ * The store process's channel to the main process. The main process starts the store process, and passes it the
+ * connections of pages.
+ */
 export interface StoreParent {
   /**
    * Registers the handlers of incoming messages. Connections arrive ready to use, in the order in which the main

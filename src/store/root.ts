@@ -59,7 +59,10 @@ export interface LocalStoreOptions {
   clock?: Clock
   log?: Log
   timers?: Timers
-  /** Delay until unused blobs are first deleted, in ms. Null leaves this out. */
+  /**
+   * Delay after the start until unused blobs are deleted for the first time, in ms. With null, this first cleanup is
+   * left out.
+   */
   gcDelayMs?: number | null
 }
 
@@ -91,12 +94,12 @@ interface Parts {
 /** Adds features to a store, such as those of the cloud service. */
 export interface StoreExtension {
   /**
-   * Returns the interface for a connection, in which the extension has replaced the calls that it handles or observes.
+   * Returns the interface for a connection. The extension replaces those calls of `api` that it handles or observes.
    */
   serve(api: StoreRepositories, owner?: Owner): StoreRepositories
   /** Called when a connection has closed. */
   left(owner: Owner): void
-  /** Called after `left`, when the files that only the closed connection had open are closed too. */
+  /** Called after `left`, once the files that no other connection uses are closed. */
   filesClosed(): void
   /** Ends the extension. Called before the documents are closed. */
   close(): Promise<void>
@@ -112,8 +115,8 @@ export class LocalStore implements ServedStore {
   readonly services: Services
   readonly branches: BranchService
   /**
-   * Usage, credits and skills of AI agents. The store in a browser has none, since agents' programs run on a device
-   * only.
+   * Usage, credits and skills of AI agents. The store in a browser doesn't have this, because agents only run in the
+   * desktop application.
    */
   readonly ai: ReturnType<typeof createAiService>
   readonly brands: BrandsService

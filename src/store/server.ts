@@ -37,8 +37,8 @@ export interface ServedStore {
 
 export interface ChangesAfter {
   /**
-   * `label` distinguishes changes from the file's room, its live session at the service. After the service was restored
-   * from a backup, different changes can have the same number.
+   * The `label` tells apart different changes with the same number. The service can send such changes after it was
+   * restored from a backup.
    */
   changes: (FileChange & { label: string })[]
   /** False if some of the requested changes are no longer kept, or if the file doesn't have that many changes. */

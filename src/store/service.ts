@@ -23,8 +23,7 @@ export interface FileTexts {
 }
 
 /**
- * What a service may use of the store that it runs in. It is the same for a workspace folder and for a browser's
- * storage.
+ * The parts of the store that a service may use. They are the same for a workspace folder and for a browser's storage.
  */
 export interface ServiceStorage {
   ws: Pick<WorkspaceModel, 'files' | 'getMeta'>
@@ -38,7 +37,9 @@ export interface ServiceStorage {
   chats: ChatTexts
 }
 
-/** A service of the store. It handles the calls of the family with its name, see `families.ts`. */
+/**
+ * A service of the store. It handles the calls that pages make to the interface of the same name, see `families.ts`.
+ */
 export interface Service<Name extends RepositoryName, Opened> {
   name: Name
   /** Starts the service. `tell` sends an event to every page. */

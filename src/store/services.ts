@@ -6,8 +6,8 @@ import { plugins } from './plugins/index.ts'
 import type { Service, ServiceStorage } from './service.ts'
 
 /**
- * The services that every store runs, on disk and in a browser, also without the cloud. A new service is a folder and
- * its name here.
+ * The services that every store runs, on disk and in a browser, even without the cloud. To add a service, create a
+ * folder for it and add its name here.
  */
 const SERVICES = { comments, devMode, plugins, chats }
 

@@ -13,8 +13,9 @@ const FIRST_RANDOM = RESERVED_SESSION_LIMIT / 2
 const RANDOM_BLOCK_SIZE = 200
 
 /**
- * Returns the highest session number `exclusiveLimit` a limit that a device used for a document's nodes, or 0. A copy
- * of the document continues after it, since new layers would otherwise get the ids of existing ones.
+ * Returns the highest session number below `exclusiveLimit` that a device has used for a document's nodes, or 0.
+ * Sessions in a copy of the document must continue after this number. Otherwise, new layers would get the ids of
+ * existing ones.
  */
 export function highestSessionNumber(
   document: NodeTable | Message,
@@ -33,8 +34,9 @@ export function highestSessionNumber(
 }
 
 /**
- * Moves a block of session numbers past those that a document's nodes use. After an older disk image was restored, the
- * room sends layers with numbers that the block still counts as unused. Returns whether the block changed.
+ * Moves the start of a block of session numbers past the numbers that a document's nodes already use. After an older
+ * disk image was restored, the service sends layers with numbers that the block still counts as unused. Returns whether
+ * the block changed.
  */
 export function skipUsedSessions(block: SessionBlock | undefined, document: NodeTable | Message): boolean {
   if (!block) return false
@@ -45,8 +47,8 @@ export function skipUsedSessions(block: SessionBlock | undefined, document: Node
 }
 
 /**
- * Returns a block of random session numbers. Their device number belongs to no device, so they collide with other
- * sessions only by an unlikely chance. The block is small, so that the service is soon asked for a proper one.
+ * Returns a small block of random session numbers. Their device number belongs to no device, so they are very unlikely
+ * to collide with other sessions. The block is small, so that a proper one is soon requested from the service.
  */
 export function createRandomSessionBlock(): SessionBlock {
   const [a, b] = crypto.getRandomValues(new Uint32Array(2))

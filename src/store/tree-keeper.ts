@@ -43,7 +43,9 @@ export interface LateChange extends Pick<JournalEntryInput, 'sessionID' | 'messa
   seen: number
 }
 
-/** A change from a file's room (its live session at the service), or one that this device adds to merge it. */
+/**
+ * A change to a shared file that was received from the service, or a correction that this device adds when merging it.
+ */
 export type MergedChange = Pick<JournalEntryInput, 'kind' | 'message' | 'decoded'> &
   Partial<Pick<JournalEntryInput, 'batchSeq' | 'label'>>
 
@@ -60,7 +62,7 @@ export class TreeRepairer {
   #onlyEditingSession = 0
   #outline: Outline | null = null
 
-  /** Notes that a new edit session has started, whose editor has just loaded the whole document. */
+  /** Called when an editor has loaded the whole document and started a new edit session. */
   sessionStarted(sessionID: number): void {
     this.#onlyEditingSession = sessionID
   }
@@ -115,7 +117,7 @@ export class TreeRepairer {
     const mending = broken ? createRepairs(past, message, broken) : []
     if (broken) this.#outline.applyRepairs(broken, mending)
     const back = isTaken ? createMovedOutRestoration(start, changes, message, unseen) : null
-    // a restored instance may lack its main component
+    // a restored instance may lack its main component, which must then be restored too
     const lacking = back && this.#outline.applyAndFindDamage(back)
     const more = lacking ? createRepairs([...past, message, ...mending], back, lacking) : []
     if (lacking) this.#outline.applyRepairs(lacking, more)

@@ -17,7 +17,7 @@ export interface NewVersion {
   restoredFrom?: string | null
   libraryVersion?: number | null
   editors?: string[]
-  /** Protects an autosave from being deleted with age, for example because undoing a merge restores it. */
+  /** Whether an autosave is kept regardless of its age, for example because it is needed to undo a merge. */
   isKept?: true
 }
 
@@ -108,7 +108,7 @@ const DAY = 86_400_000
 const newestFirst = (a: VersionRecord, b: VersionRecord) => b.seq - a.seq || b.createdAt - a.createdAt
 
 /**
- * A version in the file's own list, with fields that pages don't get. `countedMedia` says which kinds of media
+ * A version as it is stored. It has some fields that pages don't receive. `countedMedia` says which kinds of media
  * `blobRefs` includes.
  */
 export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true; countedMedia?: number }

@@ -88,8 +88,8 @@ export function requireComponent(engine: EngineInstance, id: unknown): DocNode {
 }
 
 /**
- * Refuses to show a component inside another one if that would then contain itself, or if instances would be nested too
- * deeply.
+ * Refuses the command if showing `main` inside `targetParent` would make a component contain itself, or would nest
+ * instances too deeply.
  */
 export function requireValidNesting(engine: EngineInstance, main: DocNode, targetParent: DocNode | null) {
   const around = closestComponent(targetParent)
@@ -100,7 +100,7 @@ export function requireValidNesting(engine: EngineInstance, main: DocNode, targe
   if (isTooDeepToNest(shown)) engine.refuse({ code: 'too-deep', n: MAX_NESTING })
 }
 
-/** Refuses to show a component in an instance that is, or is nested in, an instance of the same component. */
+/** Refuses the command if it would show a component inside an instance of the same component, at any depth. */
 export function refuseInsideOwnInstance(
   engine: EngineInstance,
   main: DocNode,
@@ -110,15 +110,18 @@ export function refuseInsideOwnInstance(
     if (contentOf(up)?.main.node === main) engine.refuse({ code: 'circular', name: main.rec.name })
 }
 
-/** Refuses a component as the default value of a property if a variant would then contain itself. */
+/**
+ * Refuses the command if a component can't be the default value of a property, because a variant with this property
+ * would then contain itself.
+ */
 export function refuseCircularDefault(it: EngineInstance, main: DocNode, definer: DocNode) {
   for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer])
     requireValidNesting(it, main, root)
 }
 
 /**
- * Returns the fields of a component that each instance copies to its own record. Only applications that don't support
- * components need these copies.
+ * Returns the fields of a component that are also stored in each of its instances. The copies are only there for other
+ * applications that don't support components.
  */
 export function fieldsCopiedToInstance(main: DocNode): Partial<NodeChange> {
   const shown = visibleRecordOf(main)

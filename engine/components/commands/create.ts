@@ -56,7 +56,10 @@ function createComponents(
   return created
 }
 
-/** Auto layout of a component around a slot: it grows with the content that an instance puts into the slot. */
+/**
+ * Auto layout for a component that contains a slot. It lets the component grow with the content that an instance puts
+ * into the slot.
+ */
 const HUG_CONTENT_FIELDS = {
   stackMode: 'VERTICAL',
   stackPrimarySizing: 'RESIZE_TO_FIT',
@@ -64,8 +67,8 @@ const HUG_CONTENT_FIELDS = {
 } as const
 
 /**
- * Creates a component from layers. A single frame is converted; other layers are placed in a new component. This
- * includes a slot, so that it remains a slot inside the component.
+ * Creates a component from layers. A single frame becomes the component itself; other layers are placed in a new
+ * component. A single slot is placed in a new component too, so that it remains a slot.
  */
 function createComponentFrom(engine: EngineInstance, nodes: readonly DocNode[]): DocNode {
   const write = engine.steps.write!

@@ -20,8 +20,8 @@ import { prepareOverrideTransfer } from './keep-overrides.ts'
 import { convertToSlot } from './slots.ts'
 
 /**
- * Converts an instance to a frame with ordinary layers. Layout must have run before. Returns the new layers by the
- * component's layers from which they were made.
+ * Converts an instance to a frame with ordinary layers. The layout must be up to date. Returns a map from the
+ * component's layers to the new ones.
  */
 function detachInstance(engine: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
   const write = engine.steps.write!
@@ -80,7 +80,7 @@ function detachInstance(engine: EngineInstance, node: DocNode): Map<DocNode, Doc
 
 /**
  * Finds the properties of a nested instance whose values come from properties of the component that contains it.
- * Returns the ids of those outer properties, by the ids of the nested instance's properties.
+ * Returns a map from the ids of the nested instance's properties to those of the outer properties.
  */
 function outerPropertiesByInner(node: DocNode): ReadonlyMap<string, GUID> {
   const around = closestComponent(node)
@@ -96,8 +96,8 @@ function outerPropertiesByInner(node: DocNode): ReadonlyMap<string, GUID> {
 }
 
 /**
- * Connects the layers of a detached nested instance directly to the properties of the component that contains it, which
- * had controlled them through the nested instance.
+ * Connects the layers of a detached nested instance directly to properties of the component that contains it. Before,
+ * these properties controlled the layers through the nested instance.
  */
 function connectToOuterProperties(
   write: Write,
@@ -135,7 +135,7 @@ function connectToOuterProperties(
   }
 }
 
-/** Returns the fields of a component's layer that component properties control, each with the id of its property. */
+/** Lists the fields of a layer that component properties control, each with the id of the property. */
 const controlledFields = ({ rec }: DocNode): [field: string, property: string][] =>
   (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
     const property = boundPropertyId(entry as never)
@@ -143,13 +143,14 @@ const controlledFields = ({ rec }: DocNode): [field: string, property: string][]
   })
 
 /**
- * The path to an instance: the outermost instance in the document, then for each nested one the layer in its component.
+ * The path to an instance. Starts with the outermost instance, which is in the document. Each nested instance follows
+ * as a node of the component that contains it.
  */
 type InstancePath = readonly DocNode[]
 const instancePathTo = (layer: Layer): InstancePath =>
   layer instanceof InnerLayer ? [...instancePathTo(layer.holder), layer.node] : [layer as DocNode]
 
-/** Whether an instance shows any of these components, itself or through nested instances. */
+/** Whether an instance shows any of these components, directly or through nested instances. */
 function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {
   const main = mains.size ? resolvedInstanceOf(instance).content?.main : null
   return !!main && [...mains].some((each) => each === main.node || main.nestedComponents.has(each))

@@ -87,7 +87,7 @@ function insertInstance(engine: EngineInstance, args: ArgumentValues<typeof INSE
     if (parent.type !== 'CANVAS') at = transformPoint(invert(engine.doc.pageMatrix(parent)), at.x, at.y)
   }
   const write = engine.steps.write!
-  // in a frame with auto layout, the point determines between which layers the instance is inserted
+  // in a frame with auto layout, insert the instance between the layers next to this point
   const slot = at && isAutoLayoutMode(parent.get('stackMode')) ? hooks.findDropPosition(parent, at, []) : null
   const instance = write.create(parent, { ...newInstanceFields(main), ...slot?.fields }, slot?.index)
   if (at && !slot) {
@@ -186,7 +186,7 @@ function setInstanceProperty(
     const variant = variants.find(({ rec }) => rec === best)
     if (!variant) engine.refuse({ code: 'no-such-variant' })
     if (variant === main && variantValues(main.rec, defs).get(name) === value) return
-    // remove the variable that has selected the variant until now
+    // if a variable has selected the variant until now, remove it
     if (property && contentOf(layer)!.assigned.has(property.id))
       setPropertyValue(engine.steps.write!, layer, property.id, null)
     swapInstanceComponent(engine, layer, variant)

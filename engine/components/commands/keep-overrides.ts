@@ -31,7 +31,7 @@ import { setPropertyValue, storedFieldsOf, writeOverrides } from '../write-overr
 type Fields = Partial<NodeChange>
 type PropertyValues = readonly ComponentPropAssignment[] | undefined
 
-/** Returns the visible value of a field that a component property controls. */
+/** Returns the visible value of a field that a component property controls, as fields to write to the layer. */
 export function overrideForVisibleValue(layer: Layer, field: string): Fields {
   const shown = visibleRecordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
@@ -101,7 +101,8 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
     if (!rec.componentPropAssignments?.some(refersToProperty)) continue
     const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
-    // include overrides, because an outer instance can set this property directly instead of passing on a value
+    // read the property values with their overrides, because an outer instance can replace a passed-on value with its
+    // own
     for (const { defID, varValue } of layer.sharedLayer.merged.rec.componentPropAssignments ?? []) {
       const id = boundPropertyId({ variableData: varValue })
       const value = id && values.get(id)
@@ -118,7 +119,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
 const refersToProperty = ({ varValue }: ComponentPropAssignment) =>
   boundPropertyId({ variableData: varValue }) !== null
 
-/** Yields an instance, and all instances inside it for which it sets property values, each with these values. */
+/** Yields an instance and all instances inside it to which it gives property values, each with these values. */
 function* propertyValuesSetBy(top: DocNode): Generator<[holder: Layer, given: PropertyValues]> {
   yield* withPassedOnValues(top, top.rec.componentPropAssignments)
   for (const { guidPath, componentPropAssignments } of top.rec.symbolData?.symbolOverrides ?? []) {
@@ -177,8 +178,8 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
 }
 
 /**
- * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
- * values that came from the property on the nested instances.
+ * Keeps instances unchanged when nested instances in their component are disconnected from a property. The value that a
+ * nested instance has received from the property becomes its own.
  */
 export function keepNestedPropertyValues(
   engine: EngineInstance,
@@ -197,8 +198,8 @@ export function keepNestedPropertyValues(
 }
 
 /**
- * Prepares the deletion of a component property that passes its value on to nested instances. They keep the value as
- * their own, both in the component and in its instances.
+ * Prepares the deletion of a component property that passes its value on to nested instances. These instances keep the
+ * value as their own, both in the component and in its instances.
  */
 export function unbindNestedProperties(
   engine: EngineInstance,
@@ -308,14 +309,15 @@ interface OuterOverride {
   /** The keys of the instances that contain the replaced instance. */
   before: readonly string[]
   /**
-   * The component's layer to which the override applies. Null for the replaced instance itself. If the override applies
-   * to a layer nested more deeply, `after` contains the keys that lead to it from here.
+   * The component's layer to which the override applies, or null for the replaced instance itself. If the override
+   * applies to a layer inside a nested instance, `layer` is the nested instance, and `after` contains the keys that
+   * lead on from there.
    */
   layer: DocNode | null
   after: readonly string[]
   /**
-   * The names of the layer's parents inside the replaced instance, and its own. Each has an index that distinguishes
-   * siblings with the same name.
+   * The names of the layer's ancestors inside the replaced instance, followed by the layer's own name. `nth`
+   * distinguishes siblings with the same name.
    */
   names: readonly (readonly [name: string, nth: number])[]
   fields: Fields
@@ -331,8 +333,8 @@ function namePathTo(sharedLayer: SharedLayer): OuterOverride['names'] {
 }
 
 /**
- * The new layer to which an override applies after the replacement. If it is a nested instance, `after` contains the
- * keys of the layers inside it.
+ * The new layer to which an override applies after the replacement. If the override applies to a layer inside a nested
+ * instance, `layer` is the nested instance, and `after` contains the keys that lead on from there.
  */
 interface NewTarget {
   layer: DocNode
@@ -369,9 +371,9 @@ function findTargetInCreated(
 
 /**
  * Prepares the replacement of a nested instance in a component, for example when it is detached. Outer instances may
- * have overrides for its layers, and these have to apply to the new layers. Call the returned function after the
- * replacement, with the new layers by the old ones, or with the frame that has replaced the instance. `makeSlot`
- * converts a frame to a slot again, if the component allows this.
+ * override layers inside it, and these overrides must then apply to the new layers. After the replacement, call the
+ * returned function with a map from the old layers to the new ones, or with the frame that has replaced the instance.
+ * `makeSlot` converts a frame to a slot again, if the component allows this.
  */
 export function prepareOverrideTransfer(
   engine: EngineInstance,
@@ -380,7 +382,7 @@ export function prepareOverrideTransfer(
   const around = closestComponent(nestedInstance.parent)
   const shelf = assetRegistryOf(engine.doc)
   const key = layerKeyReference(layerKeyOf(nestedInstance.rec))
-  // return early without layout, because thousands of other instances may have been detached just before
+  // check this before updating the layout, which is slow if thousands of other instances were detached just before
   if (!around || !shelf.nodesUsing(key).length) return () => {}
   engine.updateDerivedState()
   const { main, scale = 1 } = contentOf(nestedInstance) ?? {}
@@ -397,7 +399,7 @@ export function prepareOverrideTransfer(
           top,
           entry,
           before: holder.path.slice(0, -1),
-          // the outer instance may show another variant here
+          // the outer instance may show another variant here, so find the corresponding layer of this one
           layer: layer ? (main?.correspondingLayer(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
           names: inside.flatMap(({ sharedLayer }) => namePathTo(sharedLayer)),
@@ -430,7 +432,8 @@ export function prepareOverrideTransfer(
           : findTargetInCreated(made, nestedInstance, change)
       if (!own) continue
       const { layer, after } = own
-      // if the component can't have the slot again, the instance keeps a slot of its own
+      // if the new layer is a slot or can become one, fill it with the instance's own content; otherwise the instance
+      // gets a slot of its own
       const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         engine.updateDerivedState()

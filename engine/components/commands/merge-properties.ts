@@ -17,9 +17,8 @@ export function* layersFrom(node: DocNode): Generator<DocNode> {
 }
 
 /**
- * Merges the properties of components that become variants of one set with those of the set (`setProperties`).
- * Properties with the same name and type become one. Layers and instances that used a replaced property are connected
- * to the remaining one.
+ * Merges the properties of new variants with those of their component set (`setProperties`). Properties with the same
+ * name and type become one. Layers and instances that used a replaced property are connected to the remaining one.
  */
 export function extractMergedProperties(
   write: Write,

@@ -89,9 +89,9 @@ function freePositionBeside(engine: EngineInstance, top: DocNode, { x: width, y:
 type Binding = VariableDataMapEntry
 
 /**
- * Converts overrides that are older than the property of their layer to values of this property, because only values
- * can be passed on to the new component. If the property also controls other layers, the overridden layer is
- * disconnected from it instead.
+ * Converts overrides to property values, because only property values can be passed on to the new component. This
+ * concerns layers that were overridden before they were connected to a component property. If the property also
+ * controls other layers, the overridden layer is disconnected from it instead.
  */
 function convertOverridesToPropertyValues(engine: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const write = engine.steps.write!
@@ -116,8 +116,8 @@ function convertOverridesToPropertyValues(engine: EngineInstance, main: DocNode,
 }
 
 /**
- * Finds the instances in which a layer has an override that is older than its component property. Returns them with the
- * overridden values.
+ * Finds the instances that have overridden a layer before the layer was connected to a component property. Returns them
+ * with the overridden values.
  */
 function findOverridesPredatingProperty(
   engine: EngineInstance,
@@ -144,8 +144,8 @@ function findOverridesPredatingProperty(
 }
 
 /**
- * Copies the properties of the outer component that control layers of the new one. The returned `assignments` make the
- * instance pass the values of the original properties on to the copies.
+ * Copies those properties of the outer component that control layers of the new one. The returned `assignments` connect
+ * the copies to the original properties, so that the instance of the new component receives their values.
  */
 function copyOuterProperties(engine: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const known = propertyOwnerOf(outerComponent).rec.componentPropDefs ?? []
@@ -183,7 +183,7 @@ function copyOuterProperties(engine: EngineInstance, main: DocNode, outerCompone
 }
 
 /**
- * Updates the overrides of layers that were moved into a nested component. Their paths then lead through the nested
+ * Updates the overrides of layers that were moved into a nested component, so that their paths lead through the nested
  * instance. `movedLayerKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer
  * component's properties by bindings to those of the nested component.
  */
@@ -196,7 +196,7 @@ export function redirectOverridesIntoComponent(
   if (!movedLayerKeys.size) return
   engine.updateDerivedState()
   const through = new Map<string, GUID[]>()
-  // components that were created together can be nested, so search at any depth
+  // search nested components at any depth, because components that were created together can contain each other
   const ways = new Map([[componentDataOf(main, engine.doc), [] as GUID[]]])
   for (const [around, way] of ways)
     for (const [key, layer] of around.layersByKey) {
@@ -238,8 +238,8 @@ export function redirectOverridesIntoComponent(
 }
 
 /**
- * Stores an overridden value also as the instance's value for the property that controls the layer. Otherwise, the
- * value that an outer component passes on to this property would replace the older override.
+ * Stores an overridden value also as the value of the component property that controls the layer. Otherwise, the value
+ * that an outer component passes on to this property would replace the override.
  */
 function storeOverrideAsProperty(engine: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = findLayerByPath(top, entry.guidPath?.guids)
@@ -253,7 +253,7 @@ function storeOverrideAsProperty(engine: EngineInstance, top: DocNode, entry: No
       (field) => entry[field] !== undefined,
     )
     const type = id && isChanged && inner?.main.propertyDefs.get(id)?.type
-    // a value that the instance itself has set for the property is newer than the override
+    // keep a value that the instance itself has set for the property, because it is newer than the override
     if (!type || own?.some(({ defID }) => guidText(defID) === id)) continue
     const given = holder.sharedLayer.merged.rec.componentPropAssignments?.find(
       ({ defID }) => guidText(defID) === id,

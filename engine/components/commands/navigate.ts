@@ -73,7 +73,8 @@ function restoreComponent(engine: EngineInstance, _args: unknown, layerIds: read
   const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
   const page = beside?.page ?? engine.page!
   const { isSoftDeleted, sourceLibraryKey } = main.rec
-  // the component comes from a library, or was pasted together with an instance
+  // whether the component comes from another file, either through a library or because it was pasted together with an
+  // instance
   const isForeign = !!sourceLibraryKey || (!isSoftDeleted && !!main.page?.rec.internalOnly)
   if (!isSoftDeleted && !isForeign) engine.refuse({ code: 'nothing-to-apply' })
   const set = isSoftDeleted ? findSetOfDeletedVariant(engine, main) : null

@@ -139,8 +139,8 @@ function removeUnusedSlotContent(engine: EngineInstance, instance: DocNode) {
 }
 
 /**
- * Removes an instance's value for a property. Also removes overrides of the controlled layers, which would otherwise
- * appear now.
+ * Removes an instance's value for a property. Also removes older overrides of the layers that the property controls,
+ * because they would become visible again.
  */
 function resetProperty(engine: EngineInstance, layer: Layer, prop: string) {
   setUndoLabel(engine, 'Reset property')
@@ -242,8 +242,8 @@ function addToNestedOverrides(write: Write, nestedInstance: DocNode, path: reado
     ? applyOverrides({ rec: own, fixed: null }, changes)
     : { rec: changes, fixed: null }
   const gone = Object.fromEntries(Object.keys(own ?? {}).map((field) => [field, undefined]))
-  // remove bindings to a property if their former override had priority over it, as the property would now replace the
-  // pushed value
+  // if the pushed override had priority over a property, remove the binding to this property; otherwise the property's
+  // value would now replace the pushed one
   const bindings = rec.parameterConsumptionMap?.entries?.filter((each) => !fixed?.has(each.variableField!))
   const parameterConsumptionMap = bindings?.length ? { entries: bindings } : undefined
   write.set(nestedInstance, {
@@ -254,7 +254,10 @@ function addToNestedOverrides(write: Write, nestedInstance: DocNode, path: reado
 const pickFields = (entry: Rec, keeps: (field: string) => boolean): Rec =>
   Object.fromEntries(Object.entries(entry).filter(([field]) => keeps(field)))
 
-/** Returns the overridden fields, and the fields for styles and bindings, which an override can remove. */
+/**
+ * Returns the overridden fields, and also the fields for styles and bindings, because overriding a value can remove
+ * these.
+ */
 const changedFieldsWithSources = (entry: Rec) =>
   new Set([
     ...overriddenFieldsOf(entry),

@@ -88,8 +88,8 @@ function findProperty(propertyOwner: DocNode, idOrName: string): ComponentPropDe
 }
 
 /**
- * Finds a variant property by its name. No two of a set may have the same name, because the names of variants only
- * contain the properties' names, not their ids.
+ * Finds a variant property by its name. The names are unique within a component set, because the names of its variants
+ * refer to properties by name and not by id.
  */
 const findVariantProperty = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
@@ -142,8 +142,8 @@ export function addComponentProperty(
   const value =
     args.defaultValue === undefined ? shown : toStoredPropertyValue({ type }, args.defaultValue).value
   const last = defs.reduce((key, def) => ((def.sortPosition ?? '') > key ? def.sortPosition! : key), '')
-  // if the text comes from a variable, the property keeps it as its default, so that it still changes with the mode.
-  // This doesn't apply if the caller sets another default
+  // if the layer's value comes from a variable, use the variable as the property's default too, so that the value still
+  // changes with the mode; this doesn't apply if the caller sets another default
   const { field } = BINDING_OF[type] ?? {}
   const binding = layers[0]?.rec.parameterConsumptionMap?.entries?.find(
     (each) => each.variableField === field,

@@ -56,8 +56,8 @@ function wrapInNewSlot(engine: EngineInstance, _args: unknown, layerIds: readonl
 }
 
 /**
- * Returns the slot that the first id stands for. This can be the id of the slot in the instance, or of the frame with
- * the instance's own content.
+ * Returns the slot to which the first id belongs. This is the id of the slot itself, or of the frame with the
+ * instance's own content for the slot.
  */
 function requireSlot(engine: EngineInstance, layerIds: readonly string[]): InnerLayer {
   const layer: Layer | null = engine.doc.layer(layerIds[0] ?? '')

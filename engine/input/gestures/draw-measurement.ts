@@ -9,7 +9,9 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Box, Layer, Vector } from '../../layer.ts'
 import { visibleLayersAt } from '../pick-layers.ts'
 
-/** Maximum distance from the pointer to the side of a layer that a measurement starts or ends at, in CSS pixels. */
+/**
+ * How close the pointer must be to the side of a layer, so that a measurement can start or end there. In CSS pixels.
+ */
 const REACH = 8
 const OPPOSITE: Readonly<Record<Side, Side>> = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' }
 
@@ -109,7 +111,7 @@ export class DrawMeasurement implements Gesture {
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
-  /** The position on the side at which the button was pressed, from 0 to 1. */
+  /** Where along the side the button was pressed, from 0 at its start to 1 at its end. */
   get #positionOnSide(): number {
     const { x, y, width, height } = boundingBoxOnPage(this.from.layer)
     const { page } = this.press

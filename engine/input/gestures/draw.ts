@@ -46,8 +46,8 @@ export class DrawLayer implements Gesture {
   readonly #node: DocNode
   #parent: DocNode
   /**
-   * An empty container that hugs its content. The layer is only added at the end of the drag, as the container would
-   * otherwise shrink under the pointer.
+   * The container to which the layer is only added at the end of the drag. Set if the container is empty and hugs its
+   * content, because it would then shrink under the pointer.
    */
   #parentAfterDrag: DocNode | null = null
   readonly #snap: Snapping
@@ -107,14 +107,17 @@ export class DrawLayer implements Gesture {
     this.#resizeTo({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
   }
 
-  /** Returns the layer's parent during the drag: the page, if the container would shrink under the pointer. */
+  /**
+   * Returns the layer's parent during the drag. This is the page if the container `place` would shrink under the
+   * pointer, and otherwise the container itself.
+   */
   #parentDuringDrag(place: DocNode): DocNode {
     this.#parentAfterDrag = collapsesWhenEntered(place) && !place.rec.isSlotContent ? place : null
     return this.#parentAfterDrag ? this.it.shownPage! : place
   }
 
   /**
-   * Determines the layer's parent again after the drag has changed its direction. If the drag began on the edge of a
+   * Determines the layer's parent again when the direction of the drag has changed. If the drag began on the edge of a
    * frame, the layer only belongs to the frame if it is drawn inwards.
    */
   #findParent(x: number, y: number) {
@@ -196,7 +199,7 @@ export class DrawLayer implements Gesture {
     if (!it.view.keepToolSelected) it.setTool('MOVE')
   }
 
-  /** Returns the layers that lie completely inside the new frame. They become its children. */
+  /** Returns the layers that are completely inside the new frame. They become its children. */
   #surroundedLayers(): DocNode[] {
     const node = this.#node
     const box = boundingBoxOnPage(node)

@@ -26,7 +26,10 @@ export function selectedStraightLine(engine: EngineInstance, { layers, size }: S
     : null
 }
 
-/** Drags one end of a straight line. The other end stays in place or, with Alt, the middle. */
+/**
+ * Drags one end of a straight line. The other end stays in place. With Alt, the middle of the line stays in place
+ * instead.
+ */
 export class DragLineEnd implements Gesture {
   readonly label = 'Resize'
   readonly sizes = true

@@ -6,8 +6,8 @@ import type { Box, Layer } from '../../layer.ts'
 import { isClickThroughContainer } from '../pick-layers.ts'
 
 /**
- * Selects the layers that a dragged rectangle touches, already during the drag. Only layers in `ground` are selected,
- * which is the container where the drag began.
+ * Selects the layers that a dragged rectangle touches, already during the drag. `ground` is the container in which the
+ * drag began. Only layers inside it can be selected.
  */
 export class SelectWithMarquee implements Gesture {
   #box: Box = { x: 0, y: 0, width: 0, height: 0 }
@@ -35,7 +35,8 @@ export class SelectWithMarquee implements Gesture {
         if (!layer.get('visible') || layer.get('locked')) continue
         const box = boundingBoxOnPage(layer)
         if (!boxesOverlap(box, this.#box)) continue
-        // an open container is only selected if it is completely inside the rectangle; otherwise, its children are
+        // A container that lets clicks through to its children is only selected if it is completely inside the
+        // rectangle. Otherwise its children can be selected.
         const surround = p.primary ? layer.children.length > 0 : isClickThroughContainer(this.it, layer)
         if (surround && !boxContains(this.#box, box)) visit(layer)
         else found.push(layer.id)

@@ -37,8 +37,8 @@ import { dropContainerAt } from '../pick-layers.ts'
 import { Snapping } from '../snapping.ts'
 
 /**
- * A group or auto layout that contains a dragged layer when the drag begins. It may shrink when the layer leaves it.
- * The layer still belongs to it while the pointer is in the original `box`.
+ * A group or auto layout that contains a dragged layer when the drag begins. It can shrink when the layer is dragged
+ * out. So the layer keeps belonging to it as long as the pointer is inside the original `box`.
  */
 interface OriginalParent {
   node: DocNode
@@ -48,8 +48,8 @@ interface OriginalParent {
 }
 
 /**
- * A slot of an instance that got content of its own for this drag. `before` has the old values of the fields that this
- * changed in the instance, to restore them.
+ * A slot of an instance that was given content of its own during this drag, so that layers can be moved into it or
+ * copied out of it. `before` has the old values of the instance's fields that this changed, to restore them.
  */
 interface OwnSlotContent {
   content: DocNode
@@ -78,8 +78,8 @@ export class MoveLayers implements Gesture {
   readonly #sources: readonly DocNode[]
   readonly #box: Box
   /**
-   * The largest width and the largest height among the dragged layers. An auto layout needs room for these only, as it
-   * places the layers one after another.
+   * The largest width and the largest height among the dragged layers. This is the space that they need in an auto
+   * layout, which arranges them one after another.
    */
   readonly #largestSize = { width: 0, height: 0 }
   readonly #snap: Snapping
@@ -88,13 +88,13 @@ export class MoveLayers implements Gesture {
   /** The indexes of the copies in the original parents. */
   #places: number[] | null = null
   #dropPosition: { container: Layer; slot: DropSlot } | null = null
-  /** The slot under the pointer, if it got content of its own so that the layers can be dropped into it. */
+  /** The slot under the pointer, if it was given content of its own so that the layers can be dropped into it. */
   #slotUnderPointer: OwnSlotContent | null = null
-  /** The slots that got content of their own because layers in them are being copied. */
+  /** The slots that were given content of their own because layers in them are being copied. */
   readonly #copiedSlots: OwnSlotContent[] = []
   /**
-   * The container to which the layers are only added at the end of the drag. If they were added earlier, it or the auto
-   * layout around it would shrink under the pointer.
+   * The container to which the layers are only added at the end of the drag. If they were added earlier, this container
+   * or the auto layout around it would change its size under the pointer.
    */
   #parentAfterDrag: DocNode | null = null
   readonly #refused = new Map<DocNode, boolean>()
@@ -200,7 +200,8 @@ export class MoveLayers implements Gesture {
     dy += snap.y
     const nodes = this.carried
     const ids = new Set(nodes.map((node) => node.id))
-    // a copy that is dropped near its original goes next to it, and not into it
+    // The originals can't be drop targets. A copy that is dropped onto its original is placed next to it, not inside
+    // it.
     if (this.#copies) for (const source of this.#sources) ids.add(source.id)
     this.#parentAfterDrag = null
     // while the space bar is held, layers keep their parent
@@ -255,7 +256,8 @@ export class MoveLayers implements Gesture {
     const enters = p.primary && !this.press.primary
     const found = dropContainerAt(it, p.page, moving, true, enters ? undefined : this.#isTooSmallFor)
     const flow = withAncestors(found).find((up) => this.#originalAutoLayouts.has(up)) as DocNode | undefined
-    // neighbours in an auto layout change places with the layer, and only contain it if Mod is pressed
+    // In its own auto layout, a layer changes places with its neighbours. It is only dropped into one of them if Mod is
+    // pressed.
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canMoveIntoSlot(node, found))) {
       const start = captureInstanceState(found)
@@ -278,7 +280,7 @@ export class MoveLayers implements Gesture {
       this.#refused.set(target, (refused = hooks.nestingProblem(this.#sources, target) !== null))
     }
     if (refused) return null
-    // a layer that only moves within its group isn't added to the container under it
+    // a layer that only moves within its group isn't added to the container under the pointer
     const arrives = () => this.#moved.some((start) => parentForDrop(start, target, p.page) === target)
     if (target === flow || !(flow || (collapsesWhenEntered(target) && arrives()))) return target
     this.#parentAfterDrag = target
@@ -304,8 +306,8 @@ export class MoveLayers implements Gesture {
   }
 
   /**
-   * Returns the node that is dragged for a layer. If a variant is being copied, its copy is replaced where necessary:
-   * inside the component set it must be another variant, and elsewhere an instance.
+   * Returns the node that is dragged for a layer. This can be a new copy if a variant is being copied: inside its
+   * component set the copy must be another variant, and elsewhere an instance.
    */
   #draggedNodeFor(i: number, home: DocNode, index: number): DocNode {
     const node = this.carried[i]!
@@ -373,8 +375,8 @@ export class MoveLayers implements Gesture {
   }
 
   /**
-   * Gives copies the size that the originals would have if they left their auto layout. Next to the originals, the
-   * copies would be squeezed.
+   * Gives copies the size that the originals have outside their auto layout. The copies were created next to the
+   * originals, where the layout would squeeze them.
    */
   #sizeCopiesOutsideLayout(copies: readonly DocNode[]) {
     const flowing = this.#moved.flatMap(({ source, parent, positioning }, i) =>

@@ -82,8 +82,8 @@ export class DragPrototypeLink implements Gesture {
 }
 
 /**
- * Returns an action that opens the target screen or variant. Ids have another form in pages, for which
- * `createActionOfKind` is made, but the action that it returns here contains none.
+ * Returns an action that opens the target screen or variant. `createActionOfKind` returns actions in the form that
+ * pages use, where ids are text. No conversion is needed here, because the action that it returns contains no ids yet.
  */
 function createActionTo({ node, variant }: Target): PrototypeAction {
   const action = createActionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction

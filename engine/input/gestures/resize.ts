@@ -57,7 +57,8 @@ export class ResizeLayers implements Gesture {
       this.#layersWithScaleKeyframes = new Set(
         scaling ? [] : this.#nodes.filter((node) => pose.resizingSetsScaleKeyframes(node)),
       )
-      // scaling a layer or resizing a group also changes the layers inside, which is done without the animation
+      // Scaling a layer or resizing a group also changes the layers inside. The animation is paused for this, so that
+      // their values without animation are changed.
       const isDeep = (node: DocNode) =>
         !this.#layersWithScaleKeyframes.has(node) && (scaling || isSizedByContent(node))
       if (this.#nodes.some(isDeep)) {
@@ -179,7 +180,7 @@ export class ResizeLayers implements Gesture {
       size: this.#start.get(node)!.size ?? { x: 0, y: 0 },
       m: multiply(invert(box.matrix), this.#matrices.get(node)!),
     })
-    // only a single side is dragged, and no selected layer has to keep its size
+    // whether the box changes its proportions without being flipped, and all selected layers can be resized
     const isPulled = !flipX && !flipY && Math.abs(sx - sy) > 1e-9 && this.#nodes.length === box.layers.length
     const together =
       isPulled && this.#nodes.length > 1
@@ -257,7 +258,7 @@ export class ResizeLayers implements Gesture {
     if (on === this.#cropping) return
     this.#cropping = on
     for (const [node, { transform, size, symbolData }] of this.#start) {
-      // keyframes and animations have no position
+      // the records include those of keyframes and animations, which have no position
       if (!transform) continue
       // this restores whether the instance's size follows its component
       const own = node.type === 'INSTANCE' && { symbolData }
@@ -305,8 +306,8 @@ export class ResizeLayers implements Gesture {
 }
 
 /**
- * Returns the start and end of a side whose `newLength` follows from the other side. The end opposite the dragged
- * handle stays in place, or the middle if `centred`.
+ * Returns where a side of the box starts and ends after its length was set to `newLength`, to keep the proportions. The
+ * end opposite the dragged handle stays in place. If `centred`, the middle stays in place instead.
  */
 function resizedSideRange(
   handle: number,

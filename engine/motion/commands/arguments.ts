@@ -30,7 +30,8 @@ import { timelineFrameOf } from '../timeline.ts'
 
 type Run<A> = (it: EngineInstance, args: A, write: Write) => readonly string[] | void
 
-// Fields, values and easings may be written in several forms. `parse-input.ts` parses them and reports errors.
+// Fields, values and easings can be written in several forms, so these arguments accept anything. `parse-input.ts`
+// parses them and reports errors.
 export const FIELD = anything(
   'the name of a property as "OPACITY", or {type "INDEXED_ITEM", collection "fills" | "strokes" | "effects", index, field?}',
 )
@@ -41,8 +42,8 @@ export const layers = list(text(), 'layers')
 export const timeUs = microseconds()
 
 /**
- * Defines a motion command. It sees layers at their animated positions, and may also edit local copies of library
- * assets.
+ * Defines a motion command. Such a command sees layers at their animated positions, and may also edit local copies of
+ * library assets.
  */
 export function defineMotionCommand<S extends ArgumentShape>(
   label: string,
@@ -67,8 +68,9 @@ export function defineMotionCommand<S extends ArgumentShape>(
 }
 
 /**
- * Returns the nodes whose tracks a command may change: the layers and clips that its arguments name, directly or by one
- * of their keyframes. A node with a single child is left out, since it can't have duplicate tracks.
+ * Returns the nodes whose duplicate tracks must be merged before a command runs. These are the layers and clips that
+ * its arguments name, directly or by one of their keyframes. Nodes with a single track are left out, since they can't
+ * have duplicates.
  */
 function trackParentsIn(
   engine: EngineInstance,
@@ -148,7 +150,10 @@ export function requireMotionNodes(engine: EngineInstance, ids: readonly string[
   return found
 }
 
-/** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
+/**
+ * Returns the design (a top-level frame) whose timeline a command refers to. `layerId` is the id of the design or of
+ * any layer in it.
+ */
 export function requireTimelineFrame(engine: EngineInstance, layerId: string): DocNode {
   const layer = engine.doc.node(layerId)
   const design = layer && timelineFrameOf(layer)

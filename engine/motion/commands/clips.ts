@@ -63,7 +63,9 @@ const OUTPUT = {
 }
 type Output = ArgumentValues<typeof OUTPUT>
 
-/** Arguments of one animation preset on a layer, with the tracks that the preset generates for it. */
+/**
+ * Arguments that describe a preset animation of a layer, including the tracks that the preset has generated (`output`).
+ */
 const PRESET_ARGUMENTS = {
   preset: text(),
   name: optional(text()),
@@ -87,7 +89,7 @@ function convertPresetOutput(
     const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
     if (track.enabled === false || (sized && isSize)) return []
     const keyframes = track.keyframes.flatMap(({ timeUs, value: own, easing }) => {
-      // A single number may be given for a field with two directions, such as scale.
+      // Fields with two directions, such as scale, also accept a single number.
       const value = isFloat(own) ? own : readValueArgument(field, own)
       return value ? { timeUs, value, easing: easing as Easing | undefined } : []
     })
@@ -313,7 +315,10 @@ export const clipCommands = {
   ),
 }
 
-/** Returns the reference to an animation style. Styles of this file are nodes with an id, built-in ones have a name. */
+/**
+ * Returns the reference to store for an animation style: the node id of a style in this file, or the name of a built-in
+ * one.
+ */
 function animationStyleIdOf(it: EngineInstance, style: string): StyleIdForAnimation['animationStyleId'] {
   const node = it.doc.node(style)
   return node ? { guid: node.guid } : { assetRef: { key: style } }

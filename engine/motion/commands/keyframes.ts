@@ -57,7 +57,7 @@ import {
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
-/** Whether the layer can get a track for this field, in addition to the tracks that it has. */
+/** Whether a new track for this field can be added to the layer, next to the tracks that it already has. */
 function canAddTrack(layer: AnimatableLayer, field: KeyframeField): boolean {
   const present = new Set(
     trackNodesOf(layer).flatMap((track) => {
@@ -104,8 +104,8 @@ const parseHandle = (it: EngineInstance, value: readonly number[] | null): XY | 
 }
 
 /**
- * Returns a time field as it was before the current undo step. A drag changes times relative to these values, since its
- * keyframes may already have moved past others.
+ * Returns the value that a time field had before the current undo step. While the user drags, each new time is computed
+ * from this value, because the stored one has already been changed by the drag.
  */
 const timeBeforeStep = (
   { doc }: Write,

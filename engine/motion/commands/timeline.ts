@@ -39,8 +39,8 @@ function updateTimeline(write: Write, frame: DocNode, data: Record<string, unkno
 }
 
 /**
- * Returns the design after making sure that it has its own timeline. A top-level instance uses its component's timeline
- * until its first change, which copies it.
+ * Returns the design, and gives it its own timeline if it has none. A top-level instance uses its component's timeline
+ * until the first change, which copies that timeline to the instance.
  */
 function ensureOwnTimeline(engine: EngineInstance, layerId: string, write: Write): DocNode {
   const design = requireTimelineFrame(engine, layerId)

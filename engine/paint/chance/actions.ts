@@ -93,7 +93,10 @@ export function createRandomDocument(
   return layers
 }
 
-/** Fills a component, or one of its layers, with a pattern of the component's own instance, which is a cycle. */
+/**
+ * Adds a pattern that contains itself: a component, or one of its layers, is filled with the component's own instance.
+ * Painting must not follow this cycle for ever.
+ */
 function addRecursivePattern(d: Dice, layers: readonly EngineNodeChange[]) {
   const instance = d.of(layers.filter(({ type }) => type === 'INSTANCE'))
   const main = instance?.symbolData?.symbolID
@@ -106,8 +109,8 @@ function addRecursivePattern(d: Dice, layers: readonly EngineNodeChange[]) {
 const EDGE = 20
 
 /**
- * Returns the calls of a random pointer drag, one list per frame. It may start by choosing a tool or on a corner of the
- * selection.
+ * Returns the calls of a random pointer drag, one list per frame. The drag may begin with the choice of a tool, or at a
+ * corner of the selection.
  */
 function createRandomGesture(d: Dice, stage: TestStage): Call[][] {
   const at = () => [d.int(EDGE, WIDTH - EDGE), d.int(EDGE, HEIGHT - EDGE)] as const

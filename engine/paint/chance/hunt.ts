@@ -10,8 +10,9 @@ export interface Found {
 }
 
 /**
- * Performs random actions until the canvas differs from that of a newly opened document. Returns the fault with the
- * steps that lead to it, or null after `maxSteps` steps or when the time is up.
+ * Searches for painting faults: performs random actions until the canvas looks different from that of a newly opened
+ * copy of the document. Returns the fault with the steps that lead to it. Returns null after `maxSteps` steps or at the
+ * time `deadline`.
  */
 export function findRandomFault(
   seed: number,
@@ -48,7 +49,7 @@ const kindOf = (fault: Fault | null) => fault?.what.split(':')[0]
 export function shrink({ fault, play }: Found, deadline: number): Found {
   const kind = kindOf(fault)
   let best: Found = { fault, play: { ...play, steps: play.steps.slice(0, fault.step + 1) } }
-  // comparing after every step is slow, so do it only for faults that don't show after the last step alone
+  // Comparing after every step is slow. So do it only if comparing after the last step doesn't reveal the fault.
   const onlyLast = kindOf(findFaultInPlay(best.play, true)) === kind
   const attempt = (smaller: Play): boolean => {
     if (Date.now() > deadline) return false
@@ -61,7 +62,10 @@ export function shrink({ fault, play }: Found, deadline: number): Found {
     best = { fault: found, play: smaller }
     return true
   }
-  /** Tries to remove ranges of list entries, long ranges first. */
+  /**
+   * Shortens a list of the failing run, by removing ranges of entries as long as the fault remains. Tries long ranges
+   * first.
+   */
   const cut = <T>(list: () => readonly T[], put: (list: T[]) => Play) => {
     for (let size = Math.ceil(list().length / 2); size >= 1; size = size > 1 ? Math.ceil(size / 2) : 0)
       for (let at = list().length - size; at >= 0; at -= size)
@@ -94,7 +98,7 @@ export function shrink({ fault, play }: Found, deadline: number): Found {
   return best
 }
 
-/** Whether a layer still has all its ancestors in the list. Layers that have lost their parent are removed too. */
+/** Whether all ancestors of a layer are still in the list. Layers whose parent was removed must be removed too. */
 function hasAllAncestors(
   { parentIndex }: EngineNodeChange,
   _: number,
@@ -104,7 +108,7 @@ function hasAllAncestors(
   return !parentIndex || (!!parent && hasAllAncestors(parent, _, layers))
 }
 
-/** Tries to remove single fields, list entries and characters at any depth. */
+/** Shrinks a failing run further, by removing single fields, list entries and characters at any depth. */
 function removeUnneededParts(play: () => Play, attempt: (smaller: Play) => boolean) {
   const visit = (path: (string | number)[]) => {
     const value = path.reduce<unknown>((at, key) => (at as never)[key], play())

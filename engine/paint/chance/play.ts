@@ -8,7 +8,7 @@ import { clock, HEIGHT, TestStage, WIDTH } from './stage.ts'
 /** The name and arguments of an engine call, or of one of the test's own actions in `OWN`. */
 export type Call = [name: string, ...args: unknown[]]
 
-/** A recorded test run as plain data, so that it can be printed, reduced and pasted into a test. */
+/** A recorded test run as plain data, so that it can be printed, shortened and pasted into a test. */
 export interface Play {
   layers: EngineNodeChange[]
   /** Lists of calls. A frame is painted after each list. */
@@ -20,7 +20,10 @@ export interface Play {
   pace?: number
 }
 
-/** Counts the runs. Images and fonts are cached across engines, so their names get the run's number to be unique. */
+/**
+ * Number of the current run. Images and fonts are cached across engines, so their names contain this number to be
+ * unique.
+ */
 let run = 0
 export const PICTURE = 'picture'
 export const FAMILY = 'Late'
@@ -107,11 +110,14 @@ export interface Fault {
 }
 
 /**
- * Pixels along the canvas's edge that aren't compared while the view moves, because blurs lack the layers beyond the
- * edge until it rests.
+ * Width of the border, in pixels, that isn't compared while the view moves. Blurs near the canvas's edge don't include
+ * the layers outside it until the view rests.
  */
 const RIM = 50
-/** Pixels count as different when a colour channel differs by more than this. Less is only different edge smoothing. */
+/**
+ * Pixels count as different if a colour channel differs by more than this. Smaller differences come from edge
+ * smoothing.
+ */
 const VISIBLE = 48
 /** Images with fewer different pixels than this count as equal. */
 const LEAST_PIXELS = 12

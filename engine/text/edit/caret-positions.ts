@@ -88,8 +88,8 @@ function addGraphemesOfRun(run: GlyphRun, text: string, graphemes: Grapheme[], o
 }
 
 /**
- * Returns the horizontal positions between the letters of a ligature. Divides it into equal parts if the font doesn't
- * define them.
+ * Returns the horizontal positions of the borders between the letters of a ligature. If the font doesn't define them,
+ * the ligature is divided into equal parts.
  */
 function clusterPartEdges(
   run: GlyphRun,
@@ -175,9 +175,9 @@ function caretStopsOf(layout: TextLayout, text: string, line: number): readonly 
 }
 
 /**
- * Returns the caret positions of a line in the order of the text. Where text of two directions meets, an index has two
- * possible positions. The one that belongs to the outer text is used, as in browsers, so that no two indexes share a
- * position.
+ * Returns the caret positions of a line in the order of the text. Where left-to-right and right-to-left text meet, an
+ * index has two possible positions. Like browsers, this uses the one that belongs to the outer text, so that no two
+ * indexes share a position.
  */
 function findCaretStops(layout: TextLayout, text: string, line: number): CaretStop[] {
   const read = collectLineGraphemes(layout, text, line).sort((a, b) => a.from - b.from)
@@ -197,7 +197,10 @@ function findCaretStops(layout: TextLayout, text: string, line: number): CaretSt
   return stops
 }
 
-/** Returns the caret position nearest to a point. `before` is true if it is at the end of a wrapped line. */
+/**
+ * Returns the caret position nearest to a point. `before`: whether the caret is at the end of a wrapped line, and not
+ * at the start of the next one.
+ */
 export function nearestCaret(
   layout: TextLayout,
   text: string,

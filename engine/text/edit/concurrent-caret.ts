@@ -9,9 +9,11 @@ export interface TypedRun {
 }
 
 /**
- * Returns the new caret position after another user's change. The caret stays behind the user's own `ownRun` of
- * characters and in front of text that others insert at the same position. If it was placed directly behind the others'
- * last insertion, which ended at `remoteEnd`, it moves on with their text.
+ * Returns the new caret position after another user's change:
+ * - directly behind the characters that this user has just typed (`ownRun`)
+ * - in front of text that others insert at the caret
+ * - behind such text if the caret was placed at the end of their last insertion (`remoteEnd`), where they continue
+ *   typing
  */
 export function caretAfterRemoteEdit(
   oldText: string,
@@ -45,8 +47,8 @@ function nearestOccurrenceEnd(text: string, searchText: string, index: number): 
 }
 
 /**
- * Returns a selection after other users' changes, without text that they inserted at its ends. If they removed more
- * than half of it, returns a caret at its start.
+ * Returns the selection after other users' changes, without text that they inserted at its ends. If they removed more
+ * than half of the selected text, returns a caret at its start.
  */
 export function selectionAfterRemoteEdit(
   oldText: string,

@@ -15,7 +15,9 @@ export const isListItem = ({ lineType = 'PLAIN' }: { lineType?: string }) => lin
 const beginsParagraph = (text: string, at: number) => at === 0 || text[at - 1] === '\n'
 const endsParagraph = (text: string, at: number) => at === text.length || text[at] === '\n'
 
-/** Returns a part of a text with its styles. Keeps the list settings if it consists of whole paragraphs. */
+/**
+ * Returns a part of a text with its styles. If the part consists of whole paragraphs, their list settings are included.
+ */
 export function copyTextRange(data: TextData, from: number, to: number): TextData {
   const { characters: all = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = data
   const characters = all.slice(from, to)
@@ -32,8 +34,8 @@ export function copyTextRange(data: TextData, from: number, to: number): TextDat
 }
 
 /**
- * Gives an empty line created by new text the style of the line above. The style of an empty line is that of its line
- * feed, so the line feed's style is replaced.
+ * If inserted text creates an empty line, gives this line the style of the line above. An empty line has the style of
+ * its line feed, so the line feed's style is replaced.
  */
 export function styleNewEmptyLine(data: TextData, insertionEnd: number): TextData {
   const { characters = '', characterStyleIDs: ids } = data
@@ -55,7 +57,8 @@ export function pasteStyledText(
 ): TextData {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = copiedText
   const base = Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, layer.get(field)]))
-  // Plain text moved within its text stays plain and doesn't take the style of its new neighbours
+  // If unstyled characters are pasted into the text they come from, they stay unstyled and don't take the style of
+  // their new neighbours
   const plain =
     origin === 'text' ? Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, undefined])) : {}
   const looks = new Map<number | undefined, Partial<NodeChange>>(
@@ -93,7 +96,7 @@ function withListSettings(data: TextData, from: number, { characters = '', lines
   const all = data.characters ?? ''
   if (!lines || !beginsParagraph(all, from)) return data
   const first = countParagraphs(all.slice(0, from)) - 1
-  // The last pasted paragraph may be joined with existing text, whose list settings are then kept
+  // If the last pasted paragraph is joined with existing text, that text's list settings are kept
   const count =
     countParagraphs(characters) -
     (endsParagraph(all, from + characters.length) && !characters.endsWith('\n') ? 0 : 1)

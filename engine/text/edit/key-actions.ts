@@ -39,7 +39,7 @@ export function handleKey(edit: TextEdit, event: KeyInput): boolean {
       return true
     case 'Backspace':
     case 'Delete':
-      // Shift+Delete cuts the selection on Windows and Linux, which the page does
+      // On Windows and Linux, Shift+Delete cuts the selection, which the page handles
       if (key === 'Delete' && shift && !isMac && edit.from < edit.to) return false
       deleteAtCaret(edit, key === 'Delete', byWord, byLine)
       return true

@@ -54,8 +54,8 @@ interface ConcurrentTyping {
   left: TextData
   both: TextData
   /**
-   * The text with only the other users' changes. Computed only when prices are typed, because merging long texts is
-   * slow.
+   * The text with only the other users' changes. Computed only while the user types a price, because merging long texts
+   * is slow.
    */
   theirs: TextData | null
   /** Caret position in `left`. */
@@ -90,7 +90,8 @@ export class TextEdit implements InputMode {
     caret: number
     shown: TextData
     /**
-     * For a text inside an instance: its text before composing. The instance's layer already returns the composed text.
+     * For a text inside an instance: its text before composing. It is needed because the instance's layer already
+     * returns the composed text.
      */
     base: TextData | null
   } | null = null
@@ -101,7 +102,10 @@ export class TextEdit implements InputMode {
   private burst = { label: '', at: 0, isParted: false }
   /** The text before the current series of changes, and after its last change. */
   private written: { began: TextData; left: TextData } | null = null
-  /** Like `written`, once other users type in the text at the same time. */
+  /**
+   * The versions of the text that are needed for merging. Set once other users type in it at the same time as this
+   * user.
+   */
   private own: ConcurrentTyping | null = null
   /**
    * A selected price such as "6.50": the text and range in which it was selected, and its current range. Another user
@@ -151,7 +155,7 @@ export class TextEdit implements InputMode {
     this.refreshAndNotify()
   }
 
-  /** Looked up on each use, because an instance recreates its layers with every change. */
+  /** The edited layer. It is looked up on each use, because an instance recreates its layers with every change. */
   get layer(): Layer {
     this.found = this.it.doc.layer(this.found.id) ?? this.found
     return this.found
@@ -203,7 +207,7 @@ export class TextEdit implements InputMode {
     const began = (joins && this.written?.began) || this.data
     this.writing = true
     try {
-      // If another undo step is open, for example of a running plugin, the change becomes part of it
+      // If another undo step is open, for example that of a running plugin, the change becomes part of that step
       if (steps.txnBeginRun(label, joins, goesOn) === OK) {
         steps.write?.setVisibleFields(this.layer, fields)
         steps.txnCommit()
@@ -302,7 +306,10 @@ export class TextEdit implements InputMode {
     this.endTypingSeries()
   }
 
-  /** Returns the alignment for a new text: right for right-to-left scripts. Ends once the user chooses an alignment. */
+  /**
+   * Returns the alignment for a new text: to the right for right-to-left scripts. Returns nothing once the user has
+   * chosen an alignment.
+   */
   private alignmentFor(data: TextData): Partial<NodeChange> {
     const align = this.layer.get('textAlignHorizontal') ?? 'LEFT'
     if (!this.isNew || align !== this.side) return {}
@@ -314,8 +321,8 @@ export class TextEdit implements InputMode {
   }
 
   /**
-   * The style of the characters typed next, as far as it differs from the layer's: that of the neighbouring text and
-   * what the user chose at the caret.
+   * The style of the characters typed next, as far as it differs from the layer's style. It consists of the style of
+   * the neighbouring text and of what the user has chosen at the caret.
    */
   get nextStyle(): Partial<NodeChange> {
     const id = styleIdForInsertion(this.data, this.from, this.to)
@@ -482,7 +489,7 @@ export class TextEdit implements InputMode {
     previewComposedText(this.it.doc, this.layer, null)
     this.it.updateDerivedState()
     this.composition = null
-    // Inside an instance, other users' changes during composing become visible only now
+    // Inside an instance, other users' changes weren't visible during composing, so the caret must be updated now
     const { follow } = this.followTextChange()
     this.anchor = follow(this.anchor)
     this.focus = follow(this.focus)
@@ -701,7 +708,8 @@ export class TextEdit implements InputMode {
     const { undoLabel, redoLabel } = steps.undoState()
     const isUntouched = this.isNew && undoLabel === NEW_TEXT
     if (isUntouched && redoLabel === TYPED) {
-      // The typed characters were undone. Redo them first, so that they can be restored together with the text
+      // If the user has undone the typed characters, redo them first, so that they can be restored together with the
+      // text
       const { selection } = it
       if (steps.undo()) it.select(selection)
       if (isRemoved(node)) return

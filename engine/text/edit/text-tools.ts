@@ -18,7 +18,7 @@ import { NEW_TEXT, TextEdit } from './text-edit.ts'
 
 const SIZE = 16
 const LINE = 20
-/** Minimum length in screen pixels of a drag; shorter ones count as a click. */
+/** Minimum length of a drag in screen pixels. Shorter movements count as a click. */
 const MIN_DRAG_LENGTH = 3
 /** Distance in screen pixels within which a press finds the outline of a shape. */
 const OUTLINE_REACH = 8

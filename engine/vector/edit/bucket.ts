@@ -14,13 +14,13 @@ import type { EditedPath } from './edited-path.ts'
 import { type Drag, GestureUndoStep, pointsBetween } from './gesture.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
-/** Returns the frontmost edited path that encloses an area under a page point. */
+/** Returns the frontmost edited path that encloses an area at a page point. */
 export const pathWithAreaAt = (edit: VectorEdit, at: Vector): EditedPath | undefined =>
   edit.paths.findLast((path) => innermostAreaAt(enclosedAreasOf(path.net), path.toLayer(at)) >= 0)
 
 /**
- * The paint bucket's drag. If the first area under the pointer is empty, it fills all areas that the pointer crosses;
- * otherwise it empties them.
+ * A drag with the paint bucket. If the first area under the pointer is empty, the drag fills all areas that the pointer
+ * crosses; otherwise it removes their fills.
  */
 export class FillAreasDrag implements Drag {
   private fills: boolean | null = null

@@ -24,13 +24,13 @@ import type { VectorEdit } from './vector-edit.ts'
 
 const keepStyle = (style: number) => style
 
-/** Returns a path's network in the coordinates of the front layer. */
+/** Returns a path's network, converted to the coordinates of the frontmost edited layer. */
 const networkInFrontSpace = (front: EditedPath, path: EditedPath): VectorNetwork =>
   path === front ? path.net : transformNetwork(path.net, multiply(invert(front.matrix), path.matrix))
 
 const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: EnclosedAreas }>()
 
-/** Returns the areas that all edited paths together enclose, in the coordinates of the front layer. */
+/** Returns the areas that all edited paths together enclose, in the coordinates of the frontmost layer. */
 function areasOfAllPaths(edit: VectorEdit, frontPath: EditedPath): EnclosedAreas {
   const nets = edit.paths.map(({ net }) => net)
   const known = kept.get(edit)
@@ -44,7 +44,10 @@ function areasOfAllPaths(edit: VectorEdit, frontPath: EditedPath): EnclosedAreas
   return areas
 }
 
-/** Returns the area that a click at a page point would select, in the coordinates of the front layer. */
+/**
+ * Returns the outline of the area that a click at a page point would select, in the coordinates of the frontmost edited
+ * layer.
+ */
 export function shapeBuilderAreaAt(edit: VectorEdit, pagePoint: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
   const areas = front && areasOfAllPaths(edit, front)
@@ -52,9 +55,9 @@ export function shapeBuilderAreaAt(edit: VectorEdit, pagePoint: Vector): PathDat
 }
 
 /**
- * The shape builder's drag. It merges the areas that the pointer crosses, across all edited layers. With Alt it deletes
- * these areas, and a click without dragging detaches a single area. The front layer receives the result and the other
- * layers are removed. Untouched areas keep their appearance.
+ * A drag with the shape builder. It merges the areas that the pointer crosses, across all edited layers. With Alt it
+ * deletes these areas, and a click without dragging detaches a single area. The frontmost layer receives the result and
+ * the other layers are removed. Untouched areas keep their appearance.
  */
 export class BuildShapeDrag implements Drag {
   private readonly touched = new Set<number>()
@@ -75,7 +78,7 @@ export class BuildShapeDrag implements Drag {
     return front ? new BuildShapeDrag(edit, front, areasOfAllPaths(edit, front), e) : null
   }
 
-  /** Outlines of the areas that the pointer has crossed, in the coordinates of the front layer. */
+  /** Outlines of the areas that the pointer has crossed, in the coordinates of the frontmost layer. */
   get crossedAreas(): PathData[] {
     return [...this.touched].map((i) => this.areas.paths[i])
   }
@@ -140,7 +143,7 @@ export class BuildShapeDrag implements Drag {
         region.style = front.table.findOrAddStyle(region.style, { fillPaints: undefined })
   }
 
-  /** Returns the visible fill of each area as a style number of the front layer; null for holes. */
+  /** Returns the visible fill of each area as a style number of the frontmost layer. Holes have null. */
   private visibleFills(): (number | null)[] {
     const { edit, front, areas } = this
     const ground = JSON.stringify(front.node.get('fillPaints'))
@@ -160,8 +163,9 @@ export class BuildShapeDrag implements Drag {
   }
 
   /**
-   * Returns the segments to remove. Merging removes the borders between the crossed areas. With `away`, a border of a
-   * crossed area is removed unless a filled area still needs it.
+   * Returns the segments to remove:
+   * - When merging, the borders between the crossed areas.
+   * - When deleting (`away`), the borders of the crossed areas, except those that a filled area still needs.
    */
   private segmentsToRemove(away: boolean, styles: readonly (number | null)[]): Set<number> {
     const sides = new Map<number, number[]>()

@@ -22,8 +22,8 @@ import { DRAG_THRESHOLD } from './point-drags.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
 /**
- * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Regions lose the
- * outlines that are opened by this.
+ * Disconnects the segments that meet at a vertex: all but the first get their own copy of the vertex. Outlines of
+ * filled regions that are opened by this are removed from their region.
  */
 function separateSegmentsAt(source: VectorNetwork, vertex: number): VectorNetwork {
   const net = copyNetwork(source)
@@ -43,7 +43,8 @@ function separateSegmentsAt(source: VectorNetwork, vertex: number): VectorNetwor
 }
 
 /**
- * The cut tool's drag. A click opens the path at the clicked position; a dragged line cuts every path that it crosses.
+ * A drag with the cut tool. A click opens the path at the clicked position; a dragged line cuts every path that it
+ * crosses.
  */
 export class CutDrag implements Drag {
   to: Vector | null = null
@@ -142,7 +143,7 @@ function cutPath({ net, table, node }: EditedPath, lineStart: Vector, lineEnd: V
 /** Radius of the eraser in CSS pixels. */
 export const ERASER_RADIUS = 10
 
-/** The eraser's drag: removes the parts of paths that are covered by a disc around the pointer. */
+/** A drag with the eraser. It removes the parts of paths that are covered by a disc around the pointer. */
 export class EraseDrag implements Drag {
   private readonly step: GestureUndoStep | null
 
@@ -211,7 +212,7 @@ function eraseDisc(source: VectorNetwork, center: Vector, radius: number): Vecto
       }
       return a
     }
-    // A curve can enter the disc several times.
+    // The covered parts of the curve. There may be several, because a curve can enter the disc more than once.
     const covered: { start: number; end: number }[] = []
     let wasCovered = false
     for (let k = 0; k <= steps; k++) {
@@ -221,7 +222,7 @@ function eraseDisc(source: VectorNetwork, center: Vector, radius: number): Vecto
       if (!isCovered && wasCovered) covered[covered.length - 1].end = edge(t, (k - 1) / steps)
       wasCovered = isCovered
     }
-    // Start with the last covered part, so that segment `i` remains the beginning of the curve, up to `segmentEnd`.
+    // Start with the last covered part. Segment `i` then remains the beginning of the curve, up to `segmentEnd`.
     let segmentEnd = 1
     for (const { start, end } of covered.reverse()) {
       if (end < segmentEnd) splitSegment(net, i, end / segmentEnd)

@@ -18,7 +18,10 @@ import { widthPointHandles } from './stroke-width.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
 const BLUE = 'selection'
-/** Tools that act on the point or segment under the pointer. It is highlighted while one of them is active. */
+/**
+ * Tools that act on the point or segment under the pointer. While one of these tools is active, the point or segment is
+ * highlighted.
+ */
 const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 
 /**

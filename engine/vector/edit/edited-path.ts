@@ -20,8 +20,9 @@ interface PlacedNetwork {
 }
 
 /**
- * Returns a function that maps the old index of a vertex or segment to its new one after an outside change. If their
- * number is unchanged, so are the indexes. Otherwise parts are found by their position; removed ones give null.
+ * Returns a function that converts an old vertex or segment index to the new one, after a path was changed by another
+ * client or an undo. If the number of vertices or segments is the same, the indexes are too. Otherwise they are found
+ * by position. Removed ones give null.
  */
 function createIndexMapper(
   before: PlacedNetwork | undefined,
@@ -32,8 +33,8 @@ function createIndexMapper(
   const looks = ({ net, home }: PlacedNetwork) => {
     const points = net.vertices.map(({ x, y }) => {
       const p = transformPoint(home, x, y)
-      // Rounds to 0.01. Adding 0.3 keeps common fractions such as 0.125 away from the rounding limit, where tiny
-      // differences would matter.
+      // Round to 0.01, so that tiny differences don't matter. Adding 0.3 keeps common fractions such as 0.125 away from
+      // the limit between rounding up and down.
       return `${Math.round(p.x * 100 + 0.3)} ${Math.round(p.y * 100 + 0.3)}`
     })
     return partKind === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
@@ -60,8 +61,8 @@ export class EditedPath {
 
   /**
    * Reads the layer's stored path, or converts a shape such as an ellipse to a path. If other clients have added or
-   * removed points, the selection follows the remaining ones. Returns a function that maps a vertex's old index to its
-   * new one, or to null if the vertex is gone.
+   * removed points, the remaining selected points stay selected. Returns a function that maps a vertex's old index to
+   * its new one, or to null if the vertex is gone.
    */
   reloadAndMapVertices(): (vertex: number) => number | null {
     const { node } = this
@@ -134,7 +135,7 @@ export class EditedPath {
     })
   }
 
-  /** Moves the cap at a path's end, such as an arrowhead, to the vertex that becomes the new end. */
+  /** Moves the cap at a path's end, such as an arrowhead, to another vertex that becomes the new end. */
   moveStrokeCap(fromVertex: number, toVertex: number, { vertices } = this.net): void {
     const strokeCap = this.table.entry(vertices[fromVertex].style)?.strokeCap
     vertices[toVertex].style = this.table.findOrAddStyle(vertices[toVertex].style, { strokeCap })
@@ -144,8 +145,8 @@ export class EditedPath {
   }
 
   /**
-   * Returns a copy of the path, prepared for the removal of vertices. If an end of an open path will be removed, its
-   * cap moves to the nearest remaining vertex.
+   * Returns a copy of the path in which the caps are prepared for the removal of vertices. If an end of an open path
+   * will be removed, its cap moves to the nearest remaining vertex.
    */
   networkWithMovedCaps(willBeRemoved: (vertex: number) => boolean): VectorNetwork {
     const net = this.snapshot()
@@ -160,9 +161,8 @@ export class EditedPath {
   }
 
   /**
-   * Writes the path to the layer. Pass `shouldFitBounds` = false during a drag: the layer's box then stays unchanged,
-   * or the path would move away from the pointer. With `shouldFitBounds` = true the box is fitted to the path, which
-   * keeps its position on the page.
+   * Writes the path to the layer. With `shouldFitBounds`, the layer's box is fitted to the path, which keeps its
+   * position on the page. Pass false during a drag, or the path would move away from the pointer.
    */
   writeToLayer(write: Write, shouldFitBounds: boolean): void {
     const { node, net, table, it } = this
@@ -186,7 +186,10 @@ export class EditedPath {
     })
   }
 
-  /** Returns the opposite handle at the same vertex, or null if the vertex is an end or a branching point. */
+  /**
+   * Returns the other handle at the same vertex. Returns null if the vertex is an end of the path or connects more than
+   * two segments.
+   */
   oppositeHandle(segment: number, atEnd: boolean): { segment: number; atEnd: boolean } | null {
     const { net } = this
     const vertex = atEnd ? net.segments[segment].b : net.segments[segment].a
@@ -210,8 +213,7 @@ export class EditedPath {
   }
 
   /**
-   * Moves a handle, and the opposite one according to the vertex's mirroring. With `ignoresMirroring` the opposite one
-   * stays.
+   * Moves a handle. The opposite handle follows according to the vertex's mirroring, unless `ignoresMirroring` is set.
    */
   moveHandle(segment: number, atEnd: boolean, x: number, y: number, ignoresMirroring: boolean): void {
     const s = this.net.segments[segment]

@@ -38,7 +38,7 @@ export function setDrawSettings(engine: EngineInstance, given: Record<string, un
   settings.set(engine, { ...settings.get(engine), ...given })
 }
 
-/** Returns the stroke fields for a new drawing. `defaultColor` is the colour to use if the user hasn't chosen one. */
+/** Returns the stroke fields for a new drawing. `defaultColor` is used if the user hasn't chosen a colour. */
 function newStrokeFields(engine: EngineInstance, tool: DrawTool, defaultColor: Color): Partial<NodeChange> {
   const own = settings.get(engine)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
@@ -187,7 +187,10 @@ export class Freehand implements InputMode {
     this.live.end()
   }
 
-  /** Keeps the unfinished stroke when the window loses focus: a freehand line can't be drawn the same way again. */
+  /**
+   * When the window loses focus, keeps the unfinished stroke instead of discarding it: a freehand line can't be drawn
+   * the same way again.
+   */
   blur(): void {
     this.finish()
   }

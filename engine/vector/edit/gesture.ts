@@ -11,8 +11,8 @@ export interface Drag {
 }
 
 /**
- * An undo step that collects the changes of several input events. Other code may end it early; `commit` and `cancel`
- * then change nothing, and `write` throws.
+ * An undo step that collects the changes of several input events, such as those of a drag. Other code may end the step
+ * early. `commit` and `cancel` then change nothing, and `write` throws.
  */
 export class GestureUndoStep {
   private constructor(

@@ -42,9 +42,11 @@ function gradientTransformFromHandles([a, b, side]: Handles, box: Box): Matrix {
 const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
 
 /**
- * Moves one handle of a gradient. If an end of the line moves, the width handle turns and scales with the line. The
- * width handle itself moves only at a right angle to the line. For a `hasCenter` gradient (any but linear), the first
- * handle is the centre, which moves the whole gradient, and the second sets the radius.
+ * Moves one handle of a gradient:
+ * - An end of the line: the width handle turns and scales with the line.
+ * - The width handle: it only moves at a right angle to the line.
+ * - The first handle if `hasCenter` is set (for all gradients but linear ones): it is the centre and moves the whole
+ *   gradient. The second handle then sets the radius.
  */
 function moveGradientHandle(handles: Handles, index: number, to: Vector, hasCenter = false): Handles {
   if (hasCenter && index === 0) {
@@ -66,7 +68,7 @@ function moveGradientHandle(handles: Handles, index: number, to: Vector, hasCent
   next[index] = to
   if (hasCenter) next[0] = { x: 2 * m.x - to.x, y: 2 * m.y - to.y }
   const now = line(next)
-  // A line without length has no direction for the colours to follow.
+  // Ignore a move that would shrink the line to a point, because the colours would have no direction.
   if (Math.hypot(now.x, now.y) < 0.5) return handles
   const ratio = ((handles[2].x - m.x) * across.x + (handles[2].y - m.y) * across.y) / length
   const n = middleOf(next)
@@ -75,10 +77,10 @@ function moveGradientHandle(handles: Handles, index: number, to: Vector, hasCent
 }
 
 const REACH = 8
-/** Number of straight segments used to draw the ring with an angular gradient's colour stops. */
+/** Number of straight segments in the ring that shows an angular gradient's colour stops. */
 const RING = 72
 
-/** Edit mode for a gradient's line, width and colour stops on the canvas. */
+/** Edit mode in which the user drags the ends, the width and the colour stops of a gradient on the canvas. */
 export class GradientEdit implements InputMode {
   private step: GestureUndoStep | null = null
   private held: { kind: 'handle' | 'stop'; index: number } | null = null
@@ -204,7 +206,7 @@ export class GradientEdit implements InputMode {
     const stops = this.paint?.stops ?? []
     const handle = this.visibleHandles.findIndex(near)
     const under = stops.findIndex((s) => near(this.pointOfStop(s.position)))
-    // If a colour stop is at an end of the gradient's line, the drag moves this end of the line, not the stop along it.
+    // If a colour stop is at an end of the gradient's line, drag this end of the line instead of the stop.
     const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
     const onLine = near(this.pointOfStop(this.positionOf(this.toLayer(e))))
     if (stop < 0 && handle < 0 && !onLine) return false

@@ -20,10 +20,7 @@ function createVectorEdit(engine: EngineInstance, layer: Layer): VectorEdit | nu
   return new VectorEdit(engine, selected.includes(layer.node) ? sortBackToFront(selected) : [layer.node])
 }
 
-/**
- * Whether a layer has an image fill. Double-clicking such a layer doesn't edit its path, because the user means the
- * image.
- */
+/** Whether a layer has an image fill. A double-click on such a layer edits the image, not the path. */
 const hasImageFill = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export const editCalls = {

@@ -53,8 +53,8 @@ function turnAngle(before: Curve, after: Curve): number {
 
 /**
  * Replaces the curves of a path with fewer ones. Corners over 30° and single straight lines between curves are kept.
- * The result deviates by at most `longerSide` × 10^(−`precision` − 2), where `longerSide` is the longer side of the
- * layer. A threshold of −2 keeps only the corners, 3 returns the path unchanged.
+ * `precision` ranges from −2, which keeps only the corners, to 3, which returns the path unchanged. The result deviates
+ * by at most `longerSide` × 10^(−`precision` − 2), where `longerSide` is the longer side of the layer.
  */
 function simplifyPath(path: PathData, longerSide: number, precision: number): PathData {
   if (precision >= 3) return path
@@ -64,8 +64,8 @@ function simplifyPath(path: PathData, longerSide: number, precision: number): Pa
     if (curves.length < 2) return contour
     // An open path has nothing before its first curve, so its start counts as a corner.
     const turns = curves.map((c, i) => (i || closed ? turnAngle(curves.at(i - 1)!, c) : Math.PI))
-    // Whether an adjoining curve is a straight line with only a small turn towards it. Several such lines in a row
-    // count as a drawn curve, which may be smoothed.
+    // Whether an adjoining curve is also a straight line, without a corner in between. Several such lines in a row are
+    // probably part of a drawn curve, so they may be smoothed.
     const runsOn = (i: number, other: Curve) => other.straight && turns[i] <= CORNER
     const isLine = curves.map((c, i) => {
       const next = (i + 1) % curves.length
@@ -81,8 +81,8 @@ function simplifyPath(path: PathData, longerSide: number, precision: number): Pa
       const points: Point[] = [[run[0].x0, run[0].y0]]
       for (const c of run) {
         const length = curveLength(c)
-        // Short lines in a row are a drawn curve, so their ends are enough for the fit. A long line also needs its
-        // middle, or the fitted curve would bulge there.
+        // Choose the points that the new curve must follow. For short lines, their ends are enough. A long line also
+        // needs its middle, or the new curve would bulge there.
         const steps = c.straight
           ? length > longerSide / 4
             ? 2
@@ -99,7 +99,7 @@ function simplifyPath(path: PathData, longerSide: number, precision: number): Pa
 }
 
 /**
- * Grows a closed area by a distance, or shrinks it if the distance is negative. An open path becomes a band that
+ * Expands a closed area by a distance, or shrinks it if the distance is negative. An open path becomes a band that
  * extends this far on both sides.
  */
 function offsetPath(path: PathData, distance: number, join: Join): PathData {
@@ -143,7 +143,7 @@ interface Part {
   style: number
 }
 
-/** Returns a layer's filled areas, each with its style number, and the lines that don't border a filled area. */
+/** Returns a layer's filled areas with their style numbers, and the lines that don't border a filled area. */
 function areasAndLinesOf(node: DocNode): Part[] {
   const shape = outlineOf(node)
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
@@ -172,8 +172,8 @@ const RADII = ['cornerRadius', ...CORNER_FIELDS] as const
 type RectangleGeometry = Pick<NodeChange, 'size' | (typeof RADII)[number]>
 
 /**
- * Returns size and corner radii of a rectangle whose sides have different stroke widths, null for other layers. Such a
- * rectangle must not become a path, because paths have one stroke width.
+ * Returns the size and corner radii of a rectangle whose sides have different stroke widths. Such a rectangle must not
+ * become a path, because paths have only one stroke width. Returns null for other layers.
  */
 function rectangleWithUnevenStroke(node: DocNode): RectangleGeometry | null {
   const sides = strokeWeightsOfSides(node)
@@ -293,7 +293,8 @@ const LABELS = { SIMPLIFY: 'Simplify', OFFSET: 'Offset' } as const
 const UNCHANGED: PathToolValues = { threshold: 0, offset: 0, join: 'MITER' }
 
 /**
- * Edit mode that previews simplifying or offsetting paths. Its undo step stays open until the user applies or cancels.
+ * Edit mode with a live preview for simplifying or offsetting paths. Its undo step stays open until the user applies or
+ * cancels.
  */
 class PathTool implements InputMode {
   readonly busy = true

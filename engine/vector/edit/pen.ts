@@ -29,8 +29,8 @@ export interface PenPath {
 }
 
 /**
- * One press of the pen tool. It adds a point, continues or closes a path, or splits a segment. Dragging pulls handles
- * out of the point.
+ * A drag with the pen tool, from press to release. The press adds a point, continues or closes a path, or splits a
+ * segment. Dragging pulls handles out of the point.
  */
 export class PenDrag implements Drag {
   private constructor(
@@ -75,8 +75,8 @@ export class PenDrag implements Drag {
     let arriving = -1
     if (running && running.vertex !== vertex) {
       const { x, y } = running.out
-      // If the path is connected to an open end with a smooth handle, the new segment continues in the direction of
-      // this handle.
+      // If the pen connects to an open end with a smooth handle, the new segment continues the curve in the direction
+      // of this handle.
       const back =
         onto?.kind === 'point' && segmentsByVertex(net)[vertex].length === 1
           ? smoothOutgoingHandle(path, vertex)
@@ -120,7 +120,8 @@ export class PenDrag implements Drag {
     const kept = running && { ...running }
     this.path.writeToLayer(this.step.write, true)
     this.step.commit()
-    // Storing the path changes its coordinates but not its vertex indexes, so `running` is still valid.
+    // Writing the path to the layer changes its coordinates but not its vertex indexes, so the pen can continue from
+    // the same vertex.
     if (kept && at) this.edit.running = kept
     this.edit.rememberPenEnd(this.path)
     this.edit.emitStateAndRedraw()
@@ -133,7 +134,10 @@ export class PenDrag implements Drag {
   }
 }
 
-/** Returns the handle that continues a curve smoothly beyond its end; zero at a corner. */
+/**
+ * Returns the handle with which a new segment continues a curve smoothly beyond its end. Returns zero if the end is a
+ * corner.
+ */
 function smoothOutgoingHandle(path: EditedPath, vertex: number): Vector {
   const index = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
   if (index < 0 || path.mirroringOf(vertex) === 'NONE') return { x: 0, y: 0 }
@@ -165,7 +169,7 @@ function createPathLayer(edit: VectorEdit, step: GestureUndoStep, pagePoint: Vec
   return path
 }
 
-/** Returns the new paths that are still positioned absolutely although their parent has auto layout. */
+/** Returns the new paths that are still positioned absolutely although their parent uses auto layout. */
 export const absolutePathsInAutoLayout = (layers: Iterable<DocNode>): DocNode[] =>
   [...layers].filter(
     (node) =>

@@ -24,7 +24,7 @@ import { indexInParent, resolveTargetLayers } from '../target-layers.ts'
 import type { EditedPath } from './edited-path.ts'
 import { VectorEdit } from './vector-edit.ts'
 
-/** Returns the running vector edit if any points are selected in it. */
+/** Returns the current vector edit if any points are selected in it, or else null. */
 function editWithSelectedPoints(engine: EngineInstance): VectorEdit | null {
   return engine.mode instanceof VectorEdit && engine.mode.paths.some((p) => p.vertices.size > 0)
     ? engine.mode
@@ -195,7 +195,7 @@ function joinPathLayers(engine: EngineInstance, nodes: readonly DocNode[]): stri
       ),
     })),
   )
-  // Connects the nearest ends of different pieces first. If only one layer is selected, connects its two nearest ends.
+  // Connect the nearest ends of different pieces first. If only one layer is selected, connect its two nearest ends.
   for (let left = Math.max(1, open.length - 1); left > 0; left--) {
     const ends = endVertices(net)
     const piece = new Map<number, number>()
@@ -244,7 +244,7 @@ function splitDisconnectedPaths(engine: EngineInstance, nodes: readonly DocNode[
           networkLayerFields(engine.doc, piece, transform, table.usedStyles(piece)),
         )
       })
-      // Create the copies before the original layer is changed.
+      // The original layer keeps the first piece. Each other piece gets a copy of the layer.
       const copies = pieces.slice(1).map((fields, i) => {
         const [copy] = write.copy([node], node.parent!, indexInParent(node) + i + 1)
         write.set(copy, fields)

@@ -32,7 +32,10 @@ export class MovePointsDrag implements Drag {
   constructor(
     private readonly edit: VectorEdit,
     private readonly press: PointerInput,
-    /** The point under the pointer. Only this one snaps to others */
+    /**
+     * The point under the pointer when the drag began. Only this point snaps to other points, guides and the pixel
+     * grid.
+     */
     private readonly grabbed: { path: EditedPath; vertex: number } | null,
     private readonly click: () => void,
   ) {}
@@ -239,7 +242,7 @@ export class BendDrag implements Drag {
       const curve = segmentCurve(path.net, s)
       const t = Math.min(0.9, Math.max(0.1, picked.t))
       const [x, y] = pointOnCurve(curve, t)
-      // Moving both handles by some offset moves the curve at `t` by this share of the offset.
+      // If both handles move by an offset, the curve at `t` moves by this share of the offset.
       const share = 3 * t * (1 - t)
       const dx = (p.x - x) / share
       const dy = (p.y - y) / share
@@ -272,8 +275,8 @@ export class BendDrag implements Drag {
 }
 
 /**
- * Returns the segment end at this vertex that points most nearly in the direction of the drag. It receives the new
- * handle: on another segment, the handle would make the curve double back.
+ * Returns the segment end at this vertex that points most nearly in the direction of the drag. This segment gets the
+ * new handle. On any other segment, the handle would make the curve double back.
  */
 function segmentEndTowards(net: VectorNetwork, vertex: number, direction: Vector) {
   let best: { segment: number; atEnd: boolean; along: number } | null = null

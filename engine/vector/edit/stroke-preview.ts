@@ -29,7 +29,7 @@ interface ComputedStroke {
 }
 
 /**
- * Preview of a freehand stroke while the user draws it, with its brush or waves. If computing a brush stroke takes
+ * Preview of a freehand stroke with its brush or waves, while the user draws it. If computing a brush stroke takes
  * long, the newest part is drawn as a plain line for a moment, so that drawing never lags.
  */
 export class StrokePreview {
@@ -132,7 +132,7 @@ function renderVisiblePart(
   canvas.translate(-x, -y)
   fillPath(canvas, path, paint)
   const image = surface.makeImageSnapshot()
-  // Frees the pixel memory too.
+  // Unlike `delete`, `dispose` also frees the memory of the pixels.
   surface.dispose()
   return { image, x, y }
 }

@@ -18,7 +18,7 @@ import type { VectorEdit } from './vector-edit.ts'
 /** Whether the stroke width can vary along a path. Only a single line without branches supports this. */
 export const supportsVariableWidth = (path: EditedPath): boolean => unbranchedLines(path.net).length === 1
 
-/** The selected width point of a stroke. `points` is the list that `index` refers to. */
+/** The selected width point of a stroke, at `index` in the list `points`. */
 export interface SelectedWidthPoint {
   path: EditedPath
   index: number
@@ -76,8 +76,8 @@ export function widthPointHandles(path: EditedPath): { x: number; y: number; lef
 }
 
 /**
- * Drags the edge of a stroke to make it wider or thinner at one position. Dragging an existing width point along the
- * path moves it instead.
+ * A drag with the variable-width tool. Dragging the edge of a stroke makes it wider or thinner at one position.
+ * Dragging an existing width point along the path moves it instead.
  */
 export class WidthDrag implements Drag {
   private step: GestureUndoStep | null = null

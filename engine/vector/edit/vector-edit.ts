@@ -45,8 +45,8 @@ export class VectorEdit implements InputMode {
   tool: VectorTool = 'MOVE'
   running: PenPath | null = null
   /**
-   * For each stored version of a path (its `vectorData`): the vertex from which the pen continues. Undo and redo
-   * restore the version, and with it this vertex.
+   * For each stored version of a path (its `vectorData`), the vertex from which the pen continues. When undo or redo
+   * restores a version, the pen continues from its vertex.
    */
   private penEnds = new WeakMap<object, Omit<PenPath, 'path'> | null>()
   widthPoint: SelectedWidthPoint | null = null
@@ -83,7 +83,9 @@ export class VectorEdit implements InputMode {
     return transformPoint(path.matrix, x, y)
   }
 
-  /** Returns where a point snaps to: guides, edges and points near the edited paths, or else whole pixels. */
+  /**
+   * Returns the position to which a point snaps: a guide, edge or point near the edited paths, or else a whole pixel.
+   */
   snapPoint(pagePoint: Vector): Vector {
     const it = this.it
     const nodes = this.paths.map(({ node }) => node)
@@ -316,20 +318,23 @@ export class VectorEdit implements InputMode {
     })
   }
 
-  /** Ends the editing of layers that have been deleted or moved to another page. */
+  /** Removes layers from the edit that have been deleted or moved to another page. */
   forgetMissingLayers(): void {
     const left = this.paths.filter(({ node }) => !hasLeftPage(this.it.shownPage, node))
     this.paths.splice(0, this.paths.length, ...left)
   }
 
-  /** Remembers the vertex from which the pen continues this version of the path, for undo and redo. */
+  /**
+   * Remembers the vertex from which the pen continues. When undo or redo restores this version of the path, the pen
+   * continues from the same vertex.
+   */
   rememberPenEnd(path: EditedPath): void {
     const shape = path.node.get('vectorData')
     const { running } = this
     if (shape) this.penEnds.set(shape, running && { vertex: running.vertex, out: running.out })
   }
 
-  /** Ends the path that the pen is drawing. Undo doesn't resume it. */
+  /** Ends the path that the pen is drawing. An undo doesn't let the pen continue it. */
   endPenPath(): void {
     this.running = null
     this.penEnds = new WeakMap()

@@ -30,7 +30,7 @@ export class AccountList {
     return this.#sessions.length >= MAX_ACCOUNTS
   }
 
-  /** Adds a session, or replaces the one of the same user. Returns false if the list is full. */
+  /** Adds a user's session, or replaces the user's earlier one. Returns false if the list is full. */
   addOrReplace(session: AccountSession): boolean {
     const { id } = session.user
     if (this.has(id)) this.#sessions = this.#sessions.map((each) => (each.user.id === id ? session : each))

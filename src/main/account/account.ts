@@ -27,11 +27,11 @@ interface SignInRequest {
   method?: unknown
   isNew?: unknown
 }
-/** How long a server may take to say which accounts were deleted, in ms. */
+/** Timeout for asking a server which accounts were deleted, in ms. */
 const DELETED_ACCOUNTS_TIMEOUT = 10_000
 /** Maximum number of accounts in one request about deleted accounts. */
 const MAX_ACCOUNTS_PER_REQUEST = 100
-/** Stands in while no window is open: there is no work to save and no page to update. */
+/** Used while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
   saveAllTabsBeforeClosing: async () => true,
   confirmOfflineLogOut: async () => true,
@@ -41,7 +41,7 @@ const NO_WINDOWS: AccountWindows = {
 
 /** The cloud server that this installation is connected to, if any, and the accounts signed in there. */
 export class Account {
-  /** Emits after each change of the current session or of the server. */
+  /** Emits when the current session or the connected server has changed. */
   readonly sessionChanges = new Emitter<void>()
   /** Emits the account state that pages show, whenever it changes. */
   readonly changes = new Emitter<AccountState>()
@@ -53,7 +53,7 @@ export class Account {
   #needs: AccountNeeds
   #policy: DesktopPolicy = mergePolicySources([])
   #accounts: Accounts | null = null
-  /** The accounts of another server while the user logs in there. */
+  /** Accounts of the server that the user is switching to. Only set while the log-in there is running. */
   #newServerAccounts: Accounts | null = null
   /** URL of the connected server. Another server replaces it only after a successful log-in there. */
   #server: string | null = null
@@ -62,8 +62,8 @@ export class Account {
   #wentIdle = false
   #google = false
   /**
-   * Ids of deleted accounts whose files the store still has to release, so that they open without an account. They are
-   * stored in the settings until that has worked, possibly at the next start.
+   * Ids of deleted accounts whose local files must still be released, so that they open without an account. Stored in
+   * the settings, so that the next start can repeat a release that has failed.
    */
   #accountsToRelease: Set<string>
   /** Ids of accounts whose server has already been asked whether they were deleted. */
@@ -89,7 +89,7 @@ export class Account {
       signOut: () => void this.#sessionEnded(),
       notify: (notice) => this.idleNotices.emit(notice),
     })
-    // a store process that has restarted needs the session again
+    // the store process forgets the session when it restarts, so send it again
     const { client } = needs.store
     client.connected.on(() => void this.sendSessionToStore())
     client.multiplayer.watchSession((event) => {
@@ -180,11 +180,11 @@ export class Account {
 
   #sessionChanged(server: string, session: AccountSession | null, ending: SessionEnding): void {
     this.#wentIdle ||= ending === 'idle'
-    // their files were to be released as those of a deleted account, but the user could log in after all
+    // the account was reported as deleted, but its user could log in: don't release its files
     if (session && this.#accountsToRelease.has(session.user.id))
       this.#setFilesToRelease(session.user.id, false)
-    // Remember whose local files open while nobody is signed in. After a log-out or inactivity they stay closed; after
-    // a lost session its user can still open them.
+    // Remember the user whose local files may be opened while nobody is signed in. If the session was lost, this is
+    // still its user. After a log-out or inactivity it is no one, so the files stay closed.
     if (session || ending !== 'lost') this.#rememberUser(session?.user.id ?? '')
     if (session && server !== this.#server) {
       this.#setServer(server)
@@ -217,7 +217,7 @@ export class Account {
   }
 
   #setFilesToRelease(userId: string, isWaiting: boolean): void {
-    // otherwise new files would belong to the deleted account, and the next user couldn't open them
+    // forget the deleted account: new files would belong to it, and the next user couldn't open them
     if (this.#needs.settings.read().person === userId) this.#rememberUser('')
     if (isWaiting) this.#accountsToRelease.add(userId)
     else this.#accountsToRelease.delete(userId)
@@ -237,7 +237,7 @@ export class Account {
     const { session } = this
     const { multiplayer } = store.client
     const warn = (error: unknown) => console.warn("[account] the store didn't take the session", error)
-    // don't wait for this: an account may have hundreds of files
+    // don't wait until the files are released: an account may have hundreds of them
     for (const userId of [...this.#accountsToRelease].filter((each) => each !== session?.user.id))
       void multiplayer
         .setSession({ userId, isDeleted: true })
@@ -305,7 +305,7 @@ export class Account {
 
   async signIn(options?: SignInRequest): Promise<SignInResult> {
     if (!this.#accounts) {
-      // a user who went on without an account returns to the server that has their shared files
+      // no server is connected: log in to the last one again, because it has the user's shared files
       const { lastServer } = this.#needs.settings.read()
       if (lastServer) return this.connect(lastServer, options)
       return { ok: false, error: 'failed', message: t('Connect to a server first.'), state: this.state }
@@ -347,7 +347,7 @@ export class Account {
   }
 
   /**
-   * Logs out of all accounts and goes on without a server. Files on this device still belong to the accounts that
+   * Logs out of all accounts and disconnects from the server. Files on this device still belong to the accounts that
    * created them.
    */
   async disconnect(): Promise<AccountState> {

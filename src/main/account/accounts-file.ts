@@ -14,14 +14,16 @@ const OLD_FILE = 'account.json'
 type Entry = Record<string, unknown>
 
 /**
- * Stores the signed-in accounts between starts, with tokens encrypted by the system's key store. Each entry belongs to
- * the folder in which it was written. In a copy of the folder users log in again, so that each copy has its own
- * session.
+ * Stores the signed-in accounts between starts, with tokens encrypted by the system's key store. An entry is only valid
+ * in the data folder in which it was written. In a copy of that folder users log in again, so that two copies never
+ * share a session.
  */
 export class AccountsFile {
   /** Entries whose tokens couldn't be decrypted. They are kept, because the key store may only be locked for now. */
   #undecryptedEntries: Entry[] = []
-  /** Entries of other servers. They are kept for a start with one of those servers. */
+  /**
+   * Accounts at other servers. They stay in the file, in case the application connects to one of those servers again.
+   */
   #elsewhere: Entry[] = []
   /**
    * Encrypted tokens by their decrypted text. They are reused, because the key store may ask the user for access each
@@ -76,8 +78,8 @@ export class AccountsFile {
   }
 
   /**
-   * Removes the entries of a user that couldn't be decrypted, because the user has logged in again or out. Without an
-   * id it removes all of them.
+   * Removes a user's entries that couldn't be decrypted. Called when the user has logged in again or out. Without
+   * `userId`, removes all such entries.
    */
   removeUndecryptedEntries(userId?: string): void {
     this.#undecryptedEntries = this.#undecryptedEntries.filter(
@@ -86,8 +88,8 @@ export class AccountsFile {
   }
 
   /**
-   * Writes the accounts at once, so that removed ones don't return at the next start. New sessions follow when the key
-   * store has encrypted them, because it may ask the user first.
+   * Writes the file at once, so that removed accounts don't come back at the next start. New sessions are added when
+   * the key store has encrypted their tokens, which takes longer if it asks the user for access.
    */
   save(list: AccountList): Promise<void> {
     const asked = ++this.#saveCount
@@ -117,7 +119,8 @@ export class AccountsFile {
     })
     const here = identifyFolder(this.folder)
     const own = [...sealed, ...this.#undecryptedEntries, ...this.#elsewhere]
-    // if another program synchronises this folder with a copy, the copy may have added its own session to the file
+    // keep the entries that a copy of this folder has added: another program may synchronise the file between both
+    // folders
     const { accounts: saved } = (this.folder.readJson(FILE) ?? {}) as Entry
     const ofCopies = (Array.isArray(saved) ? saved : []).filter(
       (entry) => isFromOtherFolder(entry, here) && entry.expiresAt > Date.now(),
@@ -148,8 +151,8 @@ export class AccountsFile {
 }
 
 /**
- * Identifies the folder, to recognise copies of it. Null if it can't be created or read; nothing is stored in it then
- * either.
+ * Returns data that distinguishes this folder from copies of it. Null if the folder can't be created or read; then
+ * nothing can be stored in it either.
  */
 function identifyFolder({ path }: DataFolder): FolderIdentity | null {
   try {

@@ -11,15 +11,18 @@ import type { AccountsFile } from './accounts-file.ts'
 import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
 import { ProfilePictures } from './profile-pictures.ts'
 
-/** What windows do when the account changes. */
+/** Functions that save, close and update the open windows when the account changes. */
 export interface AccountWindows {
   /** Saves all work, and asks the user if that fails. Returns false if the user wants to keep the windows open. */
   saveAllTabsBeforeClosing(): Promise<boolean>
-  /** Asks whether to log out although the server can't be reached. Files open again only after a log-in. */
+  /**
+   * Asks the user whether to log out although the server can't be reached. Their files open again only after a log-in,
+   * which needs the server.
+   */
   confirmOfflineLogOut(server: string): Promise<boolean>
-  /** Closes the files of the account that was current. */
+  /** Saves and closes the files of the previous account. */
   saveAndCloseAllTabs(): Promise<unknown>
-  /** Updates the windows for the account that is current now. */
+  /** Reloads the start page in all windows, because it still lists the previous user's files. */
   reloadHome(): Promise<unknown>
 }
 
@@ -318,7 +321,7 @@ export class Accounts {
     })
   }
 
-  /** Sends a request of the settings pages to the server. Pages never receive the token. */
+  /** Sends a request to the server for a settings page. The page never receives the session's token. */
   async request({ method, path, body }: { method: unknown; path: unknown; body?: unknown }): Promise<{
     status: number
     body: unknown
@@ -336,7 +339,7 @@ export class Accounts {
     }
     if (answer.status === 401) this.#refused(session, told)
     else if (answer.ok && method === 'DELETE' && path === '/me') {
-      // report the deletion in any case: the session may already have ended
+      // call this directly, because `removeEndedSession` does nothing if the session has already ended
       this.parts.accountDeleted(session.user.id)
       void this.removeEndedSession(session.token, 'deleted')
     } else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
@@ -345,7 +348,7 @@ export class Accounts {
 
   #refused({ token }: AccountSession, body: unknown): void {
     const { code } = (body ?? {}) as { code?: unknown }
-    // with this code the server asks for an account; the session is still valid
+    // `login_required` means that the request needs an account, not that the session has ended
     if (code !== 'login_required') void this.removeEndedSession(token, toSessionEnding(code))
   }
 

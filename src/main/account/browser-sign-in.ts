@@ -30,7 +30,7 @@ const TIMEOUT = 10 * 60_000
 export async function signInWithBrowser(options: BrowserSignIn): Promise<AccountSession> {
   const { server, signal, timeoutMs = TIMEOUT } = options
   const proof = await createSignInSecrets()
-  // throws for an invalid tenant before the browser opens
+  // check the options before the browser opens: this throws if the tenant is invalid
   createLoginUrl(server, { port: '1' }, proof, options)
   const listener = createServer()
   let timer: NodeJS.Timeout | undefined
@@ -85,7 +85,7 @@ function listenForSignInCode(
       response.writeHead(status, {
         'content-type': 'text/html; charset=utf-8',
         'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
-        // the page's URL contains the code: don't send it to other sites
+        // the page's URL contains the sign-in code, so don't send it to other sites as the referrer
         'referrer-policy': 'no-referrer',
         connection: 'close',
       })

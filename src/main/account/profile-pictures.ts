@@ -35,7 +35,7 @@ export class ProfilePictures {
   async #fetch(picture: string): Promise<string | null> {
     const answer = await this.send(new URL(picture), { signal: AbortSignal.timeout(TIMEOUT) })
     const type = (answer.headers.get('content-type') ?? '').split(';')[0]!.trim()
-    // the response is the log-in page of a network, such as a hotel's: the picture may come later
+    // this is the log-in page of a public Wi-Fi network instead of the picture: try again later
     if (answer.ok && isHtmlResponse(answer)) throw new Error('a page, not a picture')
     const isFit =
       answer.ok && TYPES.includes(type) && Number(answer.headers.get('content-length')) <= MAX_BYTES

@@ -12,8 +12,8 @@ function deletedIds(about: QuestionSubject): readonly unknown[] {
 }
 
 /**
- * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
- * agent may have moved it into such a folder since.
+ * Returns the keys of all files in the folders that an agent wants to delete. Without this check, an agent could move a
+ * file into a folder after the user has refused to delete the file, and then delete the folder.
  */
 async function fileKeysInFoldersToDelete(
   subject: QuestionSubject,
@@ -26,8 +26,9 @@ async function fileKeysInFoldersToDelete(
 }
 
 /**
- * Creates the handler that asks the user before a chat's agent does something that can't be undone. Agents outside
- * chats ask their user themselves, so only actions that always need a confirmation here are refused to them.
+ * Creates the handler that asks the user for permission before a chat's agent does something that can't be undone.
+ * Agents outside chats ask their user themselves. They only get an error for actions that always need a confirmation in
+ * this application.
  */
 export const createPermissionHandler =
   (questions: PermissionQuestions, nameSources: NameSources): ToolCallHandler =>

@@ -6,8 +6,8 @@ import type { ToolCallHandler } from './router.ts'
 const MOST_FILES = 500
 const MOVED = 'Opened; your tools now work on it.'
 /**
- * Tells a chat's agent that its tools don't move to the opened file. They keep working on the chat's file, where the
- * user can read and undo what they did.
+ * Tells a chat's agent that its tools still work on the chat's own file, not on the file that it has just opened. In
+ * the chat's file, the user can read and undo what the agent did.
  */
 const STAYED =
   'Opened in its own tab. This chat goes on working in its own file: ask the owner to start a chat there.'
@@ -21,9 +21,9 @@ export interface FileAccess {
   mayCopy(fileKey: string): Promise<boolean>
 }
 type Args = Record<string, unknown>
-/** The file functions as one tool call uses them. */
+/** The functions of `FileAccess` for a single tool call. Here `open` also returns a note for the agent. */
 interface CallFiles extends Omit<FileAccess, 'open'> {
-  /** Opens a file and returns a note for the agent: which file its tools work on now. */
+  /** Opens a file and returns a note that tells the agent which file its tools now work on. */
   open(file: Pick<FileMeta, 'fileKey' | 'name'>): Promise<string>
 }
 type FileTool = (files: CallFiles, args: Args) => Promise<object>
@@ -53,7 +53,7 @@ export const createFileToolsHandler = (files: FileAccess): ToolCallHandler => {
   ])
   return async ({ name, args, fileKey, turn }) => {
     const run = tools.get(name)
-    // the page that has the file open creates branches
+    // if a file is open, its page creates the branch
     if (!run || (name === 'file_action' && args.action === 'branch' && fileKey !== null)) return null
     let opened: string | undefined
     const open: CallFiles['open'] = async (file) => {

@@ -66,17 +66,17 @@ export interface AgentsNeeds extends Pick<ReachParts, 'orgs' | 'account' | 'gith
 }
 
 /**
- * First port that the server may use. The chosen port stays the same, because users may have copied the server's URL to
- * other programs' settings.
+ * First of the ports from which the server chooses one at its first start. It then keeps that port, because users may
+ * have copied the server's URL to other programs' settings.
  */
 const FIRST_PORT = 3900
-/** Number of ports that the server may use. */
+/** Number of ports from which the server chooses. */
 const PORT_COUNT = 900
 /** Ports in this range that browsers and Node.js refuse to connect to. */
 const BLOCKED_PORTS = [4045, 4190]
-/** How long a previous instance of the application may still hold the port while it ends, in ms. */
+/** How long to wait for a previous instance of the application to end and free the port, in ms. */
 const ENDING_MS = 1500
-/** Number of other ports to try before the system chooses one. */
+/** Number of random ports to try before the operating system chooses a free one. */
 const MAX_PORT_ATTEMPTS = 20
 /** Delay before cleaning up after a deleted file, in ms. Files that are deleted together are then handled at once. */
 const CLEANUP_DELAY_MS = 500
@@ -233,7 +233,10 @@ export class Agents {
     return join(this.work, chatId)
   }
 
-  /** Deletes the folder of a deleted chat, after copying the files that the user exported to the downloads. */
+  /**
+   * Deletes the folder of a deleted chat. Files that were exported in the chat are copied to the user's downloads
+   * folder first.
+   */
   async deleteChatKeepingExports(chatId: string): Promise<void> {
     const folder = this.chatFolder(chatId)
     this.chats.forgetChat(chatId)
@@ -241,7 +244,10 @@ export class Agents {
     await rm(folder, { recursive: true, force: true })
   }
 
-  /** Cleans up chat folders after a file was deleted permanently, together with its chats. */
+  /**
+   * Deletes the folders of chats that no longer exist, shortly after the design file that contained the chats was
+   * deleted permanently.
+   */
   scheduleChatCleanup(): void {
     clearTimeout(this.#cleanupTimer)
     this.#cleanupTimer = setTimeout(() => {
@@ -261,8 +267,8 @@ export class Agents {
   }
 
   /**
-   * Whether a chat's folder is left over from an earlier run. Newer folders and those with attachments may belong to a
-   * chat that isn't stored in any file yet, because its first message is still to be sent.
+   * Whether a chat's folder is left over from an earlier run. A newer folder, or one with attachments, may belong to a
+   * new chat. Such a chat isn't stored in any file until its first message is sent.
    */
   async #isLeftOver(chatId: string): Promise<boolean> {
     const folder = this.chatFolder(chatId)
@@ -295,7 +301,7 @@ export class Agents {
     const unused = (kept: Record<string, string[]>) => this.needs.chatsOfFiles.unusedAttachments(kept)
     deleteUnusedAttachments(this.work, this.#since, unused)
       .catch((error: Error) => console.warn(`[agents] old attachments stay: ${error.message}`))
-      // the previous run may have ended just after a file was deleted
+      // the previous run may have ended before it could clean up after a deleted file
       .then(() => this.#stopped || this.scheduleChatCleanup())
   }
 
@@ -306,14 +312,17 @@ export class Agents {
     const known = await decryptSecret(token, { keys: this.needs.platform.keys })
     const server = this.#createServer(known ?? (await this.#createToken()))
     if (await server.start(Number(port))) return server
-    // The port is in use. Wait for it only if our own previous instance has it: any other program may have received the
-    // token.
+    // The port is in use. Wait for it only if our own previous instance still has it. Any other program there may have
+    // received the token, so the server must then start with a new port and token.
     if (!(await isOurServer(Number(port), server.token, ENDING_MS))) return null
     await sleep(ENDING_MS)
     return (await server.start(Number(port))) ? server : null
   }
 
-  /** Starts the server with a new port and token. The program that has the old port may have received the old token. */
+  /**
+   * Starts the server with a new port and token, because the program that now uses the old port may have received the
+   * old token.
+   */
   async #startOnNewPort(): Promise<McpServer> {
     await this.settings.change(({ token: _, ...others }) => others)
     const server = this.#createServer(await this.#createToken())
@@ -324,7 +333,10 @@ export class Agents {
     return server
   }
 
-  /** Accepts the tokens of connected programs, and publishes them with the server's URL for this user's programs. */
+  /**
+   * Registers the tokens of connected programs. Writes them and the server's URL to a file that only this user's
+   * programs can read.
+   */
   async #publishAccess(): Promise<void> {
     const { server } = this
     const stored = await this.settings.read()
@@ -333,7 +345,10 @@ export class Agents {
     await this.discovery.publish({ url, token, apps: registerAppTokens(server, stored) })
   }
 
-  /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
+  /**
+   * Adds our server to another program's settings. If the settings already contained an access token, that token is
+   * revoked.
+   */
   async connectApp(appId: string): Promise<ConnectResult> {
     const held = await this.#tokensInSettingsOf(appId)
     const stored = await this.settings.read()
@@ -347,7 +362,7 @@ export class Agents {
     return answer
   }
 
-  /** Revokes the tokens of a connected program, also for processes that still use them. */
+  /** Revokes the tokens of a connected program. Its running processes lose access too. */
   async disconnectApp(app: string): Promise<void> {
     await this.#revokeAccess(app, await this.#tokensInSettingsOf(app))
   }
@@ -357,7 +372,7 @@ export class Agents {
 
   async #revokeAccess(app: string, heldTokens: readonly string[]): Promise<void> {
     await this.settings.change((now) => withRevocationCounted(now, app))
-    // this also disconnects other programs that used the shared token together with the server's URL
+    // the program knew the shared token: replace it, although this also disconnects all other programs that use it
     if (this.server && heldTokens.includes(this.server.token))
       this.server.replaceSharedToken(await this.#createToken())
     await this.#publishAccess()
@@ -365,8 +380,8 @@ export class Agents {
   }
 
   /**
-   * Creates the server's token and stores it encrypted. Without a key store it isn't stored, and is valid for this run
-   * only.
+   * Creates the server's access token and stores it encrypted. If the system has no key store, the token isn't stored
+   * and is only valid until the application ends.
    */
   async #createToken(): Promise<string> {
     const token = createToken()
@@ -374,7 +389,7 @@ export class Agents {
       const sealed = await encryptSecret(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch {
-      // the next start creates another token, which connected programs look up by themselves
+      // go on without storing it: the next start creates another token, which connected programs look up by themselves
     }
     return token
   }

@@ -59,7 +59,7 @@ export class OpenFiles {
       const { view, failed } = tabs.ensureLoaded(tab, true)
       if (failed) throw new Error("The file couldn't be opened. Its tab tells the owner why.")
       if (tab.status === 'discarded') tabs.broadcastState()
-      // also return a page that doesn't respond: it may only be busy
+      // return the page even if it doesn't respond, because it may only be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view
       await new Promise((done) => setTimeout(done, POLL_MS))
     }
@@ -72,7 +72,7 @@ export class OpenFiles {
     const tabs = this.#windows.front?.tabs
     if (!tabs) throw new Error('Mirelo has no window open. Ask the owner to open one.')
     const { typedAt } = this.#findTab(fileKey)?.tabs ?? tabs
-    // otherwise the rest of the user's sentence would go to the new file, where each letter is a shortcut
+    // don't bring the new file to the front while the user is typing: each further letter would run a shortcut there
     const background = Date.now() - typedAt < TYPING_MS
     openFile(tabs, { fileKey, title: name, unasked: true, background })
     const place = this.#findTab(fileKey)

@@ -26,7 +26,7 @@ interface Pending {
 }
 
 export interface CallFolders {
-  /** Returns the folders from which a call may read files. Relative paths start at the first one. */
+  /** Returns the folders from which a call may read files. Relative paths are relative to the first one. */
   readableFolders(call: RoutedCall): string[]
   /** Returns the folder for files that a call creates. */
   saveFolder(call: RoutedCall): string
@@ -83,7 +83,8 @@ export class PageToolCalls {
         for (const off of watched) off()
         done(answer)
       }
-      // tell the page to stop: otherwise the agent's next attempt would do the same work a second time
+      // tell the page to stop: otherwise it would finish the work, and the agent's next attempt would do it a second
+      // time
       const giveUp = () => {
         view.push('agents:tool-drop', { reqId })
         settle(

@@ -55,8 +55,8 @@ function accessKindOf(question: ConsentQuestion): string | null {
 }
 
 /**
- * Whether everything that the user refused to delete is part of a new request. Compares ids, because an agent could
- * rename files or add others.
+ * Whether a request to delete things includes everything that the user has already refused to delete. Compares ids,
+ * because an agent could rename files or add others.
  */
 const includesRefused = (things: readonly unknown[], refused: readonly unknown[]) =>
   refused.length > 0 && refused.every((thing) => things.includes(thing))
@@ -77,7 +77,8 @@ export class PermissionQuestions {
 
   /**
    * Asks the user for permission. `signal` aborts when the agent has given up, so that a late "yes" starts nothing.
-   * `things` are the ids of what would be deleted, and `along` the ids of the files inside.
+   * `things` are the ids of the files or folders that would be deleted, and `along` the ids of the files in these
+   * folders.
    */
   ask(
     turnId: string,

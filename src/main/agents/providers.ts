@@ -183,7 +183,7 @@ export class Providers {
       custom: toAgentSettings(now).custom.filter((server) => server.id !== id),
       ...(now.providerId === id && { providerId: null }),
     }))
-    // pages are notified of the change and list the providers again, which must not return the old list
+    // clear the cache first: pages are notified of the change and request the list again
     this.#clearCache()
     if (await keys.has(id)) await keys.set(id, null)
     return toAgentSettings(stored)

@@ -32,7 +32,7 @@ export class ToolCallRouter {
     this.#turns = turns
   }
 
-  /** Adds a handler for tools. Its name decides when it is asked. */
+  /** Adds a handler. The position of its name in `ORDER` decides when it receives a call. */
   addHandler(name: HandlerName, handler: ToolCallHandler): void {
     this.#handlers.set(name, handler)
   }

@@ -7,10 +7,11 @@ import type { FileMeta, FolderRecord, WorkspaceRepository } from '../../shared/s
 import type { RoutedCall } from './router.ts'
 
 /**
- * How long a question to the user waits for names, in ms. After that it shows what the agent has given, such as ids.
+ * How long a permission question waits for the names of files and layers, in ms. After that it shows what the agent has
+ * given, such as ids.
  */
 const NAMES_TIMEOUT_MS = 3000
-/** Number of files to name per folder. The others are only counted. */
+/** Number of files that a permission question names per folder. The others are only counted. */
 const MAX_NAMED_FILES = 5
 
 type Workspace = Pick<WorkspaceRepository, 'getFile' | 'listFolders' | 'listFiles'>
@@ -78,8 +79,8 @@ async function loadSubjectDescription(
 }
 
 /**
- * Returns all files in a folder and its subfolders, the oldest first. That way an agent can't hide a file behind others
- * that it has just created.
+ * Returns all files in a folder and its subfolders, the oldest first. Permission questions name only the first ones, so
+ * an agent can't hide a file behind others that it has just created.
  */
 export async function listFilesRecursively(
   rootFolderId: string,

@@ -31,7 +31,7 @@ function overLimitMessage({ allowance, resetsAt }: Pick<AiBalance, 'allowance' |
 export class Allowance {
   readonly #needs: AllowanceNeeds
   #known: { account: string | null; at: number; policy: AiPolicy } | null = null
-  /** Counts the changes of organisations, to notice one that happens during a request. */
+  /** Number of changes to the user's organisations so far. Shows whether one of them has changed during a request. */
   #told = 0
 
   constructor(needs: AllowanceNeeds) {

@@ -14,7 +14,7 @@ export class TrackedRuns {
     this.#runs.set(key, controller)
     if (!this.#followed.has(view)) {
       this.#followed.add(view)
-      // a page that was reloaded doesn't know its runs any more
+      // cancel a page's runs when it is reloaded or closed, because no page knows them any more
       for (const end of ['destroyed', 'gone', 'navigated'] as const) view.on(end, () => this.cancelAll(view))
     }
     return {

@@ -2,7 +2,7 @@ import { Worker } from 'node:worker_threads'
 import type { PdfDrawing } from './pdf/page.ts'
 
 /**
- * Time limit for converting a PDF. One that takes longer isn't copied artwork, or was made to block the application.
+ * Time limit for converting a PDF, in ms. Copied artwork takes less, but a malicious file could block the application.
  */
 const PDF_TIMEOUT_MS = 10_000
 const MEMORY = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 32 }

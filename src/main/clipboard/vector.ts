@@ -7,8 +7,8 @@ import type { PdfDrawing } from './pdf/page.ts'
 const SVG_TYPES = ['image/svg+xml', 'image/x-inkscape-svg', 'public.svg-image']
 const PDF_TYPES = ['application/pdf']
 /**
- * PDF types that many programs offer when text or a table is copied. A drawing of the text isn't what the user wants,
- * so they are read only if a drawing program has copied the artwork.
+ * PDF types that many programs offer when text or a table is copied. Users don't want a drawing of their text, so these
+ * types are only read if a drawing program has copied the artwork.
  */
 const SYSTEM_PDF_TYPES = ['com.adobe.pdf', 'Apple PDF pasteboard type']
 const ILLUSTRATOR = 'format="com.adobe.illustrator.'

@@ -7,9 +7,9 @@ import { registerFontCalls } from './channels.ts'
 import { FontService } from './font-service.ts'
 import type { SharedFonts } from './shared-fonts.ts'
 
-/** How long after the start the installed fonts are read. Reading them earlier would delay the first window. */
+/** How long after the start the installed fonts are read, in ms. Reading them earlier would delay the first window. */
 const INDEX_AFTER_MS = 1500
-/** How long after the start the application begins to watch the font folders for changes. */
+/** How long after the start the application begins to watch the font folders for changes, in ms. */
 const WATCH_AFTER_MS = 3000
 
 interface FontNeeds {

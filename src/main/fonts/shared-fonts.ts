@@ -66,7 +66,7 @@ const LIST_VERSION = 1
 const TIMEOUT_MS = 30_000
 const MAX_UPLOAD_BYTES = 50_000_000
 const MAX_HEADER_LENGTH = 4096
-/** How long after picking font files the user can confirm their licence and upload them. */
+/** How long the user has to confirm the licence and upload font files after picking them, in ms. */
 const PICKED_FILE_LIFETIME_MS = 30 * 60_000
 const FOCUS_INTERVAL_MS = 5 * 60_000
 const FONT_NAME = /^([0-9a-f]{40})\.(?:ttf|otf)$/
@@ -145,8 +145,8 @@ export class SharedFonts {
   }
 
   /**
-   * Refreshes the list after the service has reported a change. A request that is already running may have been
-   * answered before that change, so another one follows it.
+   * Refreshes the list after the service has reported a change. First waits for a request that is already running,
+   * because its response may be older than the change.
    */
   async refreshAfterServerChange(): Promise<void> {
     await this.#latest

@@ -17,7 +17,7 @@ export class UploadedFonts {
   constructor(
     readonly folder: string,
     private readonly index: {
-      /** Allows reading these fonts by their ID before the next scan */
+      /** Makes the fonts of a new file available by their ID before the next scan */
       register(path: string, faces: FontFaceEntry[]): void
       /** Called when font files have been added or removed */
       changed(): void

@@ -9,7 +9,7 @@ const FIRST_CHECK_MS = 30_000
 const HOUR_MS = 60 * 60 * 1000
 const CHECK_EVERY_MS = 24 * HOUR_MS
 /**
- * A quit within this time after the user chose to restart is part of that restart. After a later quit the application
+ * How long a requested restart stays valid, in ms. If the user cancels the restart and quits later, the application
  * isn't opened again.
  */
 const RESTART_MS = 2000

@@ -1,6 +1,6 @@
 /**
- * Quits the application. No window closes before all work is saved or given up, and if the user cancels one of the
- * questions, all windows stay open.
+ * Quits the application. Windows close only after all work is saved or the user has agreed to lose it. If the user
+ * cancels one of the questions, all windows stay open.
  */
 
 import { drainGovernanceReportsWithin } from '../governance-reports.ts'
@@ -13,7 +13,9 @@ import type { Windows } from '../windows/windows.ts'
 import type { SignInGate } from './sign-in-gate.ts'
 
 const UPLOADS_ASK_TIMEOUT_MS = 2000
-/** How long quitting waits for the positions of the windows. A browser that hangs must not delay it further. */
+/**
+ * How long to wait for the windows' positions before quitting, in ms. A browser that hangs must not delay it further.
+ */
 const BOUNDS_TIMEOUT_MS = 1000
 /**
  * How often the browser may stop within a minute. After that, the application ends instead of opening its windows
@@ -21,8 +23,8 @@ const BOUNDS_TIMEOUT_MS = 1000
  */
 const MAX_BROWSER_CRASHES = 3
 /**
- * Delay before the windows open again after the browser has stopped. Its remaining processes need this time to release
- * the browser profile.
+ * Delay before the windows open again after the browser has stopped, in ms. Its remaining processes need this time to
+ * release the browser profile.
  */
 const REOPEN_DELAY_MS = 300
 

@@ -50,8 +50,8 @@ export function openDeepLink(services: LinkNeeds, url: string) {
 }
 
 /**
- * Signs in to the organisation that a link names, after asking the user. Any web page can contain such a link, also one
- * to an account of its author, in which the user's next files would be stored.
+ * Signs in to the organisation that a link names, after asking the user. Any web page can contain such a link. It could
+ * sign the user in to an account of the page's author, in which the user's next files would be stored.
  */
 async function signInByLink({ platform, questions, account, windows, gate }: LinkNeeds, tenant: string) {
   await gate.started

@@ -50,7 +50,7 @@ export class SignInGate {
   }
 
   /**
-   * Runs an action that opens something: at once if a window with files is open, otherwise as soon as there is one. It
+   * Runs an action that opens something, such as a file. If no window with files is open, the action waits for one, and
    * replaces a waiting action with the same key.
    */
   whenOpen(dedupeKey: string, action: () => void): 'ran' | 'queued' {

@@ -77,7 +77,10 @@ const latin1 = (bytes: Uint8Array) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1')
 const charsetIn = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
 
-/** Decodes a page with the character set that its server names, or else the page itself. The default is UTF-8. */
+/**
+ * Decodes a page. Uses the character set that the server names, or else the one that the page names. The default is
+ * UTF-8.
+ */
 export function decodePage(bytes: Uint8Array, contentType: string): string {
   const metas = latin1(bytes.subarray(0, 4096)).match(/<meta\b[^>]*>/gi) ?? []
   for (const label of [charsetIn(contentType), metas.map(charsetIn).find(Boolean)]) {

@@ -1,6 +1,6 @@
 /**
- * The application's menu bar. It is built as a whole. When another page comes to the front, only the enabled and
- * checked states of the items are updated.
+ * The application's menu bar. Changes to its items rebuild the whole bar. When another page comes to the front, only
+ * the enabled and checked states of the items are updated.
  */
 import type { KeyCombo } from '../../shared/bridge.ts'
 import {

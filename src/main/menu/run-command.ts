@@ -15,17 +15,25 @@ import type { Windows } from '../windows/windows.ts'
 
 type Source = 'menu' | 'accelerator'
 
-/** Editing commands that the browser carries out in pages that don't handle them. */
+/**
+ * Maps editing commands to the browser's built-in versions. These run in pages that don't handle the commands
+ * themselves.
+ */
 const NATIVE_EDIT = {
   'edit.undo': 'undo',
   'edit.redo': 'redo',
   'edit.select-all': 'selectAll',
   'edit.delete': 'delete',
 } as const
-/** The editing commands that Home applies to its files when they are chosen from the menu. */
+/**
+ * Editing commands that Home applies to its files if the user chooses them from the menu. As keyboard shortcuts, they
+ * apply to text.
+ */
 const HOME_EDIT = ['edit.select-all', 'edit.delete']
 
-/** Returns the ID of the next or previous tab. Home is the first tab, and follows again after the last one. */
+/**
+ * Returns the ID of the next or previous tab. Home counts as the first tab, and the last tab is followed by Home again.
+ */
 function neighbourTab(tabs: TabManager, step: 1 | -1): string {
   const ids = [HOME_TAB_ID, ...tabs.state.tabs.map((tab) => tab.id)]
   return ids[(ids.indexOf(tabs.state.active) + step + ids.length) % ids.length]!

@@ -4,9 +4,9 @@ import type { EncodedImage, ImageRequest } from './image-request.ts'
 
 export type { EncodedImage, ImageRequest } from './image-request.ts'
 
-/** Time limit for processing an image. One that takes longer was probably made to block the application. */
+/** Time limit for processing an image. An image that takes longer was probably crafted to block the application. */
 const IMAGE_TIMEOUT_MS = 20_000
-/** How long the worker thread is kept without work. It takes about 100 MB, but the next image often follows soon. */
+/** How long an idle worker thread is kept. It uses about 100 MB, but is often needed again soon for the next image. */
 const IDLE_MS = 20_000
 
 type Done = (picture: EncodedImage | null) => void

@@ -58,7 +58,7 @@ function drawAndEncode(
     return bytes && { bytes, width, height }
   } finally {
     mipmaps.delete()
-    // `dispose` frees the surface's pixels as well.
+    // Unlike `delete`, `dispose` also frees the memory of the surface's pixels.
     surface.dispose()
   }
 }

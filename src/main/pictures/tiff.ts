@@ -23,7 +23,7 @@ const TAG = {
   predictor: 317,
   extra: 338,
 }
-/** Size of a value in bytes, by the number of its type. Values of other types aren't needed. */
+/** Size in bytes of a tag's value, by the number of its TIFF type. The tags that we read only have these types. */
 const VALUE_SIZES: Readonly<Record<number, number>> = { 1: 1, 3: 2, 4: 4 }
 const MAX_PIXELS = 100_000_000
 
@@ -146,9 +146,12 @@ const CLEAR = 256
 const END = 257
 
 function decodeLzw(packed: Uint8Array, target: Uint8Array) {
-  /** For each code, the position in the output where its bytes were last written. They are copied from there. */
+  /**
+   * For each LZW code, where its bytes start in the output. They are copied from there, so no separate dictionary is
+   * needed.
+   */
   const starts = new Uint32Array(4097)
-  /** For each code, the number of its bytes */
+  /** For each LZW code, how many bytes it stands for */
   const lengths = new Uint16Array(4097)
   let next = 258
   let width = 9

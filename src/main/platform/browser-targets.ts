@@ -16,7 +16,7 @@ export interface Targets {
   frame(name: string): Target | undefined
   /** Returns the page or frame that a session controls */
   targetOfSession(session: string): Target | undefined
-  /** Returns the sessions of all pages and frames, to record events of the whole application */
+  /** Returns the DevTools sessions of all pages and frames, for recording events of the whole application */
   sessions(): string[]
 }
 
@@ -33,10 +33,9 @@ export interface TargetEvents {
 }
 
 /**
- * A script that restricts third-party pages, such as plugin windows. A content security policy controls their requests,
- * but not WebRTC connections, through which a plugin could send documents to anyone. The script therefore removes
- * WebRTC. It also blocks keyboard shortcuts of the browser, which would reload the whole window, but not those that
- * format text.
+ * A script that restricts third-party pages, such as plugin windows. It removes WebRTC, through which a plugin could
+ * send documents to anyone: a content security policy doesn't cover these connections. It also blocks the browser's
+ * keyboard shortcuts, which could reload the whole window. Shortcuts that format text still work.
  */
 const RESTRICTION_SCRIPT = `if (self.origin === 'null') {
   for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]
@@ -48,15 +47,16 @@ const RESTRICTION_SCRIPT = `if (self.origin === 'null') {
 }`
 
 /**
- * Runs the script `RESTRICTION_SCRIPT` in a frame before the frame's own scripts, and likewise in all frames inside it.
+ * Installs `RESTRICTION_SCRIPT` in a paused frame and in all frames inside it, then resumes the frame. The script runs
+ * before the frame's own scripts.
  */
 function restrictAndResumeFrame(browser: Browser, sessionId: string) {
   const within = {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    // The workers of a paused frame are paused too, and can only be resumed if they are reported. They are therefore
-    // included.
+    // Include workers. The workers of a paused frame are paused too, and we can only resume those that the browser
+    // reports.
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   }
   const steps: [method: string, params?: object][] = [
@@ -99,7 +99,8 @@ export async function trackTargets(browser: Browser, events: TargetEvents): Prom
       await Promise.all([
         browser.send('Target.setAutoAttach', attach, sessionId),
         browser.send('Page.enable', {}, sessionId),
-        // Older browsers run frames in the same process as their window, so the window's page needs the script.
+        // Older browsers run frames in the process of their window and don't report them separately. The script is
+        // therefore installed in the window's page too.
         browser.send('Page.addScriptToEvaluateOnNewDocument', { source: RESTRICTION_SCRIPT }, sessionId),
       ])
       events.page(target)

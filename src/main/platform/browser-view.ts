@@ -15,9 +15,9 @@ import { memoryOfProcess } from './process-memory.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 
 /**
- * After this many checks without a response, a page counts as hung. The window then takes the keyboard focus from it,
- * so that the user can switch to another tab. Before that, the page is only considered busy. It keeps the focus,
- * because the browser stores key presses for it.
+ * A page counts as hung after this many checks without a response. The window then takes the keyboard focus from it, so
+ * that the user can switch to another tab. Until then the page is only considered busy: it keeps the focus and receives
+ * the user's key presses later.
  */
 const HUNG_TICKS = 2
 const TICK_MS = 4000
@@ -42,7 +42,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #line: SocketChannel | null = null
   /** Messages to the page that wait until it has loaded */
   #early: MessageToBridge[] = []
-  /** Number of the page's current load. It is unique among all pages, also earlier ones with the same host name. */
+  /** Unique number of the page's current load. It changes with each reload, whereas host names are reused. */
   #load: number
   #place = { rect: { x: 0, y: 0, width: 0, height: 0 }, zoom: 1, shown: false, layer: 0 }
   #look: { background: string; dark: boolean }
@@ -52,7 +52,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   #heard: (() => void)[] = []
   #asked = false
   #store: { generation: number } | null = null
-  /** The generation of the store process for which the page's HTML contains an access token */
+  /** The generation of the store process whose access token is in the page's HTML */
   #storeInDocument: number | undefined
 
   constructor(layer: PlatformCore, options: ViewOptions) {
@@ -167,8 +167,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   #take(line: SocketChannel, message: MessageFromBridge) {
-    // Ignore a page that was isolated in another way than pages are now, because it is about to be reloaded. Messages
-    // wait for its next load.
+    // Ignore messages from a page that was loaded before the isolation mode changed, because it is about to be
+    // reloaded.
     if (this.#line !== line || this.destroyed || this.#isolation !== this.#layer.isolation) return
     switch (message.t) {
       case 'hello': {
@@ -193,8 +193,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
           .whenInputReceived()
           .then(() => this.#window.turns.enqueue(() => this.send({ t: 'whole' })))
       case 'loaded':
-        // A frame loses the focus if it gets it before its page has loaded. Repeat this only if necessary, because
-        // characters that the user is typing could be lost.
+        // A frame that was focused before its page had loaded loses the focus again. Focus it again only if that has
+        // happened: characters that the user is typing could be lost.
         if (this.#window.focusedView === this && !message.focused) this.focus(true)
         this.loaded = true
         this.#layer.blank.prepareLater()
@@ -296,7 +296,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#missed = 0
     if (this.state !== 'hung') return
     this.state = 'live'
-    // Emit this before setting the focus: it closes the question about the hung page, which keeps the focus until then.
+    // Emit this event before setting the focus. It closes the dialog about the hung page, which has the focus until
+    // then.
     this.emit('back')
     if (this.#window.focusedView === this) this.focus()
   }
@@ -310,8 +311,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   /**
-   * Resolves when all messages that the page has sent so far have arrived, or after `timeoutMs` ms. A hung page isn't
-   * waited for.
+   * Waits until all messages that the page has already sent have arrived, but at most `timeoutMs` ms. Resolves at once
+   * if the page is hung.
    */
   waitForPingResponse(timeoutMs: number): Promise<void> {
     if (!this.#line || this.state === 'hung') return Promise.resolve()
@@ -326,7 +327,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     const before = this.#window.focusedView
     if (before !== this) this.#window.leftView = before
     this.#window.focusedView = this
-    // Focus the window instead of a frame without a working page, which would swallow the application's shortcuts.
+    // A frame whose page is hung or still loading would swallow the application's shortcuts. Focus the window instead.
     if (this.state === 'hung' || this.state === 'loading') return this.#window.sendToHostPage({ t: 'take' })
     this.#window.sendToHostPage({ t: 'focus', id: this.id, anew: isRepeated })
     this.send({ t: 'focus' })
@@ -375,8 +376,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   /**
-   * Returns the memory of the page's process in MB, or null after 300 ms: a busy page can't respond, and the caller has
-   * something to display.
+   * Returns the memory use of the page's process in MB, or null if that takes longer than 300 ms. A busy page can't
+   * respond, and the caller shouldn't have to wait for it.
    */
   memoryMb(): Promise<number | null> {
     const late = new Promise<null>((done) => setTimeout(done, MEMORY_PATIENCE_MS, null))

@@ -18,11 +18,11 @@ import { fitsWithFrame, fitToScreen, insetByWindowFrame } from './window-placeme
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
 /** How long to wait for a window's page before requesting it again, in ms. */
 const PAGE_PATIENCE_MS = 8000
-/** How long to wait for the last input from a page that the user has left, in ms. It may be busy saving. */
+/** How long to wait for the last input from a page that the user has left, in ms. That page may be busy saving. */
 const LEFT_PATIENCE_MS = 1500
 /**
- * How long after the last change the window's size is read, in ms. A window that is too small is enlarged only then,
- * not while the user is dragging its edge.
+ * How long the window's size must stay unchanged before it is read, in ms. A window that is too small is then enlarged,
+ * but not while the user is still dragging its edge.
  */
 const SETTLED_MS = 200
 
@@ -57,11 +57,11 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   #greeted = false
   #placed = false
   /**
-   * IDs of the views whose frames are in the host page's HTML. Some may have ended before that page can receive
-   * messages
+   * IDs of the views whose frames are in the host page's HTML. If a view is closed before the host page can receive
+   * messages, its frame is removed afterwards.
    */
   #given: string[] = []
-  /** Whether the host page has to be reloaded, but may not have received the message yet */
+  /** Whether the host page must be reloaded. It may not have received the message to do so yet. */
   #outdated = false
 
   constructor(layer: PlatformCore, id: string, options: WindowOptions) {
@@ -93,8 +93,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   /**
-   * Returns the frames of the window's views, with the largest visible one first. It has the most to load, and gets the
-   * process that the browser keeps ready.
+   * Returns the frames of the window's views, the largest visible one first. The browser gives its spare process to the
+   * first frame, and the largest view has the most to load.
    */
   #frames() {
     const seen = (frame: FrameState) => (frame.shown ? frame.width * frame.height : 0)
@@ -158,14 +158,17 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     this.turns.enqueue(() => view?.send({ t: 'left' }))
   }
 
-  /** Resolves when all input from the page that the user left last has arrived, or after a time limit. */
+  /**
+   * Waits until all input has arrived that the user made in the previously focused page, but at most
+   * `LEFT_PATIENCE_MS`.
+   */
   async whenInputReceived() {
     await this.leftView?.waitForPingResponse(LEFT_PATIENCE_MS)
   }
 
   /**
-   * Sends input to the editor in front that was received by the window itself, or by a page that the user had already
-   * left. Pointer positions are converted to the editor's coordinates.
+   * Passes the user's input on to the editor in front. The input was received by the window itself or by a page that
+   * the user had already left, so pointer positions are converted to the editor's coordinates.
    */
   forwardInput(events: UserInputEvent[], from: BrowserView | null) {
     const to = this.focusedView
@@ -185,7 +188,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     to.send({ t: 'hands', events: events.map(moved) })
   }
 
-  /** Shows a menu or dialog. `answer` is called with each of its messages until the returned function is called. */
+  /** Shows a menu or dialog. `onAnswer` is called with each message from it, until the returned function is called. */
   ask(
     shownMessage: MessageToHost & { id: number },
     onAnswer: (message: MessageFromHost) => void,
@@ -216,8 +219,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   /**
-   * Requests the window's page again if it doesn't load in time, because pressing Escape stops it for good. The time
-   * limit doubles with each attempt, for slow devices.
+   * Requests the window's page again if it hasn't loaded in time. The user may have pressed Escape, which stops loading
+   * for good. The time limit doubles with each attempt, for slow devices.
    */
   #reloadUnlessLoaded(patience: number) {
     const timer = setTimeout(() => {
@@ -237,8 +240,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const wanted = { ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top }
     const { screen, others } = await this.#screen()
     if (bounds.x === undefined && !fitsWithFrame(wanted, screen)) {
-      // Maximise the window. Only the system knows the height of its title bar, which isn't included in the browser's
-      // figures.
+      // The window doesn't fit on the screen, so maximise it. Setting the screen's size wouldn't work, because the
+      // browser doesn't know the height of the title bar.
       await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(insetByWindowFrame(screen)) })
       this.state = { ...this.state, maximised: true }
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
@@ -246,7 +249,8 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     }
     const fitted = fitToScreen(wanted, screen, { placed: bounds.x !== undefined, others })
     await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(fitted) })
-    // The size of the title bar and borders is known only once the window is shown. Check its position again then.
+    // The size of the title bar and borders is only known once the window is visible. Check then whether the window is
+    // still on the screen.
     setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
   }
 

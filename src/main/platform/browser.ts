@@ -66,9 +66,10 @@ function browserFlags(options: BrowserOptions): string[] {
     '--disable-features=Translate,BackgroundResourceFetch',
     // Cache compiled scripts the first time they are loaded. The default is the second time.
     '--blink-settings=v8CacheOptions=3',
-    // An idle page frees memory, and with it data on which its optimised code depends: the user's next steps then take
-    // up to five times as long. Wait two minutes for that instead of eight seconds, after which users often still work
-    // on the same layers. The larger initial heap delays garbage collection, which slows steps down too.
+    // When a page is idle, the JavaScript engine frees memory and discards optimised code with it. The user's next
+    // steps then take up to five times as long. Let the engine wait two minutes for this instead of eight seconds,
+    // because users often continue after a short pause. The larger initial heap also keeps steps fast, because garbage
+    // is collected less often.
     '--js-flags=--memory-reducer-delay-ms=120000 --initial-old-space-size=320',
     // Run the network service inside the browser's main process, so that the first page needn't wait for another
     // process.

@@ -3,7 +3,8 @@ import type { Channels, Role, View } from './types.ts'
 type Handler = (sender: View, arg: never) => unknown
 
 /**
- * Receives calls and notes from pages. A handler runs only if the page still exists and its role may use the channel.
+ * Receives calls and notifications from pages. A handler runs only if the page still exists and its role may use the
+ * channel.
  */
 export class BrowserChannels implements Channels {
   #handlers = new Map<string, { roles: readonly Role[]; run: Handler }>()
@@ -36,7 +37,7 @@ export class BrowserChannels implements Channels {
   }
 
   handleNotification(sender: View, channel: string, value: unknown) {
-    // The platform handles this note itself, so it is no error if the application has no handler for it.
+    // The platform handles `view:ready` itself, so a missing handler in the application is no error.
     if (channel === 'view:ready' && !this.#handlers.has(channel)) return
     if (this.#whyRefused(sender, channel)) return
     try {

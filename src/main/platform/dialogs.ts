@@ -14,8 +14,8 @@ const acceptedExtensions = (filters: Filter[]) =>
   filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`)).join(',')
 
 /**
- * Adds the offered file extension if the user has typed a name without one. The file keeps its name if another file has
- * the longer one already.
+ * Adds the missing extension to a saved file if the user has typed a name without one. Returns the file's path. If
+ * another file already has the longer name, the saved file keeps the name that the user typed.
  */
 async function renameWithMissingExtension(path: string, suggestedName: string): Promise<string> {
   const ending = extname(suggestedName)
@@ -163,8 +163,8 @@ export class BrowserDialogs implements Dialogs {
   }
 
   /**
-   * Lists the subfolders of a folder for the folder dialog. With `make`, creates a folder of that name first and lists
-   * that one.
+   * Lists the subfolders of a folder for the folder dialog. If `make` is given, first creates a subfolder with this
+   * name and lists its contents instead.
    */
   async #list(
     options: { title: string; button: string },

@@ -11,15 +11,16 @@ export interface DownloadEvents {
 }
 
 /**
- * Time limit for detecting the user's choice in the save dialog, in ms. The content is sent afterwards in any case, in
- * case the browser doesn't report the choice.
+ * How long to wait for the user's choice in the save dialog, in ms. After that the content is sent anyway, in case the
+ * browser has failed to report the choice.
  */
 const CHOICE_TIMEOUT_MS = 30_000
 
 /**
- * Follows the download of a file from the application's own server, which sends no data before `placed` resolves. The
- * next progress event therefore means that the user has chosen a location. `path` is that location, or null if the user
- * cancels. The browser also reports a full disk as "canceled", but only after the choice.
+ * Detects where the user saves a download from the application's own server. `placed` resolves when the user has chosen
+ * a location, and only then does the server send the file's content. `path` resolves to the location when the download
+ * is complete, or to null if the user cancels. The browser also reports a full disk as "canceled", but only after the
+ * choice.
  */
 export function trackDownload(browser: DownloadEvents, urlSuffix: string) {
   let start = () => {}

@@ -4,8 +4,8 @@ import types from '../../shared/media-types.json' with { type: 'json' }
 export const CONTENT_TYPES: Readonly<Record<string, string>> = types
 
 /**
- * HTTP headers for all responses with file contents. Browsers must not guess another type, and other websites can't
- * embed the files.
+ * HTTP headers for all responses with file contents. They prevent browsers from guessing another content type, and
+ * other websites from embedding the files.
  */
 export const SAFE_HEADERS = {
   'X-Content-Type-Options': 'nosniff',

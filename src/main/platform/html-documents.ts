@@ -1,6 +1,6 @@
 /**
- * Creates the HTML documents of pages and windows. The files are read once; for each load, the data that the page needs
- * at its start is inserted.
+ * Creates the HTML documents of pages and windows. The HTML files are read only once. The data that a page needs at its
+ * start is inserted each time the page loads.
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -20,7 +20,7 @@ interface Links {
   styles: string
 }
 
-/** Name of the build's chunk with the engine's libraries and fonts, which have ten megabytes. */
+/** Name of the chunk in the build that contains the engine's libraries and fonts, about 10 MB. */
 const ENGINE_CHUNK = 'engine'
 
 /** The modules that each type of page loads first. Links in its HTML let the browser fetch them early. */
@@ -78,9 +78,9 @@ export class HtmlDocuments {
   }
 
   /**
-   * Returns the empty page whose browser process the next editor page will use. It loads the editor's first files into
-   * the memory of that process, where they stay for about a minute. By then a complete editor page is waiting in the
-   * background.
+   * Returns the HTML of an empty page that prepares a browser process for the next editor page. It loads the editor's
+   * first files into the memory of that process. They stay there for about a minute, until a complete editor page is
+   * waiting in the background.
    */
   preparedFrameHtml(): string {
     const { early, styles } = this.#linksOf('editor')
@@ -139,8 +139,8 @@ export class HtmlDocuments {
 }
 
 /**
- * Returns the page in a preview window that the host page has opened for an editor. It hands its window over to that
- * editor; the browser prevents access to other editors.
+ * Returns the HTML of a preview window that the host page has opened for an editor. Its script passes the window object
+ * to that editor. The browser blocks access to all other editors, and those errors are ignored.
  */
 export const previewDocument = (nonce: string) => `<!doctype html><body><script nonce="${nonce}">
   window.close = () => top.close()

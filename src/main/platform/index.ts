@@ -65,7 +65,8 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   }
 
   async function takeStart(args: string[]) {
-    // The application is about to quit, but may still be waiting for an answer from the user. Show that question.
+    // If the application is about to quit, it may still be asking the user a question. Bring that question to the
+    // front.
     if (leaving) app.toFront()
     if (!(await leaving)) events.emit('secondStart', args)
   }

@@ -1,4 +1,4 @@
-/** How long to wait for a new page. If it takes longer, it is treated as failed. In ms. */
+/** How long to wait for a new page, in ms. After that, the page counts as failed. */
 const PAGE_TIMEOUT_MS = 5000
 
 interface QueuedInput {
@@ -10,8 +10,8 @@ interface QueuedInput {
 }
 
 /**
- * Handles the user's input in a window in order. While a new page is opening, all further input waits for it: a user
- * who types or draws faster than the device reacts means the new page.
+ * Runs the handlers of a window's user input in order. While a new page is opening, all further input waits for it,
+ * because users who type ahead expect their input to reach the new page.
  */
 export class InputQueue {
   #waiting: QueuedInput[] = []

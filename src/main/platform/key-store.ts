@@ -4,7 +4,7 @@ import type { KeyStore } from './types.ts'
 
 /** Name of the entry in the user's key store. The system shows it when it asks the user for access. */
 const SERVICE = 'QuorixV2 Safe Storage'
-/** The account name of that entry */
+/** Account name of the entry in the user's key store. */
 const ACCOUNT = 'QuorixV2'
 
 const CIPHER = 'aes-256-gcm'

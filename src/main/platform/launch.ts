@@ -33,7 +33,9 @@ export interface Launch {
   firstBrowser: Browser | null
   /** Starts another browser after the last one has ended. `window` is the number of the window that it opens. */
   startBrowser(window: string): Browser
-  /** Called if the browser couldn't start. If the disk is full, deletes the browser's caches and returns true. */
+  /**
+   * Called if the browser couldn't start. Returns true if the disk was full and the browser's caches have been deleted.
+   */
   freeDiskSpace(): boolean
 }
 

@@ -77,8 +77,8 @@ export class FakeView extends Events<ViewEvents> implements View {
   loads = 1
   readonly pushed: { channel: string; value: never }[] = []
   /**
-   * The page's response to a request to save its file. Undefined means success, "works" that it is still saving,
-   * "never" that it doesn't respond; any other text is an error.
+   * Simulates the page's response when it has to save its file. Undefined means success, "works" that it is still
+   * saving, and "never" that it doesn't respond. Any other text is an error message.
    */
   saving: (reason: string) => string | undefined = () => undefined
   #answer: (view: View, answer: object) => void
@@ -179,12 +179,12 @@ export interface FakePlatform extends Platform {
   stores: FakeStore[]
   asked: BoxOptions[]
   /**
-   * Labels of the buttons that are chosen in the next message boxes, in order. If there is none, a box stays open until
-   * the application closes it.
+   * Labels of the buttons to press in the next message boxes, in order. If the list is empty, a message box stays open
+   * until the application closes it.
    */
   answers: string[]
   notices: (Notice & { press(): void })[]
-  /** Labels of the items that are chosen in the next menus, in order */
+  /** Labels of the items to choose in the next menus, in order */
   picks: string[]
   exited: number | null
 }

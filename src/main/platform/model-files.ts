@@ -7,8 +7,8 @@ import { pipeline } from 'node:stream'
 import { CONTENT_TYPES, SAFE_HEADERS } from './headers.ts'
 
 /**
- * Responds to a request for a model's file. Only `findFilePath` decides which files exist, so no URL can lead to
- * another file.
+ * Responds to a request for a file of an AI model. `findFilePath` decides which files exist, so a manipulated URL can't
+ * reach other files on the disk.
  */
 export async function serveModelFile(
   { method }: IncomingMessage,

@@ -15,7 +15,7 @@ export interface PageStorage {
 
 export function openPageStorage(filePath: string): PageStorage {
   const items = new Map(Object.entries(readItems(filePath)))
-  /** The number of each item's last change. Removed items are included. */
+  /** For each item, the number of the change that last modified or removed it */
   const changes = new Map<string, number>()
   let change = 0
   let timer: NodeJS.Timeout | undefined

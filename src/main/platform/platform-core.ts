@@ -23,8 +23,8 @@ import { DesktopSystem } from './system.ts'
 import type { FramePage, Notice, WindowOptions } from './types.ts'
 
 /**
- * How long to wait for the first message of a browser that was started. Without one, the browser can't be controlled
- * and the application ends.
+ * How long to wait for the first message from a newly started browser. If there is none, the browser can't be
+ * controlled and the application ends.
  */
 const RESPONSE_TIMEOUT_MS = 30_000
 
@@ -102,8 +102,8 @@ export class PlatformCore {
   }
 
   /**
-   * Returns a host name for a new view, with the lowest free number. Names are reused because the browser caches
-   * compiled scripts separately for each.
+   * Returns the host name with the lowest free number for a new view. Names are reused, because the browser caches
+   * compiled scripts separately for each host name.
    */
   findFreeHostName(prefix: string) {
     let number = 1
@@ -112,8 +112,8 @@ export class PlatformCore {
   }
 
   /**
-   * Reloads all windows after the first view has found that the browser can't isolate views separately. Each window is
-   * then isolated as a whole.
+   * Isolates each window as a whole, for older browsers that can't isolate single views. Called when the first view has
+   * detected this. Reloads all windows.
    */
   switchToWindowIsolation() {
     console.warn('[browser] an older browser: its views are isolated together with their windows')
@@ -224,7 +224,8 @@ export class PlatformCore {
       )
     }
     const last = [...this.windows.values()]
-    // The browser also ends with the last window that the application closes. Otherwise it has crashed.
+    // The browser also exits when the application closes the last window. If any window wasn't being closed, the
+    // browser has crashed.
     if (!this.ending && last.some((window) => !window.closing)) this.onBrowserGone()
     for (const window of last) window.handleClosed()
   }
@@ -241,8 +242,8 @@ export class PlatformCore {
   }
 
   /**
-   * Opens another window through the page of an existing one. Windows that the browser opens itself have tabs and an
-   * address bar.
+   * Opens another window through a script in an existing one. If the browser opened the window directly, it would have
+   * tabs and an address bar.
    */
   async #openAnother(window: BrowserWindow, { bounds }: WindowOptions) {
     await this.#starting

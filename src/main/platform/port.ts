@@ -16,12 +16,12 @@ export interface LoopbackPort {
   serve(answer: http.RequestListener): void
 }
 
-/** Returns the URL of the page with a host name such as "app" or "e1". */
+/** Returns the URL for a page's host name, such as "app" or "e1". */
 export const urlOfHost = (name: string, port: number) => `http://${name}.${DOMAIN}:${port}/`
 
 /**
- * Opens the port of the last run if it is free, because the browser's cache of compiled scripts depends on the URL.
- * Otherwise opens another one.
+ * Opens the same port as in the last run if it is free, and another one otherwise. The browser's cache of compiled
+ * scripts depends on the URL, which includes the port.
  */
 export async function openPort(userDataFolder: string): Promise<LoopbackPort> {
   const waiting: Parameters<http.RequestListener>[] = []
@@ -57,8 +57,8 @@ function readLastPort(file: string): number {
 }
 
 /**
- * Listens on both loopback addresses, 127.0.0.1 and ::1. The browser tries ::1 first, so another program that listens
- * there would receive the requests.
+ * Listens on both loopback addresses, 127.0.0.1 and ::1. The browser tries ::1 first. If another program were listening
+ * there, it would receive the requests.
  */
 async function listenOnLoopback(handler: http.RequestListener, preferredPort: number) {
   for (let port = preferredPort; ; port = 0) {

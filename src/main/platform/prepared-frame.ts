@@ -7,7 +7,8 @@ import type { BrowserWindow } from './browser-window.ts'
 import type { PlatformCore } from './platform-core.ts'
 
 /**
- * How long after a page has loaded the empty frame is created, so that this doesn't slow down pages that the user sees.
+ * How long to wait after a page has loaded before creating the empty frame. Creating it earlier would slow down the
+ * pages that the user sees.
  */
 const PREPARE_DELAY_MS = 1000
 

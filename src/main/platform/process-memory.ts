@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 
 /**
- * Returns how much memory a process uses, and the most that it has used. Returns null if the process has ended, and on
- * systems other than Linux.
+ * Returns a process's current and peak memory use. Returns null if the process has ended, and on systems other than
+ * Linux.
  */
 export function memoryOfProcess(pid: number): { workingSetKB: number; peakWorkingSetKB: number } | null {
   if (process.platform !== 'linux') return null

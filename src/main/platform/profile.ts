@@ -35,9 +35,9 @@ export function prepareBrowserProfile(profileFolder: string, settings: object) {
 const MIN_FREE_BYTES = 16 * 1024 * 1024
 
 /**
- * Deletes the browser's caches if the disk is full, because the browser can't start then. Returns false if there is
- * enough space. `dataFolder` is the folder in which applications store their data: if the profile is inside, the
- * browser keeps its caches in the system's cache folder.
+ * Deletes the browser's caches if the disk is full, because the browser couldn't start otherwise. Returns false if
+ * there is enough space. If the profile is inside `dataFolder`, where applications store their data, the browser has
+ * more caches in the system's cache folder.
  */
 export function clearCachesIfDiskFull(profileFolder: string, dataFolder: string): boolean {
   try {
@@ -60,9 +60,9 @@ export function clearCachesIfDiskFull(profileFolder: string, dataFolder: string)
 }
 
 /**
- * Removes the lock that a crash has left in the profile, if the device was renamed since. The lock contains the
- * device's name, so the browser would believe that another device is using the profile, and never start.
- * `becomeOnlyInstance` has already ensured that no other instance uses the folder.
+ * Removes the profile's lock if it was left by a crash and the device has been renamed since. The lock contains the
+ * device's name. The browser would think that another device is using the profile, and never start. No other instance
+ * is using the folder: `becomeOnlyInstance` has already ensured that.
  */
 function removeStaleLock(profileFolder: string) {
   const lock = join(profileFolder, 'SingletonLock')

@@ -35,7 +35,7 @@ export interface ServerSources {
   workspace: string
   /** Returns the HTML document of the page with a host name such as "app" or "e1", or null if there is none */
   document(name: string, query: URLSearchParams, nonce: string): string | null
-  /** Returns the empty page whose process the next editor page will use */
+  /** Returns the HTML of the empty page that prepares a browser process for the next editor page */
   blank(): string
   /**
    * Returns the document of an editor's preview window, for browsers in which the editor can't open that window itself
@@ -55,7 +55,7 @@ export interface ServerSources {
 export interface Server {
   readonly port: number
   readonly cookie: string
-  /** Lets the first request continue, which waits until the browser has received the cookie */
+  /** Lets the first request continue. Call this once the browser has received the cookie that all requests need. */
   open(): void
   /** Reads large page files into memory once. All pages wait for these files when they load. */
   preloadFiles(files: string[]): void
@@ -70,9 +70,7 @@ export function openServer(sources: ServerSources, loopback: LoopbackPort): Serv
     unlock = done
   })
 
-  /**
-   * Returns the part of the request's host name before our domain, or null if the request was meant for another host.
-   */
+  /** Returns the subdomain that the request was sent to, such as "app" or "e1". Returns null if the host isn't ours. */
   function nameOf(request: IncomingMessage): string | null {
     const host = request.headers.host ?? ''
     const end = `.${DOMAIN}:${port}`
@@ -86,8 +84,8 @@ export function openServer(sources: ServerSources, loopback: LoopbackPort): Serv
     const url = parseRequestUrl(request)
     if (name === null || !url) return sendForbidden(request, response, 'a foreign host name')
     if (!hasCookie(request)) {
-      // The browser requests its first page before the main process can set the cookie. This request waits for that,
-      // and is then redirected so that it is sent again.
+      // The browser requests its first page before the main process can set the cookie. Wait until the cookie is set,
+      // then redirect the request so that the browser sends it again with the cookie.
       if (name !== 'app' || url.pathname !== '/' || url.searchParams.has('again')) {
         return sendForbidden(request, response, 'no cookie')
       }
@@ -329,7 +327,8 @@ function sendForbidden(request: IncomingMessage, response: ServerResponse, reaso
 async function serveDownload(response: ServerResponse, download: ReturnType<ServerSources['download']>) {
   if (!download) return refuse(response, 404, 'Not found')
   response.writeHead(200, {
-    // These headers include "nosniff". Otherwise the browser would wait for the first bytes to guess the file's type.
+    // These headers include "nosniff". Without it, the browser would wait for the first bytes to guess the file's type
+    // before it shows the save dialog.
     ...SAFE_HEADERS,
     'Content-Type': 'application/octet-stream',
     'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(download.name)}`,
@@ -356,7 +355,10 @@ export function resolveInside(folder: string, encodedPath: string): string | nul
   return path.startsWith(folder + sep) && path !== folder + sep ? path : null
 }
 
-/** Returns a file's path inside the workspace folder for the path of its URL. Files of the type "blob" never change. */
+/**
+ * Returns where an image is stored in the workspace folder, for the path in its URL. A "blob" never changes, so it can
+ * be cached forever.
+ */
 export function resolveWorkspaceFile(pathname: string): { path: string; immutable: boolean } | null {
   const blob = /^\/_blob\/(([0-9a-f]{2})[0-9a-f]{38})$/.exec(pathname)
   if (blob) return { path: `blobs/${blob[2]}/${blob[1]}`, immutable: true }

@@ -25,14 +25,15 @@ const TAKEN = 'ok'
 /** Age from which a lock is considered to be left over from a crash, in ms. */
 const STALE_LOCK_MS = 5000
 /**
- * How often a start tries to get the folder. There are pauses of 50 ms, so that all attempts together take longer than
+ * How often a start tries to claim the data folder. The attempts are 50 ms apart, so together they take longer than
  * `STALE_LOCK_MS`.
  */
 const MAX_ATTEMPTS = 150
 
 /** Returns the path of the socket on which the running instance listens. */
 async function socketPathOf(userDataFolder: string): Promise<string> {
-  // Load `node:crypto` only when it is needed, because the browser isn't started before this module has loaded.
+  // Load `node:crypto` only when it is needed. The browser starts only after this module has loaded, so loading it here
+  // would delay the first window.
   const digest = () =>
     process
       .getBuiltinModule('node:crypto')
@@ -65,8 +66,8 @@ function ensurePrivateFolder(folder: string): boolean {
 }
 
 /**
- * Returns another folder for the socket if a different user has already created the usual one. Its name is random, so
- * the file `door` in the data folder stores it.
+ * Returns another folder for the socket if a different user has already created the usual one. The folder's name is
+ * random, so it is stored in the file `door` in the data folder for later starts.
  */
 async function findOrCreateRandomFolder(userDataFolder: string): Promise<string> {
   const name = join(userDataFolder, 'door')
@@ -88,8 +89,8 @@ async function findOrCreateRandomFolder(userDataFolder: string): Promise<string>
 }
 
 /**
- * Runs a function under a lock, so that only one of several simultaneous starts does it. Returns null after a short
- * pause if another start has the lock.
+ * Runs a function under a lock, so that only one of several simultaneous starts runs it. If another start has the lock,
+ * waits briefly and returns null.
  */
 async function tryRunLocked<Result>(
   lockedPath: string,
@@ -104,7 +105,8 @@ async function tryRunLocked<Result>(
     // nevertheless.
     if (code === 'ENOSPC' || code === 'EDQUOT') return run()
     if (code === 'EROFS') throw error
-    // After a power failure the clock may be wrong, and the lock's time in the future.
+    // Use the absolute difference. After a power failure the clock may be wrong, so that the lock seems to be from the
+    // future.
     const age = Math.abs(Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0))
     if (age > STALE_LOCK_MS) rmSync(lock, { recursive: true, force: true })
     await sleep(50)
@@ -118,23 +120,23 @@ async function tryRunLocked<Result>(
 }
 
 /**
- * Handles the arguments of a later start. That start ends when the promise resolves. If this instance ends before, the
- * later start becomes the running instance.
+ * Handles the arguments of a later start of the application. The later process ends when the promise resolves. If this
+ * instance ends first, the later process takes its place.
  */
 type HandleArguments = (args: string[]) => Promise<void> | void
 
 export interface Instance {
   /**
-   * Sets the function that handles the arguments of later starts. It also receives the arguments of starts that have
-   * already happened.
+   * Sets the function that handles the arguments of later starts. It is also called for later starts that have already
+   * happened.
    */
   listen(run: HandleArguments): void
   end(): void
 }
 
 /**
- * Makes this process the only instance for a data folder. Returns null if another instance is running, which has then
- * received the arguments.
+ * Makes this process the only instance for a data folder. If another instance is already running, sends it the
+ * arguments and returns null.
  */
 export async function becomeOnlyInstance(userDataFolder: string, args: string[]): Promise<Instance | null> {
   try {
@@ -188,8 +190,8 @@ function ensureOwnerOnlyFolder(folder: string) {
 }
 
 /**
- * Removes the socket that a crash has left. The lock prevents simultaneous starts from removing each other's socket.
- * Returns true if another instance is running and has received the arguments.
+ * Removes the socket if it was left by a crash. The lock prevents simultaneous starts from removing each other's
+ * socket. Returns true if another instance is running after all and has received the arguments.
  */
 async function sendArgumentsOrRemoveSocket(socketPath: string, args: string[]): Promise<boolean> {
   const taken = await tryRunLocked(socketPath, async () => {

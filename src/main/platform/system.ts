@@ -40,7 +40,7 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
       mkdirSync(dirname(this.#file), { recursive: true })
       writeFileSync(this.#file, JSON.stringify(this.#theme))
     } catch {
-      // Without the file, the next start first shows the previous theme.
+      // Ignore the error. The next start then only shows the previous theme for a moment.
     }
     this.emit('theme', this.#theme)
   }

@@ -41,8 +41,8 @@ export interface Platform {
   readonly frames: Frames
   readonly models: Models
   /**
-   * Returns the path of a file that the user has given to a page, or "" if the file isn't on disk. The page's bridge
-   * script assigns the number.
+   * Returns the path of a file that the user has dropped or chosen in a page, or "" if the file isn't on disk. `number`
+   * identifies the file; the page's bridge script assigns it.
    */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
@@ -74,8 +74,8 @@ export interface App extends EventSubscriptions<AppEvents> {
   readonly language: string
   toFront(): void
   /**
-   * Lets later starts of the application wait until it is known whether this instance ends. If it does, they continue
-   * as the new instance.
+   * Announces that this instance may end. Later starts of the application wait for the promise: if it resolves to true,
+   * they continue as the new instance.
    */
   leaving(ends: Promise<boolean>): void
   relaunchOnExit(on: boolean): void
@@ -112,9 +112,7 @@ export interface AppWindow extends EventSubscriptions<WindowEvents> {
   setBounds(to: Rect): Promise<void>
   setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen'): Promise<void>
   focus(): void
-  /**
-   * Holds back the user's further input until the promise resolves, because it is meant for the page that is opening
-   */
+  /** Delays the user's further input until the promise resolves. The input is meant for the page that is opening. */
   holdInputUntil(coming: Promise<unknown>): void
   setTheme(dark: boolean, background: string): void
   /** Closes the window and its views without asking the user */
@@ -125,8 +123,8 @@ export interface AppWindow extends EventSubscriptions<WindowEvents> {
 export interface StartFacts {
   version: string
   /**
-   * The user's choice, the resulting theme, "contrast" and "underline", separated by colons. The last two are empty if
-   * they are off.
+   * Four values, separated by colons: the user's choice, the resulting theme, "contrast" and "underline". The last two
+   * are empty if they are off.
    */
   theme: string
   locale: 'en' | 'tr'
@@ -195,7 +193,9 @@ export interface FramePage {
   policy: string
 }
 export interface Frames {
-  /** Sets the function that returns a page by its ID, for as long as the page may be shown */
+  /**
+   * Sets the function that finds a third-party page by its ID. It returns null once the page may no longer be shown.
+   */
   serve(find: (id: string) => FramePage | null): void
   address(id: string): string
 }
@@ -219,9 +219,9 @@ export interface StoreProcess extends EventSubscriptions<StoreEvents> {
   readonly pid: number
   /** The main process's connection to the store */
   readonly port: Port
-  /** Sends a message about the start or the language to the process */
+  /** Sends a message about the process's start or its language */
   post(message: unknown): void
-  /** Lets a view open a WebSocket, which is then passed on to the store process */
+  /** Lets a view open a WebSocket to the store process. `generation` is the number of the store process's start. */
   connect(view: View, generation: number): void
   kill(): void
 }
@@ -234,7 +234,7 @@ export interface MenuItem {
   enabled?: boolean
   visible?: boolean
   accelerator?: string
-  /** Text of the accelerator with the characters on the user's keyboard, if it differs */
+  /** The accelerator as text, with the characters on the user's keyboard. Missing if it is the same. */
   keys?: string
   /** False if the accelerator is only shown and doesn't run the command */
   registered?: boolean
@@ -370,7 +370,10 @@ export interface InvisiblePageOptions {
   onBytesReceived(bytes: number): void
 }
 export interface InvisiblePage {
-  /** Loads a URL. Resolves when the page has loaded or after `mostMs`, with the URL after all redirects */
+  /**
+   * Loads a URL. Resolves when the page has loaded, but after `mostMs` at the latest. Returns the URL after all
+   * redirects.
+   */
   load(url: string, mostMs: number): Promise<{ url: string; error?: string }>
   stopLoading(): void
   /**
@@ -398,11 +401,11 @@ export interface InvisibleBrowser {
 export interface OtherWindows {
   /** Returns whether the system allows the application to see other windows */
   permission(): Promise<'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'>
-  /** Rejects if the system doesn't allow it */
+  /** Lists the windows. Rejects if the system doesn't allow it. */
   list(): Promise<{ id: string; name: string }[]>
   /**
-   * Captures a window as a PNG image. Returns null if it was closed, and 'covered' if it is behind other windows on a
-   * system that can't capture it then.
+   * Captures a window as a PNG image. Returns null if the window has been closed. Returns 'covered' if it is behind
+   * other windows and the system can't capture it there.
    */
   picture(id: string): Promise<Uint8Array | 'covered' | null>
 }

@@ -1,6 +1,6 @@
 import type { Rect } from './types.ts'
 
-/** Width and height of the part of a window that must be on the screen, in px */
+/** At least this much of a window must be on the screen, in px, horizontally and vertically */
 const MIN_VISIBLE_PX = 200
 
 /** Space reserved for the system's title bar and window borders, in px */
@@ -10,10 +10,7 @@ const FRAME_PX = 40
 export const fitsWithFrame = (window: Rect, screen: Rect) =>
   window.width + FRAME_PX <= screen.width && window.height + FRAME_PX <= screen.height
 
-/**
- * Returns the position and size for a window that starts maximised on a small screen. The window gets them when it is
- * restored.
- */
+/** Returns the position and size that a window gets when it is restored after starting maximised on a small screen. */
 export const insetByWindowFrame = ({ x, y, width, height }: Rect): Rect => ({
   x: x + FRAME_PX,
   y: y + FRAME_PX,
@@ -22,9 +19,11 @@ export const insetByWindowFrame = ({ x, y, width, height }: Rect): Rect => ({
 })
 
 /**
- * Returns a position and size at which a window can be used. The screen on which the user placed it may be
- * disconnected, or smaller than a window's default size. `screenBounds` is the area without the task bar. `placed` says
- * whether the user has placed the window, `others` whether there are more screens.
+ * Returns a position and size at which a window can be used. The screen on which the user placed the window may have
+ * been disconnected, or may be smaller than a window's default size.
+ * - `screenBounds` is the area without the task bar.
+ * - `placed` is true if the user has placed the window.
+ * - `others` is true if there are more screens.
  */
 export function fitToScreen(
   windowBounds: Rect,

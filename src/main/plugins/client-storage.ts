@@ -17,8 +17,8 @@ interface Stored {
 type Data = ReadonlyMap<string, Stored>
 
 /**
- * Matches keys that mark binary data in the file ("$bytes"). If a plugin's own object has such a key, it is stored with
- * an additional "$".
+ * Matches "$bytes", the key that marks binary data in the JSON file. If a plugin's own object has such a key, one more
+ * "$" is added to tell them apart.
  */
 const BYTES_KEY = /^\$+bytes$/
 

@@ -28,7 +28,7 @@ export class DevelopmentPlugins {
   list(): Promise<DevelopmentPlugin[]> {
     if (!this.#list) {
       this.#list = this.#read()
-      // Forget a failed attempt, because the disk may be available again later.
+      // If reading fails, try again next time, because the disk may be available then.
       this.#list.catch(() => {
         this.#list = null
       })

@@ -70,8 +70,8 @@ export interface FetchOptions {
 }
 
 /**
- * Sends a plugin's request from the main process. The plugin's allowed domains must include the URL, and also that of
- * each redirect.
+ * Sends a network request for a plugin. The plugin's allowed domains must include the requested URL and every URL that
+ * it redirects to.
  */
 export async function fetchForPlugin(
   allowedDomains: readonly string[],
@@ -129,9 +129,9 @@ export async function fetchForPlugin(
 }
 
 /**
- * Returns the IP address to connect to, or whether to use a proxy or refuse the request. Hosts in the user's local
- * network must be listed in the manifest by their local name or IP address. Neither "*" nor a public host name that
- * resolves to a local address is enough.
+ * Decides how to connect to a host: returns its IP address, 'proxy', or 'refused'. A host in the user's local network
+ * is allowed only if the manifest lists its local name or IP address. Neither "*" nor a public host name that resolves
+ * to a local address is enough.
  */
 async function chooseConnection(
   url: URL,

@@ -92,8 +92,10 @@ export async function readBundle(manifestPath: string): Promise<PluginBundle> {
 }
 
 /**
- * Reads one of the application's own JSON files. Returns undefined if the file doesn't exist, and `broken` if it
- * contains invalid JSON. Throws if the file can't be read at the moment, so that the caller doesn't replace it.
+ * Reads one of the application's own JSON files.
+ * - Returns undefined if the file doesn't exist.
+ * - Returns `broken` if it contains invalid JSON.
+ * - Throws if it can't be read at the moment. The caller must not replace the file then.
  */
 export async function readJsonFile(path: string): Promise<{ value: unknown } | { broken: true } | undefined> {
   const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {

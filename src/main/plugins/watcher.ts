@@ -2,8 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 /**
- * How long to wait after the last change of a file before it is reported, in ms. Text editors write a file in several
- * steps.
+ * How long a file must stay unchanged before its change is reported, in ms. Text editors write a file in several steps.
  */
 const QUIET_MS = 200
 

@@ -123,7 +123,7 @@ export class Appearance {
 
   resolveGraphicsBackend(): GraphicsBackend {
     const { graphicsBackend = 'default' } = this.#settings.read()
-    // Nothing is drawn with WebGPU yet. The setting is kept for when that is possible.
+    // Nothing is drawn with WebGPU yet. The user's setting is kept, but has no effect until then.
     return graphicsBackend === 'webgpu' ? 'default' : graphicsBackend
   }
 

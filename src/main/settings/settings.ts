@@ -12,7 +12,7 @@ export type GraphicsBackend = 'default' | 'webgl2' | 'webgpu'
 
 /** The stored settings. A missing one has its default value. */
 export interface ShellSettings {
-  /** The user's choice as it is in the file; values other than "light" and "dark" mean "system" */
+  /** The stored theme: "light" or "dark". Any other value means that the system's theme is used. */
   theme?: unknown
   shortcuts?: ShortcutSettings
   contrast?: boolean
@@ -26,17 +26,16 @@ export interface ShellSettings {
   /** URL of the previous cloud service, for users who return to it */
   lastServer?: string
   /**
-   * ID of the user whose files can be opened while nobody is signed in: the last one, unless that user has logged out.
-   * Empty after logging out.
+   * ID of the last signed-in user, whose files can be opened even while nobody is signed in. Empty after logging out.
    */
   person?: string
   /**
-   * IDs of deleted accounts whose files the store still has to release, so that they can be opened without an account
+   * IDs of deleted accounts whose files still belong to them. The store has to release these files, so that they can be
+   * opened without an account.
    */
   deleted?: string[]
   /**
-   * URL of each account's cloud service, by the ID of the account. Only that service knows whether the account was
-   * deleted.
+   * URL of each account's cloud service, by account ID. Used to ask the service whether the account has been deleted.
    */
   homes?: Record<string, string>
   /** The folder to which files were last exported */
@@ -49,7 +48,7 @@ export interface ShellSettings {
   googleFontsServer?: string
   /** URL of a server to use instead of GitHub */
   githubServer?: string
-  /** The ID with which this build is registered at GitHub */
+  /** Client ID under which this build is registered at GitHub */
   githubApp?: string
 }
 

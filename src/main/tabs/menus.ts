@@ -102,7 +102,7 @@ function createTabMenuItems(tabs: TabManager, actions: MenuActions, tabId: strin
   ]
 }
 
-/** Brings a tab to the front, and lets the user rename its file in the editor's title. */
+/** Brings a tab to the front, and puts the cursor into the file's name so that the user can change it. */
 function startRenamingFile(tabs: TabManager, tabId: string) {
   const shown = tabs.shownTabId === tabId
   tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })

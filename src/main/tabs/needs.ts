@@ -15,22 +15,22 @@ export interface TabWindow {
   /** The preview card that is shown below the tab strip. */
   readonly preview: { hide(): void }
   readonly closed: boolean
-  /** Position and size of the window when it was last neither maximised, minimised nor in full screen. */
+  /** The window's position and size before it was maximised, minimised or shown in full screen. */
   readonly bounds: { x?: number; y?: number; width: number; height: number }
   contentBounds(): Rect
   reloadOnCrash(view: View, title: () => string): void
-  /** Saves the changed session of the window, from which the next launch restores it. */
+  /** Saves the window's tabs and position, so that the next launch can restore them. */
   persist(): void
   requestClose(): Promise<void>
 }
 
-/** All windows that are open. */
+/** Gives a window's tabs access to all open windows. */
 export interface TabWindows {
   readonly controllers: ReadonlyMap<string, TabWindow>
   openNewWindow(from?: TabWindow): TabWindow
   /**
-   * Updates menus after a change: the list of recently closed tabs ("history"), or the commands that the front page
-   * offers.
+   * Updates menus after a change. 'history' means the list of recently closed tabs, 'commands' the commands that the
+   * front page offers.
    */
   tabsChanged(tabs: TabManager, what: 'history' | 'commands'): void
 }

@@ -45,7 +45,10 @@ export class TabPreviewView {
   #needs: Pick<TabNeeds, 'look' | 'views'>
   #ctl: TabWindow
   #shownTabId: string | null = null
-  /** Increased by every hover and hide. A card that was requested before the latest one is ignored. */
+  /**
+   * Increased whenever the pointer enters a tab or the card is hidden. If it has changed while a card was being built,
+   * that card is outdated and isn't shown.
+   */
   #hoverCount = 0
   #listening = false
   #pendingCard: TabPreviewCard | null | undefined
@@ -76,7 +79,7 @@ export class TabPreviewView {
     view.on('navigated', () => {
       this.#listening = false
     })
-    // the next card creates a new view
+    // destroy the crashed view; the next card creates a new one
     view.on('gone', () => view.destroy())
     view.on('ready', () => {
       this.#listening = true

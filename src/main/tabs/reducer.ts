@@ -53,8 +53,8 @@ export type TabAction =
   | { type: 'unsplit'; id: string }
 
 /**
- * Applies an action and returns the next state, in the order that `normalizeTabs` defines. Returns the same object if
- * nothing changes.
+ * Applies an action and returns the next state. `normalizeTabs` then puts its tabs in a valid order. Returns the same
+ * object if nothing changes.
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
@@ -91,7 +91,7 @@ function reduce(state: TabsState, action: TabAction): TabsState {
       return removeTabs(state, action.ids, false)
     case 'adopt': {
       const own = new Set(state.tabs.map((tab) => tab.id))
-      // groups and split views of the other window don't move along
+      // groups and split views stay behind in the other window
       const tabs = action.tabs.map(({ groupId, splitWith, ...tab }) =>
         own.has(tab.id) ? { ...tab, id: newTabId() } : tab,
       )
@@ -218,8 +218,12 @@ function removeTabs(state: TabsState, ids: string[], addToHistory: boolean): Tab
 }
 
 /**
- * Returns the id of the tab to show after the front tab was closed: its split partner, else the file that a prototype
- * belongs to, else the next tab to the right, else the nearest one to the left, else Home.
+ * Returns the id of the tab to show after the front tab was closed. The first of these that exists:
+ * - the other half of its split view
+ * - the file that a closed prototype belongs to
+ * - the next tab to the right
+ * - the nearest tab to the left
+ * - Home
  */
 function findNextActiveTabId(state: TabsState, closingTabs: TabRecord[]): string {
   const index = state.tabs.findIndex((tab) => tab.id === state.active)
@@ -258,7 +262,7 @@ function moveTab(state: TabsState, id: string, index: number): TabsState {
   const group = stays ? tab.groupId : joined
   const moved = group === undefined || tab.pinned ? plain : { ...plain, groupId: group }
   const tabs = rest.toSpliced(to, 0, moved)
-  // the other half of a split view moves along
+  // if the tab is in a split view, move the other half with it
   const partner = tabs.find((one) => one.id === tab.splitWith)
   if (!partner) return { ...state, tabs }
   const others = tabs.filter((one) => one !== partner)

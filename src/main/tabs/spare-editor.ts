@@ -3,8 +3,8 @@ import type { TabAttach } from '../../shared/bridge.ts'
 import type { View } from '../platform/types.ts'
 
 /**
- * Delay before a spare editor is loaded. It starts when Home has been painted, or when the previous spare was used or
- * has crashed.
+ * Delay before a spare editor is loaded. It begins once Home has been painted, and again each time a spare editor has
+ * been used or has crashed.
  */
 export const SPARE_DELAY_MS = 3000
 export const MAX_SPARE_CRASHES = 3

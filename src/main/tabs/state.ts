@@ -14,7 +14,7 @@ export interface TabRecord {
   fileKey: string
   title: string
   status: TabStatus
-  /** The page of the file that a prototype shows. */
+  /** Id of the page that a prototype shows. */
   pageId?: string
   /** The frame that a prototype starts with. */
   startNodeId?: string
@@ -85,8 +85,10 @@ const withoutField = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRec
 }
 
 /**
- * Returns the state in a valid order: pinned tabs come first and are in no group, the tabs of a group or a split view
- * are next to each other, and empty groups are removed. Returns the same object if nothing changes.
+ * Puts the tabs in a valid order and returns the new state. Returns the same object if nothing changes.
+ * - Pinned tabs come first and are in no group.
+ * - The tabs of a group or a split view are next to each other.
+ * - Empty groups are removed.
  */
 export function normalizeTabs(state: TabsState): TabsState {
   const groupIds = new Set(groupsOf(state).map((group) => group.id))
@@ -99,7 +101,7 @@ export function normalizeTabs(state: TabsState): TabsState {
     return next
   })
 
-  // a split view's second half moves to the group of its first half
+  // if the two halves of a split view are in different groups, move the second half to the group of the first
   const seen = new Map<string, TabRecord>()
   tabs = tabs.map((tab) => {
     const first = tab.splitWith === undefined ? undefined : seen.get(tab.splitWith)

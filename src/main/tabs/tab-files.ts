@@ -19,7 +19,7 @@ export class TabFiles {
     }
   }
 
-  /** Gives the tabs of a file the file's name, in case they were opened without a title. */
+  /** Updates the titles of a file's tabs to the file's current name. Tabs can be opened without a title. */
   async refreshTabTitles(fileKey: string) {
     const state = await this.state(fileKey)
     if (state === 'gone') this.#tabs.dispatch({ type: 'drop-file', fileKey })

@@ -38,7 +38,7 @@ export interface LoadedTab {
   crashed: boolean
   /** Whether the page shows an error because its file can't be opened. */
   failed?: boolean
-  /** Whether the page was loaded because the user returned to an unloaded tab. */
+  /** Whether the page was loaded because the user returned to a tab that had been unloaded to free memory. */
   woken: boolean
   /** Set while the user is being asked about a page that doesn't respond. Aborting it withdraws the question. */
   hung: AbortController | null
@@ -56,7 +56,7 @@ interface OpenRecord {
   view: string
 }
 
-/** Returns the title that the user reads on a tab. */
+/** Returns the title that is shown on a tab. Fixed titles are translated. */
 export const getDisplayTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
   tab.kind === 'new-tab'
     ? t('New tab')
@@ -85,17 +85,14 @@ export class TabManager {
   readonly needs: TabNeeds
   #openRecords: OpenRecord[] = []
   /**
-   * The file that is being opened, and when the user requested it. The tab created next takes over the time, which
-   * `getDebugState` reports.
+   * The file that is being opened, and when the user requested it. The tab created for the file records this time for
+   * `getDebugState`.
    */
   openRequest: { at: number; fileKey: string } | null = null
-  /** Layers, comments or versions to show once a tab's page is ready, by tab id. */
+  /** Where to go in a tab's file once its page is ready: to a layer, a comment or a version. By tab id. */
   #pendingPlaces = new Map<string, LinkedPosition>()
   #home: HomePage
-  /**
-   * The half of a split view that has just received the focus by itself, so that `showActiveTab` doesn't focus it
-   * again.
-   */
+  /** The half of a split view that the user has just focused. `showActiveTab` must not focus it again. */
   #justFocused: View | null = null
   #off: Off[] = []
 
@@ -154,7 +151,8 @@ export class TabManager {
   }
 
   dispatch(action: TabAction) {
-    // a file may finish opening after its window has closed: its page would stay loaded without ever being shown
+    // ignore actions after the window has closed: a file that only now finishes opening would load a page that is never
+    // shown
     if (this.ctl.closed) return
     const before = this.state
     const next = tabsReducer(before, action)
@@ -221,7 +219,7 @@ export class TabManager {
       const runtime = this.loadedTabs.get(id)
       const tab = this.tab(id)
       if (this.visibleTabIds.includes(id) || !runtime || !tab || isPageTab(tab)) continue
-      // when the user switches quickly through unloaded tabs, the pages they leave behind stop loading
+      // the user is switching quickly through unloaded tabs, so stop loading the pages that are no longer visible
       if (runtime.woken && runtime.view.state === 'loading') {
         this.unload(id)
         this.state = tabsReducer(this.state, { type: 'status', id, status: 'discarded' })
@@ -246,8 +244,8 @@ export class TabManager {
   }
 
   /**
-   * Records that files were viewed: the one that leaves the front, and the one that comes to the front. Home shows when
-   * a file was last viewed.
+   * Records that two files have just been viewed: the file that was in front until now, and the one that comes to the
+   * front. Home shows when a file was last viewed.
    */
   #recordViews(fileKey: string | null) {
     const { store } = this.needs
@@ -331,7 +329,7 @@ export class TabManager {
   }
 
   #attach(view: View, attach: TabAttach) {
-    // set first, because the page may be requesting its tab and file right now
+    // update this before notifying the page, which may be requesting its tab and file right now
     Object.assign(this.needs.views.infoOf(view)!, { tabId: attach.tabId, fileKey: attach.fileKey })
     view.push('tab:attach', attach)
   }
@@ -364,7 +362,8 @@ export class TabManager {
     })
     view.on('focus', () => {
       if (own() && findSplitPartner(this.state, this.state.active)?.id === id) {
-        // focusing the page again would take the focus away for a moment, which cancels a drag that has just begun
+        // `#justFocused` prevents focusing the page again. That would take the focus away for a moment, and cancel a
+        // drag that has just begun.
         this.#justFocused = view
         this.dispatch({ type: 'activate', id, at: Date.now() })
         this.#justFocused = null
@@ -453,8 +452,8 @@ export class TabManager {
   }
 
   /**
-   * Moves a tab to another window, or to a new one. A loaded page can't change its window, so it saves and is loaded
-   * again there.
+   * Moves a tab to another window, or to a new one. A loaded page can't move to another window, so the page saves its
+   * changes and is loaded again there.
    */
   async moveToWindow(tabId: string, targetWindow?: TabWindow) {
     const tab = this.tab(tabId)

@@ -9,8 +9,8 @@ import { getDisplayTitle } from './tab-manager.ts'
 import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, findTabsToUnload, maxLoadedEditors } from './unload-rules.ts'
 
 /**
- * Time limit for Home and the tab strip to save before their window closes. They contain no more than a name that is
- * being typed, so the user isn't asked if it can't be saved.
+ * Time limit for Home and the tab strip to save before their window closes. At most a half-typed name could be lost, so
+ * the user isn't asked if saving fails.
  */
 const HOME_FLUSH_TIMEOUT_MS = 2000
 /** The longest delay that `setTimeout` supports. Used to wait without a time limit. */
@@ -122,7 +122,8 @@ export class TabSaver {
     if (outcome.ok || !tab) return 'go'
     const { questions } = this.#tabs.needs
     const { win } = this.#tabs.ctl
-    // quitting asks about tabs in all windows, and this window may be behind others
+    // bring the window to the front: when the application quits, the question may be about a tab in a window behind
+    // others
     win.focus()
     if (outcome.timeout) {
       const question = new AbortController()
@@ -145,8 +146,8 @@ export class TabSaver {
   }
 
   /**
-   * Saves all tabs before the window closes. The pages save at the same time; then the user is asked about failures,
-   * one question at a time. Returns false if the user cancels.
+   * Saves all tabs before the window closes. All pages save at the same time. Then the user is asked about each page
+   * that couldn't save. Returns false if the user cancels.
    */
   saveAllBeforeClosing(action: 'close' | 'quit'): Promise<boolean> {
     return this.#runInTurn(async () => {
@@ -218,7 +219,8 @@ export class TabSaver {
     if (!runtime || !tab) return
     while (!runtime.crashed && !isPageTab(tab)) {
       let outcome = await requestFlush(runtime.view, 'reload')
-      // an export that takes too long is cancelled by the reload, but edits made during the export are still saved
+      // the page has saved, but an export is taking too long: the reload cancels it, so save edits that were made
+      // during the export
       if (!outcome.ok && outcome.timeout && outcome.works) outcome = await requestFlush(runtime.view, 'hide')
       if (outcome.ok) break
       if (outcome.timeout) return this.#restartProcess(id, runtime)
@@ -267,8 +269,8 @@ export class TabSaver {
   }
 
   /**
-   * Unloads file tabs in all windows, least recently viewed first, until the loaded editors fit into the device's
-   * memory.
+   * Unloads tabs in all windows until the remaining editors fit into the device's memory. The least recently viewed
+   * files are unloaded first.
    */
   async unloadExcessEditors() {
     const { windows, platform } = this.#tabs.needs

@@ -19,8 +19,8 @@ export const maxLoadedEditors = (memoryMb: number): number =>
   Math.max(DISCARD_KEEP_LOADED, Math.floor(memoryMb / MB_PER_EDITOR))
 
 /**
- * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs stay loaded, and at least
- * `DISCARD_KEEP_LOADED` tabs in total.
+ * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs are never unloaded. At
+ * least `DISCARD_KEEP_LOADED` tabs stay loaded.
  */
 export function findTabsToUnload(state: TabsState, loadedTabIds: string[], now: number): string[] {
   if (state.tabs.length < DISCARD_MIN_TABS) return []

@@ -3,8 +3,8 @@ import { link, mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
 /**
- * Writes a file under a temporary name and renames it when all of it is on disk, so that a crash never leaves an
- * incomplete file that looks complete. Fails if the file already exists, unless `replaces` is set.
+ * Writes a file under a temporary name, and renames it once it is completely on disk. A crash can therefore never leave
+ * an incomplete file under the final name. Fails if the file already exists, unless `replaces` is set.
  */
 export async function writeFileAtomically(
   path: string,

@@ -24,7 +24,7 @@ export interface FileCallServices extends TransferServices {
   windows: Windows
 }
 
-/** Serves the calls with which pages import files from disk and export files to it. */
+/** Handles the calls that pages make to import files from disk and to export files to it. */
 export function registerFileCalls(services: FileCallServices): void {
   const { platform, windows, store } = services
   const { channels } = platform
@@ -50,7 +50,7 @@ export function registerFileCalls(services: FileCallServices): void {
     revealDataFolder: () => platform.system.openPath(store.workspace),
   })
 
-  // the bridge script makes the next three calls for the page: it sends the files of an export one at a time
+  // the page's bridge script makes the next three calls, because it sends the files of an export one at a time
   channels.handle('files:exportAssets', PAGES, (view, given: { files?: unknown } | null) => {
     const name = 'files:exportAssets'
     const files = Array.isArray(given?.files) ? given.files : []

@@ -199,7 +199,9 @@ export async function exportSingleFile(
   return { paths: [saved.path] }
 }
 
-/** The files that each page may still write: their paths, with the sizes that the page announced. */
+/**
+ * For each page, the exported files that it may still send: their paths, with the sizes that the page has announced.
+ */
 const announcedFiles = new WeakMap<View, Map<string, number>>()
 
 /**
@@ -233,7 +235,7 @@ export async function writePlannedExport(view: View, path: string, bytes: Uint8A
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
   await createFolderWithParents(dirname(path))
-  // the path was unused when it was chosen; if a file has appeared there since, it isn't overwritten
+  // the path was unused when the user chose the folder; this fails if a file has been created there since
   await writeFileAtomically(path, bytes)
   return true
 }

@@ -18,7 +18,7 @@ interface TabCallServices {
   popupMenu(tabs: TabManager, x: number, y: number): Promise<void>
 }
 
-/** Serves the calls of the tab strip and of Home that control the tabs of their window. */
+/** Handles the calls with which the tab strip and Home control the tabs of their window. */
 export function registerTabCalls(channels: Channels, { windows, look, popupMenu }: TabCallServices): void {
   /**
    * Runs a handler with the window of the calling view. Calls from a view whose window has closed are
@@ -59,13 +59,13 @@ export function registerTabCalls(channels: Channels, { windows, look, popupMenu 
 
 const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
 
-/** Serves the calls by which pages open files, prototypes and Home in tabs of their window. */
+/** Handles the calls with which pages open files, prototypes and Home in tabs of their window. */
 export function registerNavigationCalls(
   channels: Channels,
   { windows, views }: { windows: Windows; views: Views },
 ): void {
   /**
-   * Returns the id of the tab to reuse: a new-tab page is replaced by what it opens. Other pages keep their
+   * If the view is a new-tab page, returns the id of its tab, which the opened file will reuse. Other pages keep their
    * tab.
    */
   const replaced = (view: View) =>

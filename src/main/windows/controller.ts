@@ -30,7 +30,8 @@ export class WindowController implements TabWindow {
   readonly tabs: TabManager
   readonly preview: TabPreviewView
   /**
-   * The bounds to restore: the last ones while the window was neither maximised, minimised nor full screen.
+   * The window's position and size before it was maximised, minimised or shown in full screen. The next launch restores
+   * them.
    */
   bounds: Bounds
   #needs: TabNeeds
@@ -124,8 +125,7 @@ export class WindowController implements TabWindow {
   }
 
   /**
-   * Reads the current bounds. The platform sends no event when a window is moved, so this runs before the
-   * session is saved.
+   * Updates `bounds`. Call this before saving the session, because the platform sends no event when a window is moved.
    */
   async refreshBounds() {
     await this.#updateBounds()

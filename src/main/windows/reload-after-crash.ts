@@ -1,7 +1,7 @@
 import type { View } from '../platform/types.ts'
 
 const MINUTE_MS = 60_000
-/** How many crashes per minute are handled by reloading without asking the user. */
+/** After this many crashes within a minute, the page is no longer reloaded without asking the user. */
 const MAX_SILENT_RELOADS = 3
 
 /**

@@ -1,4 +1,4 @@
-/** The session file: which windows were open, and with which tabs. */
+/** Reads the session file. It stores which windows and tabs were open, so that the next launch can restore them. */
 
 import { isObject } from '../../shared/json.ts'
 import { isFileKey } from '../../shared/store/index.ts'
@@ -31,9 +31,7 @@ export interface Bounds {
 export interface WindowSession {
   /** "main" for the first window; "w" and a random id for all others. */
   id: string
-  /**
-   * The bounds to restore: the last ones while the window was neither maximised, minimised nor full screen.
-   */
+  /** The window's position and size before it was maximised, minimised or shown in full screen. */
   bounds: Bounds
   maximized: boolean
   fullScreen: boolean

@@ -13,7 +13,7 @@ import { type Bounds, readSession, type WindowSession } from './session.ts'
 const NEW_WINDOW_OFFSET = 24
 /** Delay before the session file is written, so that several changes cause one write. */
 const SESSION_WRITE_DELAY_MS = 300
-/** Time limit in ms for saving the latest edits of each page before it is closed on log-out. */
+/** How long each page may take to save its latest edits before it is closed on log-out, in ms. */
 const LAST_SAVE_TIMEOUT_MS = 1000
 
 interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
@@ -23,23 +23,22 @@ interface WindowNeeds extends Omit<TabNeeds, 'windows'> {
 
 /** All open windows. Saves them in the session file, from which the next launch restores them. */
 export class Windows implements TabWindows, WindowHost, AccountWindows {
-  /** By window id, in the order in which the windows were opened. */
+  /** The open windows by id, in the order in which they were opened. */
   readonly controllers = new Map<string, WindowController>()
   #needs: WindowNeeds
   #focusOrder: string[] = []
   #timer: NodeJS.Timeout | undefined
-  /** Emitted when a window gets the focus. */
   readonly focusChanges = new Emitter<void>()
   /**
-   * Emitted when menus must be updated: for the closed tabs they list ("history"), or the commands of the
-   * front tab.
+   * Emitted when menus must be updated, because the list of recently closed tabs ("history") or the commands that the
+   * front tab offers ("commands") have changed.
    */
   readonly menuChanges = new Emitter<'history' | 'commands'>()
   /** Emitted when the user has closed the last window. Quitting the application doesn't emit it. */
   readonly lastClosed = new Emitter<void>()
   /**
-   * Whether closing windows leaves the session file unchanged: set when the application quits or the browser
-   * has crashed.
+   * Whether the session file stays unchanged when windows close. Set when the application quits or the browser has
+   * crashed, so that the next launch restores these windows.
    */
   keepSession = false
 
@@ -49,7 +48,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     needs.look.changes.on((what) => {
       for (const window of this.controllers.values()) {
         if (what === 'theme') window.applyTheme()
-        // a language change also translates the frame titles, which are sent with the layout
+        // also after a language change: the layout includes the translated titles of the frames
         else window.layout()
       }
     })
@@ -66,14 +65,13 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return window?.closed ? undefined : window
   }
 
-  /** Returns the window of a view. Throws if it has closed: for calls that need a result. */
+  /** Returns the window of a view. Throws if the window has closed. For calls that must return a result. */
   requireWindowOf(view: View): WindowController {
     const window = this.findWindowOf(view)
     if (!window) throw new Error('not a view')
     return window
   }
 
-  /** Whether any window has the focus. */
   get hasFocus(): boolean {
     return [...this.controllers.values()].some(({ win }) => win.state.focused)
   }
@@ -85,8 +83,8 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /**
-   * Restores the windows of the last session, or opens one empty window. `bounds` replaces the saved bounds
-   * of the first.
+   * Restores the windows of the last session, or opens one empty window. The first window gets the position and size in
+   * `firstWindowBounds`, if given.
    */
   restoreSession(firstWindowBounds?: Bounds): WindowController {
     const [first, ...others] = readSession(this.#needs.data).windows as Partial<WindowSession>[]

@@ -50,7 +50,7 @@ function BlockReason({ fileKey, code, gate: given }: FileBlockedProps) {
       if (found) setOrg(found)
     }
     find().catch(() => {})
-    // the organisation's name may be known only later
+    // look again when the list of organisations changes, because the name may not have been loaded yet
     return orgs.watch(() => void find().catch(() => {}))
   }, [fileKey, named])
   const orgName = org?.name ?? t('This organization')

@@ -7,7 +7,7 @@ import { PolicyModal } from './gates.tsx'
 interface PolicyGateProps {
   title: string
   policies: readonly PolicyText[]
-  /** Records that the user has agreed to a policy. If it fails, the user reads the error's message. */
+  /** Records that the user has agreed to a policy. If this fails, the user sees the error's message. */
   onAgree: (policyId: string) => Promise<unknown>
   /** Called when the user has agreed to all policies. */
   onMet?: () => void

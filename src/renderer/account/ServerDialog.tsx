@@ -60,7 +60,8 @@ export function ServerDialog({ server, onClose }: ServerDialogProps) {
         <label className="account-field">
           <span>{t('Address of the service')}</span>
           <TextInput
-            // a disabled field loses the focus; the new key creates a focused one, so that the user can correct the URL
+            // the field loses the focus while it is disabled; a changed key creates a new, focused field in which the
+            // user can correct the URL
             key={String(isWaiting)}
             size="large"
             label={t('Address of the service')}

@@ -67,7 +67,7 @@ function TwoFactorSetupDialog({ orgId, onAnswer }: RuleDialogProps) {
         () => {},
       )
   }, [orgId])
-  // the user has closed the settings; whether two-factor login is set up shows when the caller tries again
+  // the user has closed the settings: let the caller try again, which shows whether two-factor login is set up now
   useEffect(() => {
     if (isAway && !open) onAnswer(true)
   }, [isAway, open, onAnswer])

@@ -4,7 +4,7 @@ export interface PolicyText {
   text: string
 }
 
-/** A rule of an organisation that keeps the user from its content until they meet it. */
+/** A rule that users must meet before they can see an organisation's content. */
 export type AccessRule =
   | { kind: 'two_factor' }
   | { kind: 'ip'; ip?: string }

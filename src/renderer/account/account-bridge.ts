@@ -4,8 +4,8 @@ import { webAccount } from './web-account.ts'
 import { webServer } from './web-session.ts'
 
 /**
- * Returns the calls that manage the user's account, in the desktop application or a browser. Returns undefined in a
- * browser without a cloud service.
+ * Returns the functions that manage the user's account, for the desktop application or for a browser. Returns undefined
+ * in a browser without a cloud service.
  */
 export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
   if (typeof window === 'undefined') return undefined
@@ -15,7 +15,8 @@ export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined 
 }
 
 /**
- * Whether these are the calls of the desktop application, which can keep several accounts and connect to other servers.
+ * Whether these are the account functions of the desktop application. Only they can keep several accounts and connect
+ * to other servers.
  */
 export const isDesktopAccount = (account: AccountCalls | undefined): account is DesktopAccountCalls =>
   account !== undefined && 'switchTo' in account

@@ -7,8 +7,8 @@ const STORAGE_KEY = 'mirelo-over-log-in'
 const dataSources = new Map<string, () => unknown>()
 
 /**
- * Registers a function that returns the data to keep under this name. It is called when the page is left for the
- * log-in. Returns a function that removes it again.
+ * Registers a function that returns data to keep during a log-in. It is called right before the browser leaves the page
+ * for the log-in page. Returns a function that unregisters it.
  */
 export function registerDataToKeep(name: string, readData: () => unknown): () => void {
   dataSources.set(name, readData)

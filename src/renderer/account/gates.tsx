@@ -121,8 +121,8 @@ export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
 const DAY_MS = 86_400_000
 
 /**
- * Returns the number of days until a guest's access ends, rounded up. Returns null if it doesn't end, or not soon
- * enough for a warning.
+ * Returns the number of days until a guest's access ends, rounded up. Returns null if it never ends, or if it is too
+ * early for a warning.
  */
 function guestDaysLeft(expiresAt: number | null, now: number): number | null {
   if (expiresAt === null || expiresAt - now > GUEST_EXPIRY_WARNING_MS) return null

@@ -10,7 +10,7 @@ import { ServerDialog } from './ServerDialog.tsx'
 export async function ensureLoggedIn(server: string | null): Promise<boolean> {
   const account = accountBridge()
   const state = await account?.get()
-  // a browser can't choose its server: continue, and let the store report what is missing
+  // a browser can't log in to another server, so continue: the store reports an error if the file can't be opened
   if (!state || !isDesktopAccount(account)) return true
   if (!state.user) return showServerDialog(server ?? state.server ?? state.lastServer ?? null)
   if (server === null || server === state.server) return true

@@ -1,8 +1,8 @@
 import { accessRuleFromError } from '../load-and-run.ts'
 
 /**
- * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
- * tries again. Returns null if the user cancels; all other errors are thrown.
+ * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows a dialog for this
+ * and then repeats the request. Returns null if the user cancels. Throws all other errors.
  */
 export async function retryAfterSatisfyingRule<T>(attempt: () => Promise<T>): Promise<T | null> {
   for (;;) {

@@ -9,14 +9,14 @@ import { withLogInDialog } from './log-in-dialog.tsx'
 let latestState: AccountState | null = null
 
 /**
- * Reads the signed-in account. A page that waits for this before it renders shows everything for signed-in users
- * immediately, so nothing moves later.
+ * Loads the state of the user's account. A page can wait for this before it first renders. Its layout then doesn't
+ * change later, when the account is known.
  */
 export async function loadAccount(): Promise<void> {
   latestState = (await accountBridge()?.get()) ?? null
 }
 
-/** Returns the account's state, and `run`, which runs an entry of the account menu. */
+/** Returns the account's state, and a function `run` that runs an entry of the account menu. */
 export function useAccount() {
   const [state, setState] = useState(latestState)
   useEffect(() => {

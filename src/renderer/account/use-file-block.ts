@@ -3,7 +3,7 @@ import type { AccessRejection, SharedFileState } from '../../shared/store/index.
 import { getStoreClient } from '../../store/page/index.ts'
 import { useSettingsState } from '../settings/state.ts'
 
-/** Reason code for a file whose link has a new password, which the user hasn't entered yet. */
+/** Reason code for a file whose link is protected by a password that the user hasn't entered yet. */
 export const LOCKED = 'locked'
 /** Reason code for a file from which the user was removed. They can still open it with the password of its link. */
 export const UNINVITED = 'uninvited'
@@ -41,7 +41,8 @@ export function useFileAccessRejection(fileKey: string | null): AccessRejection 
   }, [fileKey])
 
   const now = fileKey === null ? null : known?.fileKey === fileKey ? known.closed : undefined
-  // stay on this page while its settings are open: they may show something only once, such as new recovery codes
+  // keep showing the reason while the settings are open on top of it: they may show something only once, such as new
+  // recovery codes
   const isBusy = useSettingsState().open
   const [shown, setShown] = useState(now)
   if (shown !== now && !(shown && now === null && isBusy)) setShown(now)

@@ -4,8 +4,9 @@ import { showToast, useT } from '../design/index.ts'
 import { accountBridge } from './account-bridge.ts'
 
 /**
- * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
- * session. Set `showImmediately` on a page that may have been opened by the log-in itself.
+ * Shows a notice after a log-in if the system can't store the session, because the user will then be logged out on
+ * quitting. With `showImmediately`, also shows it if the user is already logged in when the page loads. Use this for
+ * pages that open right after the log-in.
  */
 export function useLogoutOnQuitNotice(showImmediately = false) {
   const t = useT()

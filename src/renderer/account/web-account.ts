@@ -44,8 +44,8 @@ const SIGN_IN_PARAMETERS = ['auth_code', 'auth_state', 'auth_error']
 let hasGoogle = false
 let logInMethodsLoaded: Promise<void> | null = null
 /**
- * Requests which log-in methods the server offers. Returns a promise only if the user isn't signed in yet, because
- * nobody else needs to wait for it.
+ * Requests the log-in methods that the server offers. Returns a promise only if no user is signed in, because signed-in
+ * users needn't wait for the result.
  */
 const loadLogInMethods = () => {
   logInMethodsLoaded ??= fetchServerStatus(webServer()).then(({ google }) => {
@@ -88,7 +88,8 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
   const back = { return: currentUrlWithout([...SIGN_IN_PARAMETERS, 'sso']).href }
   const way = method === 'sso' ? method : 'google'
-  // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
+  // logging in with Google also creates new accounts, so the sign-up page is needed only if the server doesn't offer
+  // Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
   storeBeforeLogIn()
   location.assign(createLoginUrl(webServer(), back, proof, who as SignInOptions))
@@ -101,8 +102,9 @@ async function completeSignIn(): Promise<SignInResult | null> {
   const tenant = searchParams.get('sso')
   if (tenant !== null) {
     removeFromUrl(['sso'])
-    // any website can contain such a link, and it may lead to an account of that website's author: ask the user first.
-    // Identity providers lead only to the file list
+    // ask the user first: any website can contain such a link, and it could log them in to an account that belongs to
+    // the website's author. Links from identity providers always lead to the file list, so ignore the parameter on
+    // other pages
     const isAskable = isTenantId(tenant) && webPageFor(new URL(location.href).search) === 'files'
     if (isAskable && (await (await askUser)())) return signIn({ tenant })
   }
@@ -154,8 +156,8 @@ async function sendRequest(session: AccountSession, method: string, path: string
 }
 
 /**
- * Ends a session that the server has refused. The code "login_required" only means that a guest needs an account for
- * the request, so the session continues.
+ * Ends a session after the server has refused it. The code "login_required" is an exception: it only means that a guest
+ * needs an account for this request, so the guest session continues.
  */
 function endRejectedSession(session: AccountSession, responseBody: unknown): void {
   const { code } = (responseBody ?? {}) as { code?: unknown }
@@ -174,7 +176,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   if (status === 401) endRejectedSession(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     endWebSession()
-    // the files that this browser keeps for the deleted account could never be opened again
+    // delete the files that this browser stores for the deleted account, because nobody could open them any more
     deleteStoredFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = parseAccountUser(answer.body)
@@ -184,7 +186,10 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   return { status, body: answer.body }
 }
 
-/** Requests when the session ends because of inactivity. Returns "unknown" if the server doesn't answer. */
+/**
+ * Requests the time at which the session will end because of inactivity. Returns "unknown" if the server doesn't
+ * respond.
+ */
 async function requestIdleSession(method: string, path: string): Promise<IdleSession | 'unknown'> {
   const session = currentWebSession()
   const answer = session && (await sendRequest(session, method, path).catch(() => null))
@@ -267,8 +272,8 @@ interface SessionReceiver {
 }
 
 /**
- * Passes the signed-in user's session to the page's store, now and after each change. For a shared file, a guest
- * session is enough.
+ * Sends the session of the signed-in user to the page's store, now and after each change. If nobody is signed in and
+ * the page shows a shared file, sends the guest session instead.
  */
 export function syncSessionToStore(store: SessionReceiver, fileKey?: string): () => void {
   const hand = () => {

@@ -40,7 +40,7 @@ function readStoredSession(storageKey: string): AccountSession | null {
 export const currentWebSession = (): AccountSession | null => readStoredSession(SESSION_KEY)
 export const webGuest = (): AccountSession | null => readStoredSession(GUEST_KEY)
 
-/** Whether the user visits the service's website without an account. */
+/** Whether the user is visiting the web version without being logged in. */
 export const isWebVisitor = (): boolean => isWebApp() && currentWebSession() === null
 
 /** Whether the last session ended because the user was inactive. False again after the next log-in. */
@@ -63,8 +63,8 @@ export function endWebSession(wasInactive = false): void {
 }
 
 /**
- * Starts a guest session, with which users without an account can view files that have an open link. Returns false if
- * the server doesn't allow that.
+ * Starts a guest session. It lets users without an account view files whose link is open to everyone. Returns false if
+ * the server doesn't allow guests.
  */
 export async function ensureGuestSession(): Promise<boolean> {
   if (webGuest()) return true

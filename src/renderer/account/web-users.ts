@@ -21,8 +21,8 @@ let pageUserId: string | null = null
 const DRAG_POLL_MS = 50
 
 /**
- * Reloads the page if the user has logged out or another one has signed in, because the files of each user are kept
- * separately. If unsaved work can't be saved, the page stays.
+ * Reloads the page if the user has logged out or a different user has logged in, because each user's files are stored
+ * separately. If the page can't save its unsaved work, it isn't reloaded.
  */
 async function reloadIfUserChanged(): Promise<void> {
   if (currentUserId() === pageUserId) return
@@ -41,7 +41,7 @@ async function reloadIfUserChanged(): Promise<void> {
     body.inert = false
     return console.warn('[account] this page stays: its work isn’t saved', error)
   }
-  // the browser may ask whether to leave the page; a user who stays can edit again
+  // the browser may ask whether to leave the page; if the user decides to stay, allow edits again
   addEventListener('beforeunload', ({ defaultPrevented }) => (body.inert = !defaultPrevented), { once: true })
   location.reload()
 }
@@ -84,8 +84,8 @@ function syncLinkPasswords(store: UserStore): void {
 }
 
 /**
- * Tells the store whose files this page keeps. Without an account, the user becomes a guest, who can view files with an
- * open link.
+ * Tells the store which user's files this page uses. A user without an account gets a guest session, which can view
+ * files with an open link.
  */
 const pageLogin: PageLogin = {
   async person() {
@@ -100,8 +100,8 @@ const pageLogin: PageLogin = {
     const passes = takeKeptData<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
     registerDataToKeep('passes', () => (currentWebSession() ? null : store.passes()))
-    // when the service ends the session, log out here, too: otherwise the user would keep editing without noticing that
-    // changes no longer reach anybody
+    // when the service ends the session, log out in this browser too. Otherwise the user could keep editing without
+    // noticing that the changes no longer reach anybody
     getStoreClient().multiplayer.watchSession(({ reason }) => endWebSession(reason === 'idle_timeout'))
     syncSessionToStore(store, fileKey)
     onWebSession(() => void reloadIfUserChanged())

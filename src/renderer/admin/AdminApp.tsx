@@ -79,7 +79,7 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   const gate = parseAccessRule(org?.gate)
   const policies = gate?.kind === 'policy' ? gate : null
   const agree = async () => {
-    // in a dialog over the console, so that nothing typed in the console is lost
+    // show the policies in a dialog over the console, so that nothing typed in the console is lost
     const { showAccessRuleDialog } = await import('../account/access-rule-dialogs.tsx')
     if (policies && (await showAccessRuleDialog(policies, orgId))) changed()
   }

@@ -188,7 +188,7 @@ export function Table<Row>(props: TableProps<Row>) {
     const index = Math.min(last, Math.max(0, next))
     setActive(index)
     setWanted({ index })
-    // the row may not be rendered yet
+    // wait for the next frame, because the row may not be rendered yet
     requestAnimationFrame(() => root.current?.querySelector<HTMLElement>(`[data-row="${index}"]`)?.focus())
   }
 

@@ -1,6 +1,6 @@
 /**
- * The state that all areas of the admin console share: the organisation, the store with its data, and a version number
- * that makes all lists load again after a change.
+ * The state that all areas of the admin console share. It contains the organisation, the store with its data, and a
+ * version number. After each change the version increases, and all lists are loaded again.
  */
 import { createContext, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import type { ExportKind } from '../../shared/cloud/orgs/activity.ts'
@@ -18,8 +18,8 @@ interface StoreParts extends Omit<OrganisationStore, 'orgs' | 'teams'> {
   teams: Pick<OrganisationStore['teams'], 'update' | 'restore'>
 }
 /**
- * The organisation's data and the functions that change it. The console hides the areas for optional parts that are
- * missing.
+ * Loads and changes the organisation's data. Some parts are optional: if one is missing, the console hides the areas
+ * that need it.
  */
 export type ConsoleStore = Pick<StoreParts, 'admin'> & Partial<StoreParts>
 
@@ -72,7 +72,7 @@ export interface AdminState extends AdminInputs {
   /** Why the area's data couldn't be loaded, or null if it could. */
   failure: string | null
   setFailure: (failure: string | null) => void
-  /** Closes the error message about the last failed change, for example when the user opens another area. */
+  /** Closes the error message about the last failed change. Called when the user opens another area, for example. */
   forget: () => void
   run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<ChangeResult<Value>>
   exportCsv: (kind: ExportKind, query?: PeopleQuery & TeamQuery & ActivityQuery) => Promise<void>

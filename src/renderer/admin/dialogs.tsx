@@ -21,14 +21,16 @@ import { AdminContext } from './admin-state.ts'
 import { nameOf } from './labels.ts'
 import { PersonCell } from './Table.tsx'
 
-/** Result of a dialog's button. Null means that the change failed, and keeps the dialog open. */
+/**
+ * Result of the action that a dialog's button runs. Null means that the action has failed, and keeps the dialog open.
+ */
 export type ActionResult = Promise<unknown> | unknown
 
 type WithAction<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => ActionResult }
 
 /**
- * Runs a button's change. `busy` is true until the change has finished; a second click in that time would only cause an
- * error.
+ * Returns a click handler that runs a button's action, and `busy`, which is true until the action has finished. Disable
+ * the button during that time, because a second click would only cause an error.
  */
 function useBusyAction(action: () => ActionResult) {
   const [busy, setBusy] = useState(false)
@@ -125,7 +127,7 @@ interface DoneDialogProps {
   secret?: boolean
 }
 
-/** A dialog whose changes are saved immediately, so that it has no "Cancel" button. */
+/** A dialog without a "Cancel" button, for changes that are saved immediately. */
 export function InfoDialog({ title, size = 'medium', onClose, more, children, secret }: DoneDialogProps) {
   return (
     <Dialog
@@ -185,7 +187,7 @@ export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Valu
   const [value, setValue] = useState(props.value)
   const [opened] = useState(props.value)
   const description = choices.find((choice) => choice.value === value)?.description
-  // an unchanged choice isn't saved, because another admin may have changed the setting in the meantime
+  // save only a changed choice, because another admin may have changed the setting while this dialog was open
   const save = () => value !== null && value !== opened && onSave(value)
   return (
     <FormDialog title={title} confirm={confirm} onClose={onClose} ok={value !== null} onConfirm={save}>
@@ -250,7 +252,7 @@ interface PickDialogProps {
   confirm: string
   /** Minimum number of items that must be selected. */
   min?: number
-  /** `before` contains the ids that were selected when the dialog opened. */
+  /** Saves the selection. `before` contains the ids that were selected when the dialog opened. */
   onSave: (ids: string[], before: readonly string[]) => ActionResult
   onClose: () => void
 }

@@ -29,7 +29,7 @@ export const uploadResultMessage = ({
 
 export interface FontFamily {
   name: string
-  /** Sorted from light to bold, each weight upright before italic. */
+  /** The family's fonts, from light to bold. For each weight, the upright font comes before the italic one. */
   faces: SharedFontFace[]
 }
 

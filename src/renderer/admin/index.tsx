@@ -5,8 +5,10 @@ import type { AreaId } from './admin-state.ts'
 import { createTestStore } from './test-store/index.ts'
 
 /**
- * Shows the console with a generated test organisation. In the URL, `people` sets the number of people, `area` the area
- * shown first, and `workspace` the id of a workspace to see the console as its admins do.
+ * Shows the admin console with a generated test organisation. Parameters in the URL:
+ * - `people`: the number of people in the organisation
+ * - `area`: the area that is shown first
+ * - `workspace`: the id of a workspace, to see the console as the admins of this workspace do
  */
 export default function AdminRoute() {
   useApplyTheme()

@@ -63,15 +63,15 @@ export function formatHours(hours: number): string {
 }
 
 /**
- * Parses a number that the user has typed in the format of the page's language: "4,250" in English is "4.250" in
- * Turkish. Returns NaN for any other text.
+ * Parses a number in the format of the page's language. For example, "4,250" in English and "4.250" in Turkish both
+ * give 4250. Returns NaN for any other text.
  */
 export function parseLocaleNumber(text: string): number {
   const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
   const group = decimal === ',' ? '.' : ','
   const plain = text.replace(/\s/g, '')
-  // a group separator must be followed by three digits. In "1,5" the user means a decimal separator, and would get 15
-  // instead of 1.5
+  // accept group separators only before three digits. Otherwise "1,5", in which the comma is meant as a decimal
+  // separator, would be read as 15
   const isNumber = new RegExp(`^-?(\\d+|\\d{1,3}(\\${group}\\d{3})+)?(\\${decimal}\\d+)?$`).test(plain)
   return isNumber && /\d/.test(plain) ? Number(plain.replaceAll(group, '').replace(decimal, '.')) : Number.NaN
 }

@@ -4,7 +4,8 @@ import { readDeviceValue } from '../device-storage.ts'
 const Panel = lazy(() => import('./dev/DevPanel.tsx').then(({ DevPanel }) => ({ default: DevPanel })))
 
 /**
- * Storage key for the changes that were made in the developer panel. Without any, pages don't load the panel's code.
+ * Storage key for the changes that were made in the developer panel. If there are none, pages don't load the panel's
+ * code.
  */
 const STORAGE_KEY = 'mirelo-dev-panel'
 

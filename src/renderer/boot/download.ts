@@ -11,7 +11,7 @@ export function downloadBytes(
   document.body.append(link)
   link.click()
   link.remove()
-  // the browser reads the bytes only after the click has returned
+  // release the URL later, because the browser reads the bytes only after the click has returned
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 

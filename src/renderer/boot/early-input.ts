@@ -5,8 +5,8 @@ import { recordEarlyInput } from '../early-input.ts'
 let recorded: EarlyInput | undefined
 
 /**
- * Returns the user's input from before the editor's file was open. In the desktop application the page's first script
- * records it; in a browser, recording starts with the first call.
+ * Returns the input that the user has made in an editor page before its file was open. In the desktop application, the
+ * page's first script records this input. In a browser, the first call of this function starts the recording.
  */
 export const earlyInputOfPage = (): EarlyInput =>
   (window.quorix as Partial<EditorBridge> | undefined)?.tab?.early ?? (recorded ??= recordEarlyInput())

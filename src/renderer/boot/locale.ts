@@ -62,7 +62,7 @@ async function loadAndWatchLocale(): Promise<void> {
 
 export async function setLocalePreference(next: unknown): Promise<void> {
   const locale = parseLocale(next)
-  // in the desktop application, the main process stores the choice, too
+  // store the choice on this device; in the desktop application, the main process also stores it
   writeDeviceValue(LOCALE_STORAGE_KEY, locale === 'en' ? null : locale)
   await applyLocale(locale)
   if (requestedLocale === locale) await bridge()?.setLocale?.(locale)

@@ -29,7 +29,8 @@ function canUseStorage(): boolean {
 }
 
 /**
- * Returns a function that loads an explanation, if the application can't run in this browser. Returns null if it can.
+ * If the application can't run in this browser, returns a function that loads a page with an explanation. Returns null
+ * otherwise.
  */
 function getUnsupportedPageLoader() {
   if (!isWebApp()) return null
@@ -38,7 +39,8 @@ function getUnsupportedPageLoader() {
 }
 const loadExplanation = getUnsupportedPageLoader()
 
-// starts loading before the first render, because React delays content that it had to wait for by a third of a second
+// start loading before the first render. If React has to wait for content while it renders, it shows the content a
+// third of a second later
 const loadPage = loadExplanation ?? findPageLoader(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
@@ -58,7 +60,7 @@ if (!window.__textFieldKeys) {
   installTextFieldShortcuts()
   keepFocusInFloatingWindows()
   if (new URLSearchParams(location.search).has('editor')) earlyInputOfPage()
-  // React listens to these events, and every button that the pointer passes sends six of them. No component needs them
+  // hide these events from React, because no component needs them. Every button that the pointer passes would send six
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
     addEventListener(type, (event) => event.stopImmediatePropagation(), true)
 }

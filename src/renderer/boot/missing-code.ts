@@ -5,8 +5,8 @@ import { dismissToast, showToast } from '../design/overlay/toasts.ts'
 let shownToast: number | null = null
 
 /**
- * Shows a message when a part of the page can't be loaded. After an update of the service, code that a page loads later
- * has new URLs, so the page has to be reloaded.
+ * Asks the user to reload the page when a part of it can't be loaded. This happens after an update of the service,
+ * because the code for parts that are loaded later then has new URLs.
  */
 export function reportMissingCode(): void {
   addEventListener('vite:preloadError', () => void showReloadMessage())

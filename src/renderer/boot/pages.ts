@@ -8,8 +8,8 @@ type Page = { default: ComponentType }
 const pageModules = import.meta.glob<Page>(['../*/index.tsx', '!../design/index.tsx'])
 
 /**
- * Flags in the URL, and the folder of the page that each one opens. If a URL has several flags, the first in this list
- * counts.
+ * Maps flags in the URL to the folder of the page that they open. If a URL has several flags, the first one in this
+ * list applies.
  */
 const PAGE_FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['tabpreview', 'tabs'],

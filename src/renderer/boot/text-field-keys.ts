@@ -13,8 +13,8 @@ function textFieldOf(target: EventTarget | null): Field | HTMLElement | null {
 }
 
 /**
- * Whether a field contains no typed text, for example a number that was changed by dragging. Such changes are in the
- * document's undo history, not in the field's.
+ * Whether the user hasn't typed in a field, although its value may have changed, for example by dragging. Undo must
+ * then revert this change in the document, not typing in the field.
  */
 export const isUneditedField = (target: EventTarget | null): boolean =>
   target instanceof Element &&

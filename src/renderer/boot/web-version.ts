@@ -1,4 +1,6 @@
-/** The web version: the same pages in a plain browser, where users log in to a server. */
+/**
+ * Settings of the web version. It consists of the same pages as the desktop application, but runs in a plain browser.
+ */
 
 /**
  * URL of the server, which the cloud service writes into the page it sends. It is empty if the page comes from that

@@ -25,8 +25,8 @@ interface FormProps {
 const FIRST_COLORS = ['Primary', 'Secondary', 'Accent'].map((name) => ({ name, hex: '#' }))
 
 /**
- * The form for a brand. It keeps what the user has typed when it is closed, and when others change the brand in the
- * meantime.
+ * The form that creates or edits a brand. If the form is closed, or the brand is changed elsewhere in the meantime, it
+ * keeps what the user has typed.
  */
 export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
@@ -61,7 +61,8 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
     }
     const stored = known.id ? await repository.get(known.id) : null
     const saved = await repository.saveBrand({ ...known, ...createBrandInput(stored, before.current, form) })
-    // the brand is saved, but an image may still be rejected; the form then stays open and compares with these values
+    // the brand is saved now, but one of its images may still be rejected. The form then stays open, so remember the
+    // saved values to detect later changes
     before.current = form
     deleteDraft()
     return { id: saved.id, brandId: saved.id, pictures: saved.logos }

@@ -12,8 +12,8 @@ import { ProductForm } from './ProductForm.tsx'
 import { ProductPage } from './ProductPage.tsx'
 
 /**
- * The open form, with the brand or product as it was when the form opened. The form stays open even if the brand is
- * deleted elsewhere.
+ * The form that is open, with the brand or product as it was when the form was opened. The form therefore stays open
+ * even if the brand is deleted elsewhere.
  */
 type Form =
   { kind: 'brand'; brand: Brand | null } | { kind: 'product'; brand: Brand; product: Product | null }

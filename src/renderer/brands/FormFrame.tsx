@@ -4,7 +4,7 @@ import './brands.css'
 
 interface FormFrameProps {
   title: string
-  /** Whether the form is part of a card, which already has a title. */
+  /** Whether the form is part of a card in a chat. The form then has no title, because the card already has one. */
   inCard: boolean
   busy: boolean
   problem: string | null
@@ -53,7 +53,7 @@ export function FormFrame({
   )
   if (inCard)
     return (
-      // otherwise keys typed here would trigger shortcuts of the canvas
+      // keep key presses in the form, because they would trigger shortcuts of the canvas
       <div className="brands-in-card" onKeyDown={(event) => event.stopPropagation()}>
         {body}
         <footer>{buttons}</footer>

@@ -11,7 +11,7 @@ interface PickedProductsProps {
   onClear: () => void
 }
 
-/** Shows what agents can do with the selected products. */
+/** A bar for the selected products. Its buttons let an agent design posts with them or read their labels. */
 export function SelectedProductsBar({ brand, picked, actions, onClear }: PickedProductsProps) {
   const t = useT()
   const [reading, setReading] = useState(false)

@@ -16,7 +16,9 @@ interface LibraryImageProps {
   isLogo?: boolean
 }
 
-/** An image from the brand library. It takes up its space while it is still loading. */
+/**
+ * An image from the brand library. Its space is reserved while it is loading, so that nothing moves when it appears.
+ */
 export function LibraryImage({ brandId, imageId, alt = '', isLogo = false }: LibraryImageProps) {
   const url = useImageUrl(brandId, imageId)
   return (
@@ -84,7 +86,7 @@ function NewPicture({ picture, onRemove }: { picture: StagedPicture; onRemove: (
 interface PicturesProps {
   role: PictureRole
   label: string
-  /** All stored images of the brand or product, including those with another role. */
+  /** All stored images of the brand or product, not only those with this field's role. */
   stored: readonly BrandImage[]
   edits: PictureEdits
   /** Null for a brand that hasn't been saved yet. */
@@ -93,7 +95,9 @@ interface PicturesProps {
   onProblem: (problem: string | null) => void
 }
 
-/** A form's images with one role: stored ones, and new ones that are saved with the form. */
+/**
+ * A form field for all images with one role, such as logos. Images that the user adds are saved together with the form.
+ */
 export function PicturesField({ role, label, stored, edits, brandId, onProblem }: PicturesProps) {
   const t = useT()
   const chooser = useRef<HTMLInputElement>(null)

@@ -36,7 +36,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     const start = { ...product, ...parseSuggestedProduct(prefill) }
     const { name = '', series, shape = '', notes = '' } = start
     const labels: ProductFields['labels'] = start.labels ?? []
-    // the user still has to check label texts that an agent suggests
+    // label texts that an agent suggests count as unconfirmed, because the user still has to check them
     const confirmed = product !== null && labels === product.labels && product.labelsConfirmed
     return { name, series: series ?? '', shape, notes, labels, confirmed }
   })
@@ -72,8 +72,8 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     const stored = now?.products.find(({ id }) => id === known.id) ?? null
     const input = createProductInput(stored, before.current, form)
     const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
-    // the product is saved, but an image may still be rejected; the form then stays open, and its new label texts have
-    // ids by now
+    // the product is saved now, but one of its images may still be rejected. The form then stays open, so update its
+    // label texts, which have received ids
     before.current = { ...form, labels: saved.labels }
     edit({ labels: saved.labels })
     deleteDraft()

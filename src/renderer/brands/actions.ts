@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
 
-/** What agents can do for brands. If a page doesn't provide these actions, their buttons are hidden. */
+/** Tasks that agents can do for brands. If a page doesn't provide these actions, their buttons are hidden. */
 export interface BrandsActions {
-  /** Starts a message to an agent with this text. The user can complete and send it. */
+  /** Opens a message to an agent that begins with this text. The user can complete and send it. */
   askAgent(text: string): void
   designPosts(brand: Brand, products: readonly Product[]): void
   /** Lets an agent read the texts on a product's photos. Returns an error message, or null if it worked. */

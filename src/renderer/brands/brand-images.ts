@@ -121,7 +121,7 @@ export async function convertToPngIfSvg(file: File): Promise<File> {
     const picture = await canvas.convertToBlob({ type: 'image/png' })
     return new File([picture], file.name.replace(/(\.svg)?$/i, '.png'), { type: 'image/png' })
   } catch {
-    // the caller rejects the file because of its type
+    // return the SVG file unchanged; the caller then rejects it because of its type
     return file
   }
 }
@@ -161,8 +161,8 @@ interface Edits {
 }
 
 /**
- * The images that the user has added and removed in a form. Changes that have been saved are deleted from here, so that
- * saving again after an error doesn't repeat them.
+ * The images that the user has added and removed in a form. Each change is deleted from here once it has been saved.
+ * Saving again after an error therefore doesn't repeat it.
  */
 export class PictureEdits {
   #state: Edits = { staged: [], removed: [] }
@@ -184,8 +184,8 @@ export class PictureEdits {
   removeStored = (id: string) => this.#set({ removed: [...this.#state.removed, id] })
 
   /**
-   * Saves the changes. New images are added before old ones are deleted, so that nothing is lost if one is rejected.
-   * Only if the list is full, an old image is deleted first.
+   * Saves the added and removed images. New images are added before old ones are deleted, so that nothing is lost if a
+   * new image is rejected. Only if the brand or product has no space for more images, an old one is deleted first.
    */
   async saveChanges(
     repository: Pick<BrandsRepository, 'addImage' | 'removeImage'>,
@@ -213,12 +213,12 @@ export class PictureEdits {
 }
 
 /**
- * The image changes of each form. They are kept when a form is closed, but only until the page is closed, because
- * images are too large for local storage.
+ * The added and removed images of each form, by form id. They are kept when a form is closed, but not when the page is
+ * closed, because images are too large for local storage.
  */
 const editsByForm = new Map<string, PictureEdits>()
 
-/** Returns the image changes of a form. `formId` identifies the form. */
+/** Returns the images that the user has added and removed in a form. */
 export function usePictureEdits(formId: string): PictureEdits {
   const [edits] = useState(() => editsByForm.get(formId) ?? new PictureEdits())
   useEffect(() => {

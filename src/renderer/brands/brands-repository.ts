@@ -5,7 +5,7 @@ import { detectStoreMode, getStoreClient } from '../../store/page/index.ts'
 
 type WatchedBrands = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
-/** Replaces the brand library where it isn't available. It contains no brands, and rejects all changes. */
+/** Creates an empty brand library for pages where the real one isn't available. It rejects all changes. */
 function createEmptyBrandsRepository(): WatchedBrands {
   const refuse = async (): Promise<never> => {
     throw new StoreError('invalid', "The brand library isn't built yet")

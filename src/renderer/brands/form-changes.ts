@@ -22,13 +22,14 @@ export interface ProductFields {
   series: string | null
   shape: string
   notes: string
-  /** Label texts that were just added have no id yet. */
+  /** The texts on the product's label. A text that was just added has no id yet. */
   labels: (Omit<ProductLabel, 'id'> & { id?: string })[]
   labelsConfirmed: boolean
 }
 
 /**
- * Returns the opacity of a hex colour with eight digits: its last two. Returns an empty string if there are only six.
+ * Returns the opacity digits of a hex colour, which are the last two of eight. Returns an empty string if the colour
+ * has only six digits.
  */
 export const alphaDigitsOf = (hex: string): string =>
   /^#?[0-9a-f]{6}([0-9a-f]{2})$/i.exec(hex.trim())?.[1] ?? ''
@@ -95,7 +96,7 @@ export function createProductInput(
     formFields.labels,
     ({ id }) => id,
   )
-  // label texts that were added in the meantime haven't been checked by the user of this form
+  // others may have added label texts in the meantime. The user hasn't seen those, so don't mark the texts as confirmed
   const isSeen = JSON.stringify(next) === JSON.stringify(formFields.labels)
   return { ...input, labels: next, ...(isSeen && { labelsConfirmed: formFields.labelsConfirmed }) }
 }

@@ -9,7 +9,9 @@ import { getStoreClient } from '../../store/page/index.ts'
 import { openFileTab } from '../files/open-file.ts'
 import { brandsRepository } from './brands-repository.ts'
 
-/** The brands' library file. It contains the colours, fonts and logos of all brands, for use in designs. */
+/**
+ * Opens the brands' library file. This file contains the colours, fonts and logos of all brands, for use in designs.
+ */
 
 interface LibraryFileCalls {
   getFile(fileKey: string): Promise<Pick<FileMeta, 'trashedAt' | 'folderId'>>

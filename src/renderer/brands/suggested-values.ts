@@ -20,7 +20,10 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const parseTexts = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
   Object.fromEntries(names.flatMap((name) => (isText(given[name]) ? [[name, given[name]]] : [])))
 
-/** Reads a list. Agents sometimes write plain texts instead of objects, or a single item instead of a list. */
+/**
+ * Parses a list that an agent has written. It may also be a single item instead of a list, or contain plain texts
+ * instead of objects.
+ */
 function parseList<Item>(input: unknown, parseItem: (value: unknown) => Item | null): Item[] | null {
   const values = Array.isArray(input) ? input : [input]
   const items = values.flatMap((value) => parseItem(value) ?? [])

@@ -12,8 +12,9 @@ interface SavedRecord {
 }
 
 /**
- * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has been saved
- * anyway, so the next attempt updates it instead of creating another one. `id` is null for a new record.
+ * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has already
+ * been saved. The next attempt then updates the record instead of creating another one. `recordId` is null for a new
+ * record.
  */
 export function useFormSaving(formId: string, recordId: string | null, onDone: (id: string) => void) {
   const [savedId, setSavedId] = useState(recordId)
@@ -30,7 +31,8 @@ export function useFormSaving(formId: string, recordId: string | null, onDone: (
       const repository = brandsRepository()
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
-      // the record exists now: a form for the next new one must start without these images, even if saving them fails
+      // the new record exists now. Forget its images even if saving them fails, so that they don't appear in the form
+      // for the next new record
       if (recordId === null) forgetPictureEdits(formId)
       await edits.saveChanges(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)

@@ -7,7 +7,8 @@ import { isPreviewName, type PreviewOpener } from './preview-window.ts'
 import { installFocusRestoration } from './restore-focus.ts'
 
 /**
- * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
+ * Turns off browser features that don't belong in an application: the browser's shortcuts, context menus, zoom and
+ * navigation.
  */
 export function replaceBrowserDefaults(
   start: BridgeStart,
@@ -22,7 +23,7 @@ export function replaceBrowserDefaults(
   addLastListener('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault()
   })
-  // the browser would replace the page with a dropped file that no element accepts
+  // prevent the browser from opening a dropped file in place of the page if no element accepts the file
   for (const type of ['dragover', 'drop'] as const) {
     addLastListener(type, (event) => {
       const { dataTransfer } = event
@@ -35,7 +36,7 @@ export function replaceBrowserDefaults(
   addLastListener('contextmenu', (event) => {
     const { target, clientX: x, clientY: y } = event
     const isField = isEditable(target)
-    // the browser's own menu offers corrections in fields with a spelling check
+    // keep the browser's own menu in fields with a spelling check, because it offers corrections
     if (event.defaultPrevented || (isField && (target as HTMLElement).spellcheck)) return
     event.preventDefault()
     const hasWords = String(getSelection()) !== ''
@@ -57,7 +58,8 @@ function forwardShortcuts(start: BridgeStart, connection: MainConnection, onPage
 
   // while a menu is open above the page, the page keeps the focus and passes its keys to the menu
   const lend = (event: KeyboardEvent) => {
-    // an editing command may arrive before this page knows that the menu has been closed
+    // an editing command is never meant for the menu. It may arrive before this page knows that the menu has been
+    // closed
     if (!lent || isEditingCommand(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -75,7 +77,7 @@ function forwardShortcuts(start: BridgeStart, connection: MainConnection, onPage
 
   addLastListener('keydown', (event) => {
     if (event.defaultPrevented) return
-    // without a focused field, the browser would undo typing in a field that the user left long ago
+    // prevent undo if no text field has the focus: the browser would undo typing in a field that the user left long ago
     if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : findPressedAccelerator(keys, event, mac)
     if (accelerator || isBrowserShortcut(event)) event.preventDefault()

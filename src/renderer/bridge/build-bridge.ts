@@ -50,7 +50,7 @@ export function buildBridge(
     case 'home':
       return deepFreeze(addMembers(common, createHomeMembers(common, connection), calls) as HomeBridge)
     case 'tabbar':
-      // the only unsaved text in the tab strip is the name of a tab group
+      // the tab strip also has to save: the user may be typing the name of a tab group
       answerFlushRequests(connection)
       return deepFreeze(addMembers(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
@@ -59,8 +59,8 @@ export function buildBridge(
 }
 
 /**
- * Adds a page's own members and its calls to the main process to the common ones. If a group contains both, the page's
- * own members take precedence.
+ * Adds further members to those that all pages share: `roleMembers` for the page's role, and `calls` to the main
+ * process. If a group occurs in both, `roleMembers` takes precedence.
  */
 function addMembers(common: object, roleMembers: object, calls: Record<string, object>): object {
   const all = Object.assign(common, roleMembers) as Record<string, unknown>
@@ -74,7 +74,7 @@ function deepFreeze<T extends object>(value: T): T {
 }
 
 function createCommonBridge(start: BridgeStart, connection: MainConnection): CommonBridge {
-  // a page may read theme and language long after it has loaded, when they may have changed
+  // keep theme and language up to date, because a page may read them long after it has loaded
   let theme = parseEncodedTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
   connection.onPush('theme:changed', (next: ThemeState) => {
@@ -133,11 +133,11 @@ function reportOnEvents(events: readonly string[], minIntervalMs: number, report
 }
 
 function startReportingActivity(connection: MainConnection): void {
-  // users who are inactive for too long are logged out
+  // report activity, because users who are inactive for too long are logged out
   reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () =>
     connection.notify('account:input'),
   )
-  // files that agents open stay in the background while the user is typing
+  // report typing: while the user types, files that agents open stay in the background
   reportOnEvents(['keydown'], TYPING_REPORT_MS, () => connection.notify('page:typing'))
 }
 

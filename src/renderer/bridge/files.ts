@@ -2,8 +2,8 @@ import type { MainConnection } from './main-connection.ts'
 import { toText } from './plain-values.ts'
 
 /**
- * Files whose path on disk the page has asked for, by number. A page can't find out the path itself. The main process
- * can, with the browser's help, and takes the file from here.
+ * Files whose paths on disk the page has requested, by number. Pages can't read these paths. The main process takes the
+ * file from here and asks the browser for its path.
  */
 const filesByNumber = new Map<number, File>()
 let lastNumber = 0

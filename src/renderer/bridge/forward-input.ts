@@ -3,23 +3,27 @@ import type { MainConnection } from './main-connection.ts'
 
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
-/** How long this page waits for the next one to appear. If it doesn't, the user can go on working in this page. */
+/**
+ * How long to wait for the next page to appear after a switch, in ms. If it doesn't appear, the user can continue in
+ * this page.
+ */
 const MAX_SWITCH_MS = 5000
 
-/** How long `whole` waits for input that other pages have received for this one. */
+/** How long `whole` waits at most for input that other pages have received for this one, in ms. */
 const MAX_INPUT_WAIT_MS = 2000
 
 /**
- * For this long after the page was hidden, its input is still sent to the next page. Not longer, because the page may
- * be visible again by then, and a busy page learns about that late.
+ * Input that arrives within this time after the page was hidden is still sent to the next page, in ms. Later, the page
+ * may already be visible again, which a busy page notices late.
  */
 const LATE_INPUT_MS = 1000
 
 /**
- * Sends input to the page it was meant for. When the user switches to another page, a slow device may still deliver the
- * next key presses and drags to the old one. They are sent to the new page through the main process, and have no effect
- * here. Call `leave` when a key switches pages. `whole` resolves when all input that other pages received for this one
- * has arrived.
+ * Sends the user's input to the page that it was meant for. After a switch to another page, a slow device may still
+ * deliver key presses and drags to the previous page. That page ignores them, and sends them to the new page through
+ * the main process.
+ * - `leave` must be called when a key press switches to another page.
+ * - `whole` resolves when this page has received all input that was delivered to other pages by mistake.
  */
 export function forwardMisdirectedInput(connection: MainConnection): {
   leave(): void
@@ -48,7 +52,7 @@ export function forwardMisdirectedInput(connection: MainConnection): {
     const isPress = event.type === 'keydown' || event.type === 'pointerdown'
     const isLate = document.hidden && event.timeStamp < leftAt + LATE_INPUT_MS
     const isAway = isLate || performance.now() < leavingUntil
-    // the key or pointer may have been released in another page before this press
+    // forget an earlier press of the same key or pointer, because its release may have gone to another page
     if (isPress) pressed.delete(by)
     if (isPress && isAway && !(event instanceof KeyboardEvent && !isKeyForFile(event))) pressed.add(by)
     const isPassing = event.type === 'pointermove' && (event as PointerEvent).buttons === 0
@@ -68,7 +72,7 @@ export function forwardMisdirectedInput(connection: MainConnection): {
       },
       true,
     )
-  /** Resolves the pending calls of `whole`. The main process responds to them in order. */
+  /** Functions that resolve the pending calls of `whole`, oldest first. The main process responds in the same order. */
   const asking: (() => void)[] = []
   connection.on('whole', () => asking.shift()?.())
   const whole = () =>

@@ -1,6 +1,6 @@
 /**
- * Handles an event of the window after all listeners of the page, even if one of them has stopped the event. Text
- * fields stop all key events, for example, but the browser would still react to the keys.
+ * Adds a listener that runs after all other listeners of the page, even if one of them stops the event. For example,
+ * text fields stop all key events, but the browser would still react to the keys.
  */
 export function addLastListener<K extends keyof WindowEventMap>(
   type: K,

@@ -34,7 +34,8 @@ if (start) {
   overrideVisibility(start, line)
   const early = new URLSearchParams(location.search).has('editor') ? recordEarlyInput(carried.whole) : null
   line.on('hands', ({ events }) => early?.add(events))
-  // the page that was visible before may still send input that was meant for this one, such as the start of a drag
+  // when this page becomes visible, record its input until the previous page has sent everything that was meant for
+  // this one, such as the start of a drag
   document.addEventListener('visibilitychange', () => document.hidden || early?.add([]))
   Object.defineProperty(window, 'quorix', {
     value: buildBridge(start, line, previews, early),

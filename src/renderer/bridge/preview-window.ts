@@ -21,7 +21,7 @@ export function createPreviewOpener(start: BridgeStart, connection: MainConnecti
   const open = window.open.bind(window)
   let preview: Window | null = null
   let arrived: (opened: Window | null) => void = () => {}
-  /** Turns off the browser's shortcuts in the window, because it would be empty after a reload. */
+  /** Turns off the browser's shortcuts in the preview window. One of them reloads it, which would leave it empty. */
   const keep = (opened: Window | null) => {
     if (opened)
       addLastListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), opened)
@@ -32,7 +32,7 @@ export function createPreviewOpener(start: BridgeStart, connection: MainConnecti
     preview = null
     arrived(null)
   }
-  // the window must not stay open without the page that draws its content
+  // close the preview window together with this page, which draws its content
   addEventListener('pagehide', close)
   Object.defineProperty(window, '__previewOpened', { value: (opened: Window) => arrived(opened) })
 
@@ -48,7 +48,7 @@ export function createPreviewOpener(start: BridgeStart, connection: MainConnecti
       if (!isPreviewName(name)) return null
       if (start.isolation === 'document') return openNow(name, features)
       close()
-      // the window's host page opens the preview, in which a frame calls `__previewOpened` of this page
+      // ask the host page to open the preview window. A frame in that window then calls `__previewOpened` of this page
       connection.send({ t: 'preview', features })
       return new Promise((done) => {
         const late = setTimeout(close, OPEN_TIMEOUT_MS)

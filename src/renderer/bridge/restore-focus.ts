@@ -11,19 +11,20 @@ export function installFocusRestoration(connection: MainConnection) {
   /** Whether the focused element is losing the focus right now. */
   let leaving = false
   /**
-   * Whether the element lost the focus only because the whole frame did. False again once the user focuses something
-   * else.
+   * Whether the element lost the focus only because the whole frame lost it. Reset when the user focuses another
+   * element.
    */
   let parted = false
 
   const { focus } = HTMLElement.prototype
   const restore = () => {
     wanted = false
-    // call the browser's own `focus`, because a busy page may still count as hidden
+    // call the browser's original `focus`. The replacement below would only remember the element if a busy page still
+    // counts as hidden
     if (last?.isConnected && document.activeElement !== last) focus.call(last, { preventScroll: true })
   }
-  // a hidden page must not take the focus from the page in which the user is typing, so the element is focused when its
-  // page is shown
+  // a hidden page must not take the focus from the page in which the user is typing. Remember the element, and focus it
+  // when this page is shown
   HTMLElement.prototype.focus = function (options) {
     if (!document.hidden || document.hasFocus()) return focus.call(this, options)
     last = this
@@ -53,17 +54,18 @@ export function installFocusRestoration(connection: MainConnection) {
   first('pointerdown', () => {
     parted = false
   })
-  // a busy page may receive key presses before the event that gives it the focus
+  // restore the focus on a key press too, because a busy page may receive it before the `focus` event
   first('keydown', (event) => {
     if (!parted || event.target !== document.body) return
     restore()
     if (!last || document.activeElement !== last) return
     event.stopImmediatePropagation()
-    // only the event has to be repeated: the browser itself types or pastes into the focused element
+    // dispatch only the event again: the browser itself then types or pastes into the focused element
     if (!last.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
   })
   connection.on('focus', () => {
-    // wait until the window has given this page the focus: focusing an element earlier would interfere
+    // focus the element only once the window has given this page the focus, because doing it earlier would interfere
+    // with that
     wanted = true
     if (document.hasFocus()) restore()
   })

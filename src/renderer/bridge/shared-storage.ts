@@ -5,9 +5,9 @@ import type { MainConnection } from './main-connection.ts'
 const MAX_STORAGE_SIZE = 5_000_000
 
 /**
- * Replaces `localStorage` with a storage that all pages of the application share. The browser would keep a separate one
- * for each page. While a page's own change of an item isn't confirmed by the main process, it ignores changes of this
- * item by other pages, so that all pages end up with the same value.
+ * Replaces `localStorage` with a storage that all pages of the application share. The browser would keep a separate
+ * storage for each page. After a page has changed an item, it ignores other pages' changes of the item until the main
+ * process has confirmed its own. All pages therefore end up with the same value.
  */
 export function replaceLocalStorage(start: BridgeStart, connection: MainConnection) {
   const items = new Map(Object.entries(start.storage.items))
@@ -72,7 +72,7 @@ export function replaceLocalStorage(start: BridgeStart, connection: MainConnecti
     if (pending.has(key) || old === value) return
     set(key, value)
     const event = new StorageEvent('storage', { key, oldValue: old, newValue: value, url: location.href })
-    // set separately, because the constructor accepts only the browser's own storage
+    // set this property separately, because the event's constructor accepts only the browser's own storage
     Object.defineProperty(event, 'storageArea', { value: storage })
     dispatchEvent(event)
   })

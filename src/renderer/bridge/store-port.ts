@@ -42,12 +42,13 @@ export function connectPageToStore(start: BridgeStart, connection: MainConnectio
       if (way.generation === newest) hold(port!, way.generation)
     }
     worker.onerror = (event) => {
-      // the worker's script didn't load, so its token hasn't been used and is still valid
+      // the worker's script couldn't be loaded. Connect without the worker, because the token hasn't been used and is
+      // still valid
       if (!(event instanceof ErrorEvent) && way.generation === newest) join(way)
     }
   }
 
-  // a page that isn't isolated as required is about to be reloaded, so it isn't connected
+  // don't connect a page without the required isolation, because it is about to be reloaded
   if (start.store && (crossOriginIsolated || start.isolation === 'window')) {
     const query = new URLSearchParams(location.search)
     const fileKey = query.has('editor') && query.get('file')

@@ -2,8 +2,8 @@ import { SocketChannel } from '../../shared/socket-channel.ts'
 import { CLOSE_MESSAGE } from '../../shared/store/transport.ts'
 
 /**
- * Handles some of the messages between a page and the store. Its functions return true for messages that must not be
- * passed on.
+ * Intercepts messages between a page and the store. Its functions return true if they have handled a message, which is
+ * then not passed on.
  */
 export interface MessageInterceptor {
   fromStore(message: unknown): boolean

@@ -3,8 +3,8 @@ import { type ComponentType, memo, type ReactNode, useRef } from 'react'
 type Handler = (...args: unknown[]) => unknown
 
 /**
- * Wraps a control so that it renders again only when a value that it shows has changed. Parent components usually
- * create new `on…` handlers with every render; the control receives permanent ones that call the latest.
+ * Wraps a control so that new `on…` handlers alone don't make it render again. Parent components usually create new
+ * handlers with every render. The control instead receives permanent functions, which call the latest handlers.
  */
 export function memoWithStableHandlers<Props extends object>(
   Control: ComponentType<Props>,

@@ -46,8 +46,8 @@ function measureStyledText(text: string, { size, weight, tracking, mono }: TextS
 export const clearTextWidths = (): void => widths.clear()
 
 /**
- * Calls back when fonts have finished loading, because texts may have other widths then. Returns a function that stops
- * this.
+ * Calls `callback` whenever fonts have finished loading, because the widths of texts may have changed. Returns a
+ * function that removes the listener.
  */
 export function onFontsLoaded(callback: () => void): () => void {
   const fonts = typeof document === 'undefined' ? undefined : document.fonts

@@ -49,7 +49,7 @@ export function currentTheme(): ThemeState {
 
 const dispatchThemeEvent = () => window.dispatchEvent(new Event(THEME_EVENT))
 
-/** Uses the theme in the main process's response. If the request fails, the theme stays as it is. */
+/** Adopts the theme that the main process returns. If the request fails, the theme stays as it is. */
 function adoptMainProcessTheme(statePromise: Promise<ThemeState> | undefined): void {
   statePromise?.then(
     (state) => {
@@ -83,8 +83,8 @@ export function setUnderlineLinks(enabled: boolean): void {
 }
 
 /**
- * Calls back after every change of the theme, also if another page or the operating system has changed it. Returns a
- * function that stops this.
+ * Calls `callback` after every change of the theme, even if another page or the operating system has changed it.
+ * Returns a function that removes the listener.
  */
 function onThemeChange(callback: (state: ThemeState) => void): () => void {
   const changed = () => callback(currentTheme())

@@ -9,8 +9,8 @@ const DAY = 24 * HOUR
 const refreshDelay = (age: number): number => (age < HOUR ? 15 * SECOND : age < DAY ? 5 * MINUTE : HOUR)
 
 /**
- * Returns the current time, and renders the component again when its relative times may have changed. `newestTimestamp`
- * is the most recent time that the component shows.
+ * Returns the current time, for a component that shows relative times such as "5 minutes ago". Renders the component
+ * again when they may have changed. `newestTimestamp` is the most recent time that the component shows.
  */
 export function useNow(newestTimestamp?: number | null): number {
   const [now, setNow] = useState(Date.now)

@@ -4,13 +4,11 @@ import { runCleanups } from './run-cleanups.ts'
 const cleanupsByFile = new WeakMap<object, (() => void)[] | null>()
 
 /**
- * Declares a service of an open file. The service is created when it is first requested, and ends with the file:
- *
- *     export const variablesOf = perFileService((ed: EditorController) => new VariableIndex(ed))
- *
- * While it is created, it may request other services; those end after it. `create` should only take what it needs of
- * the file, so that a test can pass just that: `variablesOf({ engine })`. A service without `dispose` is just
- * forgotten.
+ * Declares a service of an open file, for example `const variablesOf = perFileService((ed: EditorController) => new
+ * VariableIndex(ed))`. The first call of `variablesOf(ed)` creates the service, and closing the file disposes of it.
+ * - `create` may request other services of the file. They are disposed of after this one.
+ * - `create` should use as little of the file as possible, so that a test can pass just that: `variablesOf({ engine
+ *   })`.
  */
 export function perFileService<File extends object, Service extends object & { dispose?(): void }>(
   create: (file: File) => Service,
@@ -23,7 +21,8 @@ export function perFileService<File extends object, Service extends object & { d
     made.set(file, service)
     const end = () => service.dispose?.()
     const ends = cleanupsByFile.get(file)
-    // A late response may request a service after the file was closed. Nothing would end that service, so end it now.
+    // A late response may request a service after the file was closed. Nothing would dispose of it later, so do that
+    // now.
     if (ends === null) end()
     else if (ends) ends.push(end)
     else cleanupsByFile.set(file, [end])
@@ -31,7 +30,7 @@ export function perFileService<File extends object, Service extends object & { d
   }
 }
 
-/** Ends a file's services, the most recently created first. */
+/** Disposes of a file's services. The most recently created one comes first, because it may use the older ones. */
 export function disposeServices(file: object): void {
   const ends = cleanupsByFile.get(file)
   cleanupsByFile.set(file, null)

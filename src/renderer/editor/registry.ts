@@ -27,7 +27,8 @@ export type Detach = () => void
  */
 export interface Feature {
   /**
-   * The feature's components, by the name of the slot that they fill. They take no properties and call `useEditor()`.
+   * The feature's components, by the name of the slot that they fill. They get no props, and access the open file with
+   * `useEditor()`.
    */
   places?: Partial<Record<SlotName, ComponentType>>
   /** The feature's sections of the Design tab, by their slot in `panel/places.ts`. */

@@ -1,10 +1,9 @@
 import { type EditorUiState, isTimelineShown } from './controller/ui-state.ts'
 
 /**
- * A slot of the editor's screen. The tables below list all slots, in the order in which they are drawn.
- *
- * Features fill a slot by its name (`registry.ts`), so that the code in `shell/`, which draws the tables, needn't know
- * any feature. An empty slot draws nothing.
+ * A slot of the editor's screen that features can fill with a component. Features refer to slots by name
+ * (`registry.ts`), so the code in `shell/` can draw the slots without knowing any feature. The tables below list all
+ * slots in the order in which they are drawn. An empty slot draws nothing.
  */
 export interface Slot {
   readonly name: string
@@ -106,7 +105,10 @@ export const CANVAS_VIEW = [
   { name: 'view.minimized-panels', when: (ui) => isUiVisible(ui) && ui.uiMinimized },
 ] as const satisfies readonly Slot[]
 
-/** Drawn in front of everything else, later ones in front of earlier ones. Most show something only on request. */
+/**
+ * Drawn in front of everything else, with the last one at the front. Most of them are empty until the user opens
+ * something, such as a menu.
+ */
 export const OVERLAYS = [
   { name: 'over.toolbar', when: isUiVisible },
   { name: 'over.variables', when: (ui) => ui.variablesOpen },

@@ -26,7 +26,7 @@ export function OverviewTab({
   const branchCount = report ? report.branches : branches
   const copy = async () => {
     try {
-      // a link with the key of the local copy would only work on this device
+      // prefer the shared link, because a link with the key of the local copy only works on this device
       const link = report && ((await source.info(file.fileKey)) as { link?: string } | null)?.link
       await navigator.clipboard.writeText(link || `quorixv2://file/${file.fileKey}`)
       showToast({ message: t('Link copied to clipboard') })

@@ -10,10 +10,7 @@ interface PeopleProps {
   fileKey: string
   remote: ServiceReport
   backend: FilesBackend
-  /**
-   * Called when the user leaves this tab. The other tabs must then be updated, because they also show information about
-   * people.
-   */
+  /** Called when the user leaves this tab. The other tabs also show who has access, so they must be updated. */
   onLeave: () => void
 }
 

@@ -20,8 +20,8 @@ export interface ActivityEvent {
 export const ACTIVITY_PAGE = 30
 
 /**
- * The filters for the list of activity. `kinds` are the service's types of events, `local` additional ones of this
- * device. A filter without any shows everything.
+ * The filters for the list of activity. `kinds` are the types of events from the service that a filter shows, and
+ * `local` those from this device. If both are empty, all events are shown.
  */
 const FILTERS = {
   all: { label: 'All activity', kinds: [], local: [] },
@@ -69,8 +69,8 @@ export const actionText = ({ action, kind }: ActivityEvent): string =>
   t(ACTION_LABEL[action] ?? ACTION_LABEL[kind] ?? kind)
 
 /**
- * Merges the activity of this device and of the service, newest first. If the service knows when the file was created,
- * the same event of this device is left out.
+ * Merges the activity of this device and of the service, newest first. If both say when the file was created, only the
+ * service's event is kept.
  */
 export function mergeActivity(
   local: readonly ActivityEntry[],

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { KnownDetails } from './use-file-details.ts'
 
-/** Maximum depth of folders. Faulty data may have folders that contain one another. */
+/** Maximum depth of folders. In faulty data, folders may contain one another, and this limit ends the endless loop. */
 const MAX_FOLDER_DEPTH = 12
 
 /** Returns the file's location as a path, from the team to the innermost folder. */

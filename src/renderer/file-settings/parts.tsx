@@ -39,7 +39,9 @@ export function Section({ title, hint, children }: { title: string; hint?: strin
   )
 }
 
-/** Explains why the information from the service is missing. */
+/**
+ * Shown in place of information from the service, while it is loading or if it is missing. Explains why it is missing.
+ */
 export function ServiceInfoPlaceholder({ remote, what }: { remote: ServiceReport; what?: 'people' }) {
   const t = useT()
   if (remote.state === 'loading') return <Spinner />

@@ -11,7 +11,7 @@ export type ServiceReport =
   | { state: 'none'; reason: 'signed-out' | 'local' | 'failed' }
 export type Quota = NonNullable<FileReport['quota']>
 
-/** Everything that is known about the file so far. */
+/** What is known about the file so far. The parts are loaded separately. */
 export interface KnownDetails {
   file: FileMeta
   folders: readonly FolderRecord[]
@@ -35,7 +35,7 @@ async function loadServiceReport({ fileSettings }: FilesBackend, fileKey: string
 
 async function loadQuota(remote: ServiceReport): Promise<Quota | null> {
   if (remote.state === 'ok' && remote.report.quota) return remote.report.quota
-  // a file of another person counts towards that person's quota
+  // another person's file counts towards that person's quota, so don't show the user's own
   if (remote.state === 'ok' && remote.report.role !== 'owner') return null
   if (remote.state === 'none' && remote.reason === 'signed-out') return null
   const account = await requestAsUser<Answer<'GET /me/usage'>>('GET', '/me/usage').catch(() => null)

@@ -1,6 +1,6 @@
 /**
- * Collects in one object what the file browser and the new-tab page use of the store, the main process and the cloud
- * service.
+ * The backend of the file browser and the new-tab page. It combines in one object everything that they use of the
+ * store, the main process and the cloud service.
  */
 import { canExportFile } from '../../shared/store/export-access.ts'
 import type { OrgFolderLocation, StoreClient } from '../../shared/store/index.ts'
@@ -80,7 +80,10 @@ function createFilesBackend(store: StoreClient) {
       plugins,
     },
     branches: store.branches,
-    /** Sets or removes a mark on a file. The editor that opens a marked file offers to convert it to a Social file. */
+    /**
+     * Sets or removes a mark on a file. When the user opens a marked file, the editor offers to convert it to a Social
+     * file.
+     */
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession,
     // if the file's permissions can't be read, don't allow copying or exporting it

@@ -15,8 +15,8 @@ const passwordRequirementOf = (error: unknown): PasswordRequirement | null => {
 }
 
 /**
- * While the password dialog is open: how often to check whether the file can be opened without it, in ms. The password
- * may have been removed, or entered in another tab.
+ * How often to check whether the file can be opened without the password dialog, in ms. While the dialog is open, the
+ * password may be removed, or the user may enter it in another tab.
  */
 const RECHECK_MS = 3000
 

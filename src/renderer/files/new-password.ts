@@ -4,8 +4,8 @@ import { showToast } from '../design/index.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /**
- * Asks for the password of the link through which the user has a shared file. `wasChanged` means that the password was
- * changed: a user who cancels is then told that their copy no longer receives changes.
+ * Asks for the password of the link through which the user has a shared file. If this happens because the password was
+ * changed (`wasChanged`) and the user cancels, a message says that their copy no longer receives changes.
  */
 export async function askForLinkPassword(fileKey: string, wasChanged = true): Promise<void> {
   const { multiplayer } = getStoreClient()

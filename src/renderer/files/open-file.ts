@@ -25,8 +25,8 @@ function navigateInBrowser(address: string, newTab: boolean) {
 }
 
 /**
- * How long to wait for the service's response before leaving the page anyway, in ms. A slow connection is then the
- * browser's to handle.
+ * How long to wait for the service's response before leaving the page, in ms. After this time, the connection is
+ * probably just slow, so the page is left anyway.
  */
 const RESPONSE_TIMEOUT_MS = 500
 
@@ -45,8 +45,8 @@ export async function requireServerReachable(): Promise<void> {
 const RETRY_MS = 2000
 
 /**
- * Resolves once the service can be reached. Used before a page reloads itself unattended, which would otherwise end on
- * the browser's error page.
+ * Resolves once the service can be reached. Wait for this before reloading a page automatically. Otherwise the user
+ * could come back to the browser's error page.
  */
 export async function waitForServer(signal: AbortSignal): Promise<void> {
   const answers = () =>
@@ -71,7 +71,7 @@ export async function openFileTab(
 ): Promise<{ existing: boolean } | undefined> {
   const desktop = getBridge()
   if (desktop && 'nav' in desktop) {
-    // the store keeps the other fields of a shared file's intent until the editor reads them
+    // the intent for a shared file has further fields, which the store keeps until the editor reads them
     const { nodeId, commentId, versionId } = intent ?? {}
     const { existing } = await desktop.nav.openFile({
       fileKey,

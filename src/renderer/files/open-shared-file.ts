@@ -50,9 +50,9 @@ export async function openSharedFile(
 }
 
 /**
- * Returns the key with which another tab can open a shared file. The desktop application starts a local copy, and the
- * new tab shows its progress. In a plain browser the new tab downloads the file itself, because this page may be closed
- * by then.
+ * Returns the key with which another tab can open a shared file. In the desktop application, this starts downloading a
+ * local copy, and the new tab shows the progress. In a plain browser, the new tab has to download the file itself,
+ * because this page may be closed by then.
  */
 export async function prepareSharedFileForTab(key: string): Promise<string> {
   if (!getBridge()) return key

@@ -21,9 +21,8 @@ import { TokensSection } from './sections/Tokens.tsx'
 import { UsagesSection } from './usages/index.tsx'
 
 /**
- * The developer page. It shows where the source code uses the design system, its tokens, icons and components, and
- * examples of whole screens. The page itself is in English; the samples follow the chosen language, as in the
- * application.
+ * The developer page. It shows the tokens, icons and components of the design system, where the source code uses them,
+ * and examples of whole screens. The page's own texts aren't translated, but the samples follow the chosen language.
  */
 export default function Gallery() {
   const theme = useApplyTheme()

@@ -83,7 +83,7 @@ export function FileAndFolderList({ location, items, layout, sort, index, data }
     if (!element.contains(document.activeElement)) element.focus({ preventScroll: true })
   }, [browser, columns, rowHeight])
 
-  // the arrow keys need the number of columns, and commands scroll to items with `focusWantedItem`
+  // the arrow keys need the number of columns, and commands call `focusWantedItem` to scroll to an item
   useLayoutEffect(() => {
     browser.shown.columns = columns
     browser.shown.focusWantedItem = focusWantedItem
@@ -143,7 +143,7 @@ export function FileAndFolderList({ location, items, layout, sort, index, data }
   )
 
   const view = sortViewOf(location)
-  /** Whether the last drag drew a selection box. The click event that follows must not clear the selection then. */
+  /** Whether the last drag drew a selection box. If so, the click event that follows must not clear the selection. */
   const hasDrawnBox = useRef(false)
   const handlePointerDown = (event: PointerEvent<HTMLElement>) => {
     hasDrawnBox.current = false
@@ -213,13 +213,16 @@ function listColumns(t: ReturnType<typeof useT>, location: HomeLocation, sort: B
     { id: 'place', label: place, width: 'minmax(0, 0.8fr)' },
     { id: 'date', label: t(dateColumn(sort.key).label), sortable: true, width: 'minmax(120px, 0.6fr)' },
   ]
-  // these lists have no column for the folder
+  // all items of these lists are in the same place, so they need no column for it
   return location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'folders'
     ? columns.filter(({ id }) => id !== 'place')
     : columns
 }
 
-/** Converts a sort order for the column headers. "default" means newest first for dates, but A to Z for names. */
+/**
+ * Returns the column header that shows the sort arrow, and the arrow's direction. "default" means newest first for
+ * dates, but A to Z for names.
+ */
 const headerSortOf = ({ key, order }: BrowseSort) => {
   const byName = key === 'alphabetical'
   return {

@@ -67,7 +67,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
 
-  // keep showing the previous location until the new one has been loaded or has failed to load
+  // show the previous location until the new one has been loaded or has failed to load
   const arrived = data.location !== null && locationKey(data.location) === locationKey(location)
   const waits = !arrived && !data.error
   const place = waits ? (data.location ?? location) : location
@@ -105,7 +105,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   useLayoutEffect(() => {
     Object.assign(browser.shown, { location: place, live, index, items, ids, sort, layout })
   })
-  // items that left the list are no longer selected, except for a new item that the list doesn't contain yet
+  // deselect items that are no longer in the list, except for a new item that the list doesn't contain yet
   useEffect(() => {
     const { selection } = browser.state
     const kept = sortInListOrder(ids, selection.ids)
@@ -124,7 +124,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
     if (lastSpace && lastSpace !== 'local' && isUntouched) browser.replaceSpace(lastSpace)
   }, [browser, lastSpace === undefined])
 
-  // the main process now sends requests that it has kept until the page is ready, such as a link to open
+  // The page is ready. The main process now sends requests that have been waiting for it, such as a link to open.
   useEffect(() => {
     if (data.ready) onReady()
   }, [data.ready, onReady])
@@ -233,8 +233,8 @@ function FocusRestoringMenu({ menu }: { menu: HomeMenu }) {
       onClose={() => {
         if (!browser.state.menu) return
         browser.set({ menu: null })
-        // restore the focus before the command runs: a dialog that it opens returns the focus to the element that has
-        // it now
+        // Restore the focus before the command runs. If the command opens a dialog, the dialog will return the focus to
+        // this element when it closes.
         if (opener?.isConnected) opener.focus({ preventScroll: true })
       }}
     />
@@ -258,7 +258,8 @@ function useKeyboardAndDesktopEvents(browser: FileBrowserModel): void {
       ),
       // opening a file changes Recents without an event, so reload the list when the page becomes visible again
       desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
-      // the store handles requests in order, so after its response a name that was just entered is saved, too
+      // Wait for any response of the store. It handles requests in order, so a name that the user has just entered is
+      // saved by then.
       desktop?.home.onFlush(async () => void (await getStoreClient().workspace.getPrefs())),
       desktop?.menu.onCommand(({ id }) => handleMenuCommand(browser, id)),
     ]

@@ -45,7 +45,8 @@ function useItemProps(item: HomeItem) {
       onOpen: () => browser.open(item),
       onContextMenu: (event: MouseEvent) => openListItemMenu(browser, event, item),
       onDragStart: (event: DragEvent) => startItemDrag(browser, event, item),
-      // handles only the space bar; `handleKey` handles Enter for the whole window, because it opens all selected items
+      // Handles only the space bar. `handleFileListKey` handles Enter for the whole window, because Enter opens all
+      // selected items.
       onKeyDown: (event: KeyboardEvent) => {
         if (event.key !== ' ' || event.target !== event.currentTarget) return
         event.preventDefault()

@@ -82,7 +82,7 @@ interface OpenBranchDialog {
   show: { at: { x: number; y: number }; entries: MenuEntry[]; rows: BranchRecord[] } | 'create' | 'all'
 }
 
-/** The names of main files, by file key. The card of a branch shows to which file it belongs. */
+/** The names of main files, by file key. The card of a branch shows the name of its main file. */
 class MainFileNames {
   readonly #names = new Map<string, string>()
   readonly #listeners = new Set<() => void>()
@@ -131,7 +131,7 @@ export function createBranchSwitcher({ branches, workspace, fileSettings }: File
     event.preventDefault()
     event.stopPropagation()
     const { left, bottom } = event.currentTarget.getBoundingClientRect()
-    // without a cloud service all files belong to the user
+    // if the request fails, there is no cloud service, and all files belong to the user
     const canManage = await fileSettings.shareState(fileKey).then(
       (state) => !hasViewerRole(state),
       () => true,
@@ -227,7 +227,7 @@ export function createBranchSwitcher({ branches, workspace, fileSettings }: File
       const key = id.slice('branch:'.length)
       goTo(show.rows.find((row) => key === (row.branchFileKey || row.branchKey)) ?? null)
     }
-    // the chosen command may have replaced the menu with a dialog, which must stay open
+    // only close the menu: the chosen command may already have replaced it with a dialog, which must stay open
     const closeMenu = () => setAsked((now) => (now === asked ? null : now))
     return <ContextMenu at={show.at} entries={show.entries} onSelect={choose} onClose={closeMenu} />
   }

@@ -60,8 +60,8 @@ export interface BrowserState {
   /** "local" while the user's own files are shown, otherwise the id of the organisation that is shown. */
   space: string
   /**
-   * Increases when the user chooses the location that is already open. Brands, which has several pages, then returns to
-   * its first page.
+   * Increases when the user chooses the location that is already open. The Brands location, which has several pages,
+   * then returns to its first page.
    */
   returns: number
 }
@@ -92,7 +92,7 @@ export interface TabHistory {
 export const FIRST_LOCATION: HomeLocation = { kind: 'recents' }
 const firstLocationOf = (space: string): HomeLocation =>
   space === 'local' ? FIRST_LOCATION : { kind: 'all-projects' }
-/** Maximum number of files to open at once. Opening more is more likely a mistake than intended. */
+/** Maximum number of files to open at once. If more are selected, the command was probably a mistake. */
 const MAX_FILES_TO_OPEN = 20
 
 export class FileBrowserModel {
@@ -166,8 +166,8 @@ export class FileBrowserModel {
   }
 
   /**
-   * Prepares to select the result of a slow action. Returns a function that selects items, but does nothing if the user
-   * has changed the selection in the meantime.
+   * Prepares to select the result of a slow action, such as a duplicated file. Returns a function that selects the
+   * given items, unless the user has changed the selection in the meantime.
    */
   createSelectIfUnchanged(): (ids: readonly string[]) => void {
     const { selection } = this.#state
@@ -178,14 +178,14 @@ export class FileBrowserModel {
     }
   }
 
-  /** Id of the only item in the list that the Tab key can focus. */
+  /** Id of the item that gets the focus when the user enters the list with the Tab key. */
   get tabStopItemId(): string | undefined {
     const { anchor, ids } = this.#state.selection
     const { ids: shown } = this.shown
     return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
   }
 
-  /** Creates a file in the organisation that is shown. Null while the user's own files are shown. */
+  /** Creates a file in the organisation that is currently shown. Null while the user's own files are shown. */
   newFileInSpace: (() => void) | null = null
 
   /** The history of the browser tab, which also contains the visited locations. Null in the desktop application. */
@@ -208,7 +208,7 @@ export class FileBrowserModel {
       this.shown.focusWantedItem()
     }
     reach()
-    // if a text field disappears with this change, it takes the focus with it, so set the focus again
+    // if the text field that has the focus disappears with this change, the focus is lost, so set it again
     requestAnimationFrame(() => document.activeElement === document.body && reach())
   }
 
@@ -235,7 +235,10 @@ export class FileBrowserModel {
     this.tab?.saveLocation(true)
   }
 
-  /** Returns the folders to expand in the sidebar, so that the folder of a location is visible there. */
+  /**
+   * Returns the folders that are expanded in the sidebar, and adds the parents of the location's folder, so that it is
+   * visible there.
+   */
   #expandedFoldersFor(location: HomeLocation): ReadonlySet<string> {
     const { expanded } = this.#state
     if (location.kind !== 'folder') return expanded
@@ -334,14 +337,14 @@ export class FileBrowserModel {
     const first = this.shown.items.find((item) => item.id === id)
     if (first && this.shown.location.kind === 'trash') this.open(first)
     else if (files.length > 0) void this.openFiles(files)
-    // this folder may come from the sidebar, so it needn't be in the current list
+    // the folder may have been chosen in the sidebar, so don't look for it in the current list
     else if (folders[0]) this.goToLocation({ kind: 'folder', folderId: folders[0] })
   }
 
   async openFiles(fileKeys: readonly string[], newTab = false): Promise<void> {
     if (fileKeys.length > MAX_FILES_TO_OPEN)
       return showError(t('Up to {n} files can be opened at once.', { n: MAX_FILES_TO_OPEN }))
-    // in a plain browser the first file replaces this page, so the others are opened before it
+    // in a plain browser, the first file replaces this page, so open it last
     const order = bridgeFor.home() ? [...fileKeys] : [...fileKeys].reverse()
     for (const fileKey of order) {
       const options = { title: this.findShownFile(fileKey)?.name, newTab: newTab || fileKey !== fileKeys[0] }

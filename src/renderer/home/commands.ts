@@ -92,7 +92,7 @@ async function duplicateFiles(browser: FileBrowserModel, fileKeys: readonly stri
     if (!(await canExportAll(browser, fileKeys))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & CopyAge)[] = []
     for (const fileKey of fileKeys) {
-      // duplicating first gets recent changes by others, which can take a while
+      // the store first gets other people's recent changes to the file, which can take a while
       const copy = await showMessageWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
       // add the copy to Recents, where the user expects to see it, although it hasn't been opened yet
       if (shown.location.kind === 'recents') await workspace.recordViewed(copy.fileKey)
@@ -112,7 +112,8 @@ async function openForSocialConversion(browser: FileBrowserModel, fileKey: strin
     await convertOnOpen(fileKey, true)
     const opened = await openFileTab(fileKey, { title: name }, { workspace: browser.workspace })
     if (!opened?.existing) return
-    // an editor that is already open doesn't read the mark, so remove it and tell the user where to find the command
+    // The file was already open. Its editor reads the mark only at the start, so remove the mark and tell the user
+    // where to find the command.
     await convertOnOpen(fileKey, false)
     const message = t('“{name}” is open: choose File › Convert to Social file… in its tab', { name })
     showMessage({ message })
@@ -184,7 +185,8 @@ export async function runCommand(
       await guarded(() => workspace.removeFromRecents(files))
       return browser.shown.live.reload()
     case 'trash':
-      // never deletes forever: while the list shows Trash, this command can only come from the sidebar
+      // Never delete items forever here. If the list shows Trash, this command was chosen in the sidebar, whose items
+      // aren't in Trash.
       return moveItemsToTrash(browser, targets)
     case 'restore':
       if (await guarded(() => workspace.restore(targets))) select([])
@@ -270,7 +272,7 @@ function openItemMenu(
   const { index, live } = browser.shown
   const starredFolders = live.data.prefs?.starred.folders ?? []
   const records = files.map((fileKey) => browser.findShownFile(fileKey))
-  // only files that belong to others can forbid copying, so their menu offers it only after the permission was checked
+  // Files of other people may forbid copying. Their menu therefore offers it only after the permission was checked.
   const foreign = includesOrganisationFiles(browser, targets)
   const viewOnly = records.some((file) => file?.viewOnly)
   const isUnknown = foreign || viewOnly

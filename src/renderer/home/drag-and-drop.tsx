@@ -29,7 +29,7 @@ export function startItemDrag(browser: FileBrowserModel, event: DragEvent, item:
         : item.folder.name
   document.body.append(label)
   event.dataTransfer.setDragImage(label, -12, -8)
-  // the browser takes its image of the label when this task ends, so the label can be removed after that
+  // the browser copies the label's appearance at the end of this task, so remove the label after that
   setTimeout(() => label.remove())
 }
 
@@ -58,8 +58,8 @@ interface DropTargetProps {
   /** Id of the folder that receives the dropped items, or null for Drafts. */
   dest: string | null
   /**
-   * Accepts only files from outside the application. The current list uses this, because it already contains the items
-   * that are dragged from it.
+   * Accepts only files from outside the application. This is set for the current list: items that are dragged from it
+   * are already there.
    */
   filesOnly?: boolean
   className?: string

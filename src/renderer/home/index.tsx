@@ -73,7 +73,7 @@ const first = await Promise.race([
       ])
       return { backend, data }
     })
-    // `Home` runs into the same error and shows it
+    // if this fails, `Home` gets the same error and shows it
     .catch(() => null),
   new Promise<null>((done) => setTimeout(done, FIRST_RENDER_WAIT_MS, null)),
 ])
@@ -92,8 +92,8 @@ function Home() {
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])
-  // the desktop window stays hidden until the page is ready, so an error must count as ready, too: its message would
-  // stay hidden
+  // The desktop window stays hidden until the page reports that it is ready. Report this after an error, too, so that
+  // the user can see the message.
   useEffect(() => {
     if (error !== null) tellReady()
   }, [error])

@@ -20,7 +20,7 @@ export function targetsOfItemIds(ids: readonly string[]): HomeTargets {
   return { files: of('file:'), folders: of('folder:') }
 }
 
-/** The kind of items that the list is limited to. */
+/** The filter of the file list. It shows all items, or only those of one kind. */
 export type HomeFilter = 'all' | 'folders' | 'design' | 'social'
 
 const filterFolders = (folders: readonly FolderRecord[], filter: HomeFilter) =>

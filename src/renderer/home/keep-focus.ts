@@ -25,7 +25,7 @@ export function useFocusAfterRemovalHandlers(browser: FileBrowserModel, items: r
     onFocus: (event: FocusEvent) => {
       holder.current = focusedItemId(event.target)
     },
-    // removing the focused element causes no blur event, so `holder` still contains the removed item then
+    // This isn't called when the focused element is removed. `holder` then still has the id of the removed item.
     onBlur: () => {
       holder.current = null
     },

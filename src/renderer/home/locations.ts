@@ -60,12 +60,12 @@ export function locationTitle(location: HomeLocation, folders: readonly FolderRe
   return folder?.name ?? t(TITLES[location.kind])
 }
 
-/** Returns a text that is the same for equal locations. */
+/** Returns a text that identifies a location. It is the same for equal locations. */
 export const locationKey = (location: HomeLocation): string => JSON.stringify(location)
 
 /**
- * Returns the name under which a location's sort order is saved. Pages of an organisation have none here and return
- * null.
+ * Returns the name under which a location's sort order is saved. Returns null for pages of an organisation, whose sort
+ * order isn't saved here.
  */
 export const sortViewOf = (location: HomeLocation): BrowseView | null =>
   Object.hasOwn(VIEW_SORTS, location.kind) ? (location.kind as BrowseView) : null

@@ -7,8 +7,8 @@ import { sortInListOrder } from './selection.ts'
 /** If the pointer moves less than this while the button is pressed, it counts as a click. In px. */
 const MIN_DRAG_PX = 3
 /**
- * The list scrolls while the pointer is this close to its top or bottom edge, in px. In a full-screen window the
- * pointer can't go beyond the edge.
+ * The list scrolls while the pointer is this close to its top or bottom edge, in px. Waiting until the pointer is
+ * beyond the edge wouldn't work in a full-screen window, where the edge is the end of the screen.
  */
 const SCROLL_EDGE_PX = 28
 /** Maximum distance that the list scrolls in one animation frame, in px. */

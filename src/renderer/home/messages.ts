@@ -5,10 +5,11 @@ import { runOrShowError } from '../load-and-run.ts'
 
 /** Messages within this time count as results of the same action, in ms. */
 const SAME_ACTION_MS = 700
-/** How long an error stays visible, at least, when another message follows. In ms. */
+/** Minimum time that an error stays visible before the next message replaces it, in ms. */
 const MIN_ERROR_MS = 4000
 /**
- * How long a message about a missing connection stays, in ms. It is long enough for users who are looking elsewhere.
+ * How long a message about a missing connection stays visible, in ms. This is long enough to be noticed by users who
+ * are looking elsewhere.
  */
 const OFFLINE_MESSAGE_MS = 10_000
 let toldAt = 0
@@ -22,7 +23,8 @@ export function showMessage(options: ToastOptions): void {
   const current = currentToast()
   const isError = current?.kind === 'error'
   if (current && now - toldAt > (isError ? MIN_ERROR_MS : SAME_ACTION_MS)) dismissToast(current.id)
-  // an error normally stays until the user closes it, but now another message is waiting, which may offer "Undo"
+  // Errors normally stay until the user closes them. Let this one disappear, because the next message is waiting and
+  // may offer "Undo".
   else if (current && isError) updateToast(current.id, { duration: MIN_ERROR_MS, timeoutType: 'exact' })
   toldAt = now
   showToast(options)

@@ -78,8 +78,8 @@ export async function moveToFolder(
 }
 
 /**
- * Leaves out what can't be dropped on a folder: a folder can't be moved into itself or one of its subfolders, nor into
- * Drafts.
+ * Returns the items that can be dropped on a folder. Folders can't be moved into themselves, into their subfolders or
+ * into Drafts.
  */
 export function filterDroppableItems(
   targets: HomeTargets,

@@ -1,5 +1,5 @@
 /**
- * Selecting items with the mouse and the keyboard. These functions only need the ids of all items, in the order of the
+ * Functions that select items with the mouse and the keyboard. They only need the ids of all items, in the order of the
  * list.
  */
 
@@ -81,7 +81,10 @@ export function itemIdAfterMoveKey(
   return orderedIds[Math.min(last, Math.max(0, at + step))] ?? null
 }
 
-/** Returns the item from which an arrow key moves on. With Shift, this is the end of the selection that moves. */
+/**
+ * Returns the id of the item from which an arrow key moves on. With Shift, the selection's anchor stays where it is, so
+ * this is the item at the other end.
+ */
 export function keyboardMoveStartId({ ids, anchor }: HomeSelection, isShiftPressed: boolean): string | null {
   if (ids.length === 0) return null
   const last = ids.at(-1) ?? null

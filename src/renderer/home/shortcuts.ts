@@ -70,7 +70,7 @@ export function focusFileList(browser: FileBrowserModel): void {
   browser.focusItem(id)
 }
 
-/** Whether a button or link has the focus. It handles the Enter key itself. */
+/** Whether a button or link has the focus. Enter then presses it, and must not open the selected files. */
 const isOnButton = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a') !== null
 

@@ -5,7 +5,7 @@ import type { KeyboardEvent } from 'react'
  * moves to the file list if there is no folder to open.
  */
 export function handleSidebarArrowKey(event: KeyboardEvent<HTMLElement>, focusFileList: () => void): void {
-  // browsers go back and forward with Alt and the arrow keys
+  // browsers use Alt with the arrow keys to go back and forward
   if (event.altKey) return
   const focused = event.target as HTMLElement
   const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]

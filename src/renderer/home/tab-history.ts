@@ -15,8 +15,8 @@ const spaceAndLocationKey = ({ space, history, at }: LocationHistory) =>
   `${space} ${locationKey(history[at]!)}`
 
 /**
- * Makes the Back and Forward buttons of a plain browser lead through the file browser's locations, and from a file back
- * to the location where it was opened. Returns a function that ends this.
+ * Makes the Back and Forward buttons of a plain browser go through the locations that were visited in the file browser.
+ * Back also leads from a file to the location where it was opened. Returns a function that ends this.
  */
 export function syncWithBrowserHistory(browser: FileBrowserModel): () => void {
   if (getBridge()) return () => {}

@@ -5,8 +5,8 @@ import { useNow, useT } from '../design/index.ts'
 import { dateColumn, type HomeItem } from './items.ts'
 
 /**
- * Returns the date by which the list is sorted, or the date of the last edit if it is sorted by name. Folders have no
- * date of their last view.
+ * Returns the date by which the list is sorted. If it is sorted by name, this is the date of the last edit. Returns
+ * undefined if the item has no such date: nothing records when a folder was last viewed.
  */
 export function sortDateOf(item: HomeItem, { key }: BrowseSort): number | undefined {
   const field = dateColumn(key).value

@@ -15,7 +15,7 @@ import { errorText } from './messages.ts'
 export type WorkspaceService = FilesBackend['workspace']
 
 export interface WorkspaceData {
-  /** Whether a load has finished, successfully or not. */
+  /** Whether the data has been loaded, or loading has failed. */
   ready: boolean
   error: string | null
   workspace: WorkspaceRecord | null
@@ -54,7 +54,7 @@ export async function loadWorkspaceData(
     try {
       return await repo.listFiles(query)
     } catch (reason) {
-      // if the folder no longer exists, the data for the sidebar is still returned
+      // the folder may no longer exist; return the other data anyway, because the sidebar needs it
       error = errorText(reason)
       return []
     }
@@ -88,8 +88,8 @@ const QUIET_MS = 16
 const MAX_WAIT_MS = 250
 
 /**
- * Runs a task once `call` hasn't been called for `quietMs` ms. If the calls don't stop, the task runs every `maxWaitMs`
- * ms.
+ * Returns an object whose `call` method runs a task, but only after `quietMs` without another call. If the calls don't
+ * stop, the task runs every `maxWaitMs`.
  */
 export function debounceWithLimit(task: () => void, quietMs = QUIET_MS, maxWaitMs = MAX_WAIT_MS) {
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -113,7 +113,7 @@ export function debounceWithLimit(task: () => void, quietMs = QUIET_MS, maxWaitM
 }
 
 /**
- * After this time without a response from the store, the page shows an error, in ms. A response that arrives later is
+ * How long to wait for the store's response before the page shows an error, in ms. If the response arrives later, it is
  * still used.
  */
 const ERROR_AFTER_MS = 5000

@@ -110,14 +110,14 @@ export function showMessageDialog(
 type FolderAnswer = { path: string | null; open: boolean; make?: string }
 
 /**
- * Whether the user reached the current folder through "..". The next ".." is then at the same position, so a double
- * click may go up two levels.
+ * Whether the user reached the current folder through "..". The ".." of this folder is at the same position as the
+ * previous one, so a double click may go up two levels.
  */
 let wentUp = false
 
 /**
- * Shows a dialog to choose a folder. The main process lists the subfolders. When it calls this again with the same id,
- * the dialog shows another folder.
+ * Shows a dialog to choose a folder. The main process provides the subfolders. When the user opens one of them, the
+ * main process calls this function again with the same id, which updates the dialog.
  */
 export function showOrUpdateFolderChooser(
   id: number,
@@ -130,7 +130,8 @@ export function showOrUpdateFolderChooser(
   const row = (name: string, path: string, isUp = false) => {
     const button = createElement('button', isUp ? 'folder up' : 'folder', name)
     button.addEventListener('click', ({ detail }) => {
-      // the second click of a double click would open an entry of the folder that the first click has just opened
+      // ignore the second click of a double click: it would open an entry of the folder that the first click has just
+      // opened
       if (detail > 1 && !(isUp && wentUp)) return
       wentUp = isUp
       onAnswer({ path, open: true })
@@ -153,7 +154,7 @@ export function showOrUpdateFolderChooser(
   cancel.addEventListener('click', () => finish(null))
   const choose = createElement('button', 'button primary', data.button)
   choose.dataset.first = ''
-  // A typed name means a new folder, which the main process creates. The dialog stays open until then.
+  // If the user has typed a name, the main process creates a folder with this name. The dialog stays open until then.
   const typed = () => name.value.trim()
   choose.addEventListener('click', () =>
     typed() ? onAnswer({ path: data.path, open: false, make: typed() }) : finish(data.path),

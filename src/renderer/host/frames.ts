@@ -4,8 +4,8 @@ import { closePreviewWindow } from './previews.ts'
 const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 
 /**
- * What pages in frames may use. The browser doesn't ask the user, because the main process has already granted these
- * permissions.
+ * The permissions of pages in frames. The browser doesn't ask the user for them, because the main process has already
+ * granted them.
  */
 const FRAME_PERMISSIONS =
   'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
@@ -24,8 +24,8 @@ export function createOrUpdateFrame(frame: FrameState) {
     zoom: String(zoom),
     left: `${frame.x / zoom}px`,
     top: `${frame.y / zoom}px`,
-    // frames at the window's edges follow its size by themselves, because on a busy device the main process learns of a
-    // new size much later
+    // Size frames at the window's right and bottom edges relative to the window. On a busy device, the main process
+    // only learns of a new window size much later.
     width: frame.toRight ? `calc(100% - ${frame.x / zoom}px)` : `${frame.width / zoom}px`,
     height: frame.toBottom ? `calc(100% - ${frame.y / zoom}px)` : `${frame.height / zoom}px`,
     // hidden frames keep their size, and their pages keep running
@@ -34,7 +34,8 @@ export function createOrUpdateFrame(frame: FrameState) {
     background: frame.background,
     // browsers make a frame opaque if its colour scheme differs from that of its page
     colorScheme: frame.dark ? 'dark' : 'light',
-    // the line between two pages that are shown side by side; a single page has it outside the window
+    // The line between two pages that are shown side by side. If there is only one page, its line is outside the
+    // window.
     boxShadow: frame.background === 'transparent' ? 'none' : '1px 0 0 var(--vuzir-color-border)',
     pointerEvents: frame.background === 'transparent' || frame.deaf ? 'none' : 'auto',
   })
@@ -43,8 +44,8 @@ export function createOrUpdateFrame(frame: FrameState) {
 }
 
 /**
- * Maximum number of messages per second that plugins may send to this window; no other pages send any. More would slow
- * down all pages, so the page that runs the plugin is notified.
+ * Maximum number of messages per second that this window accepts from plugins, which are the only pages that send any.
+ * More messages would slow down all pages. The page that runs the plugin is then notified.
  */
 const MAX_PLUGIN_MESSAGES = 1000
 let pluginMessages = 0
@@ -60,7 +61,10 @@ addEventListener('message', ({ source, timeStamp }) => {
     if (view[flooding] === frame) view.postMessage({ flooding }, '*')
 })
 
-/** An empty frame that is kept ready for the next page. Until it has loaded, it would ignore a new URL. */
+/**
+ * An empty frame that is kept ready for the next page. It can only be used once it has loaded, because it would ignore
+ * a new URL before.
+ */
 let emptyFrame: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 
 export function prepareEmptyFrame(url: string | null) {
@@ -98,9 +102,9 @@ function loadUrlInEmptyFrame(url: string): HTMLIFrameElement | null {
 function addFrame(frame: FrameState): HTMLIFrameElement {
   const taken = loadUrlInEmptyFrame(frame.url)
   const element = taken ?? createFrame(frame.url)
-  // this frame stays where it is in the document, because moving it would load its page again
+  // leave this frame where it is in the document, because moving it would load its page again
   if (taken) return taken
-  // the tab strip comes first in the document, so that screen readers read it first, even if it was created later
+  // put the tab strip first in the document, even if it was created later, so that screen readers read it first
   if (frame.y === 0) document.body.prepend(element)
   else document.body.append(element)
   return element
@@ -121,9 +125,9 @@ export function focusFrame(id: string, removeFocusFirst = false) {
 }
 
 /**
- * Returns the focus to the active frame if the browser moves it to the window's own page by mistake. The process of a
- * new frame does that while it starts: it repeats where the focus was a moment ago, for example in a menu that the user
- * has closed meanwhile. The user's typing would then reach no page.
+ * Returns the focus to the active frame if the browser moves it to the window's own page by mistake. Otherwise, no page
+ * would receive what the user types. This happens while the process of a new frame starts: it restores the focus to
+ * where it was a moment ago, for example to a menu that has been closed since.
  */
 export function refocusFrameOnWindowFocus() {
   let isWindowFocused = false
@@ -132,11 +136,11 @@ export function refocusFrameOnWindowFocus() {
   })
   addEventListener('focus', () => {
     isWindowFocused = true
-    // menus and dialogs focus one of their elements right after this event
+    // wait a moment, because menus and dialogs focus one of their elements right after this event
     setTimeout(() => {
       const { activeElement: frame } = document
       if (!isWindowFocused || !(frame instanceof HTMLIFrameElement)) return
-      // the frame still counts as focused, so focusing it again would have no effect
+      // remove the focus first, because the frame still counts as focused, and focusing it again would have no effect
       frame.blur()
       frame.focus({ preventScroll: true })
     })

@@ -16,7 +16,10 @@ interface OpenMenuList {
 
 let veil: HTMLElement | null = null
 let lists: OpenMenuList[] = []
-/** The element that had the focus before the user moved through the menu with the keyboard. */
+/**
+ * The element that had the focus before the user moved through the menu with the keyboard. It gets the focus back when
+ * the menu is closed.
+ */
 let opener: HTMLElement | null = null
 let finish: (pick: string | null) => void = () => {}
 let timer = 0
@@ -162,7 +165,7 @@ function openSubmenu(list: OpenMenuList, index: number): boolean {
   if (!item?.submenu || item.enabled === false) return false
   const { box, rows } = list
   const row = rows[index]!
-  // the first item of the submenu is level with this row
+  // open the submenu so that its first item is level with this row
   const top = box.offsetTop + row.offsetTop - box.scrollTop - rows[0]!.offsetTop
   const left = box.offsetLeft
   openMenuList(item.submenu, { left, right: left + box.offsetWidth, top, bottom: top }, true)

@@ -1,6 +1,6 @@
 /**
- * Shows a notification of the operating system. `onClickOrClose` is called with "notice" if the user clicks it. It is
- * called with null if the notification is closed or can't be shown.
+ * Shows a notification of the operating system. If the user clicks it, `onClickOrClose` is called with "notice". If it
+ * is closed or can't be shown, `onClickOrClose` is called with null.
  */
 export function showNotification(title: string, body: string, onClickOrClose: (pick: string | null) => void) {
   const notice = new Notification(title, { body })

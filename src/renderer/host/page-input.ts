@@ -4,14 +4,14 @@ import { eventsToReplay, isKeyForFile, isPasteKey } from '../input-events.ts'
 const TYPES = ['keydown', 'keyup', 'pointerdown', 'pointermove', 'pointerup', 'pointercancel'] as const
 
 /**
- * Elements that receive input meant for a page. The browser sends such input to the window while another page's frame
- * comes to the front.
+ * If input reaches one of these elements, it was meant for a page, which is shown in a frame of this window. The
+ * browser sends such input to the window itself while a different page comes to the front.
  */
 const PAGE_ELEMENTS = 'html, body, iframe'
 
 /**
- * Forwards input that the window has received for a page that can't receive input yet. Input for the window's own
- * dialogs and menus isn't forwarded.
+ * Forwards input that this window has received although it was meant for one of its pages, which couldn't receive it
+ * yet. Input for the window's own dialogs and menus isn't forwarded.
  */
 export function forwardPageInput(sendEvents: (events: UserInputEvent[]) => void) {
   for (const type of TYPES)
@@ -22,8 +22,8 @@ export function forwardPageInput(sendEvents: (events: UserInputEvent[]) => void)
         !(event instanceof KeyboardEvent ? isKeyForFile(event) : type !== 'pointermove' || event.buttons > 0)
       )
         return
-      // the page will paste when it gets the event; the browser would paste a second time if the page has the focus by
-      // then
+      // the page pastes when it gets the forwarded event; the browser must not paste as well, which it would do if the
+      // page has received the focus by then
       if (isPasteKey(event)) event.preventDefault()
       sendEvents(eventsToReplay(event))
     })

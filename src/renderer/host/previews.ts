@@ -1,9 +1,15 @@
 import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 
-/** Open preview windows, by the id of the editor's view. In some browsers an editor can't open such a window itself. */
+/**
+ * Open preview windows, by the id of the view that contains the editor. They are opened here because in some browsers,
+ * an editor can't open such a window itself.
+ */
 const previews = new Map<string, Window>()
 
-/** Opens an empty window and fills it with a frame, which loads its page from the editor's host name. */
+/**
+ * Opens a window that contains only a frame. The frame loads its page from the editor's host name, so that the editor
+ * can access it and draw the preview in it.
+ */
 export function openPreviewWindow(id: string, url: string, windowFeatures: string) {
   closePreviewWindow(id)
   const preview = window.open('about:blank', '_blank', windowFeatures)

@@ -29,7 +29,7 @@ interface InsertionsGraphProps {
   type: AssetType
   data: { series: readonly LibraryWeek[]; compare?: readonly LibraryWeek[]; throughDay: string }
   name: string
-  /** Name of the library to compare with. */
+  /** Name of the library whose insertions are shown for comparison. */
   beside?: string
   today: string
 }
@@ -111,7 +111,8 @@ export function InsertionsGraph({
             ))}
             {weeks.map(
               ({ week }, index) =>
-                // the labels are counted back from the newest week, so that this week always has one
+                // if there isn't enough space for all labels, skip some; count back from the newest week, so that it
+                // always has a label
                 (weeks.length - 1 - index) % each === 0 && (
                   <text
                     key={week}

@@ -15,7 +15,7 @@ interface LibraryAnalyticsModalProps {
   name?: string | null
   orgId?: string | null
   onClose: () => void
-  /** The current day in UTC. By default, the device's clock provides it. */
+  /** The current day in UTC. If it is missing, the device's clock is used. */
   today?: string
 }
 
@@ -30,7 +30,8 @@ export function LibraryAnalyticsModal({
   const today = props.today ?? formatUtcDay(Date.now())
   const [tab, setTab] = useState<'overview' | 'analytics'>('overview')
   /**
-   * The assets that the user has opened one after another. The last one is shown, and "Back" returns to the one before.
+   * The assets whose details the user has opened, in this order. The last one is shown. "Back" removes it and returns
+   * to the one before.
    */
   const [path, setPath] = useState<readonly LibraryAssetFigures[]>([])
   const [found, setFound] = useState<{ name?: string; orgId?: string }>({})

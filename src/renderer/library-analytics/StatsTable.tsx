@@ -46,7 +46,10 @@ function SortableTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }
   const [sort, setSort] = useState({ column: props.first, direction: 'desc' as Direction })
   const [most, setMost] = useState(FIRST_ROWS)
   const by = columns.find(({ id }) => id === sort.column) ?? columns[0]!
-  /** Sorts by a column. Numbers start with the largest and texts with A, because users usually look for these first. */
+  /**
+   * Sorts the table by a column, or reverses the order if it is already sorted by this column. Numbers start with the
+   * largest and texts with A, because users usually look for these first.
+   */
   const sortByColumn = ({ id, numeric }: Column<Row>) =>
     setSort(
       id === sort.column

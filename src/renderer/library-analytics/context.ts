@@ -3,8 +3,8 @@ import type { AnalyticsRepository, LibrariesRepository } from '../../shared/stor
 /** The store's services that the analytics dialog uses. */
 export interface FiguresStore {
   analytics: Omit<AnalyticsRepository, 'record'>
-  /** Lists an organisation's libraries, to compare a library's usage with another one. */
+  /** Lists an organisation's libraries, so that the user can choose one to compare with. */
   orgLibraries?: { list(orgId: string): Promise<readonly { key: string; name: string }[]> }
-  /** Finds the library's name and organisation if the caller doesn't know them. */
+  /** Looks up the library's name and organisation if the caller doesn't pass them. */
   libraries?: Pick<LibrariesRepository, 'getRecord'>
 }

@@ -12,11 +12,14 @@ export interface GraphWeek {
   week: string
   /** Number of insertions in this week, or null if there is no data yet. */
   insertions: number | null
-  /** Number of insertions of the library to compare with, or null if there is none. */
+  /**
+   * Number of insertions of the library chosen for comparison. Null if the user has chosen none, or if there is no data
+   * for this week yet.
+   */
   compare: number | null
-  /** Whether insertions weren't counted yet in this week. */
+  /** Whether the week ended before insertions of this type of asset were first counted. */
   unavailable: boolean
-  /** Whether the data doesn't cover the whole week yet. */
+  /** Whether the data ends in the middle of this week, so that its numbers will still grow. */
   incomplete: boolean
 }
 
@@ -58,7 +61,10 @@ export interface Segment {
   kind: 'data' | 'incomplete' | 'unavailable'
 }
 
-/** Returns a line between every two neighbouring weeks. Where a week has no value, the graph has a gap. */
+/**
+ * Returns the graph's line in segments, one between every two neighbouring weeks. If one of the two weeks has no value,
+ * the segment is left out.
+ */
 export function graphSegments(
   weeks: readonly GraphWeek[],
   valueOfWeek: (week: GraphWeek) => number | null,

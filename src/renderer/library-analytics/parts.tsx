@@ -25,7 +25,7 @@ export const Stat = ({ id, label, value }: { id: string; label: string; value: R
   </div>
 )
 
-/** Says up to which day the figures are complete. */
+/** A note that says up to which day insertions and detachments have been counted. */
 export function DataDateNote({ throughDay }: { throughDay: string }) {
   const t = useT()
   return (

@@ -8,7 +8,7 @@ export type Direction = 'asc' | 'desc'
 
 export interface Column<Row> {
   id: string
-  /** The column's heading in English. */
+  /** The column's heading in English. It is translated when it is shown. */
   label: string
   numeric: boolean
   value: (row: Row) => string | number
@@ -81,7 +81,8 @@ export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
     .slice(0, TOP_TEAM_COUNT)
 
 /**
- * Returns the usage figures of a component set's variants. `csv` is the CSV table of all components of the library.
+ * Returns the usage figures of a component set's variants. `csv` is a table of all components in the library, and `set`
+ * is the key of the component set.
  */
 export function variantsFromCsv(csv: string, set: string): LibraryAssetFigures[] {
   return parseCsv(csv).flatMap((row): LibraryAssetFigures[] => {
@@ -106,8 +107,6 @@ export function variantsFromCsv(csv: string, set: string): LibraryAssetFigures[]
     ]
   })
 }
-
-// Texts for numbers, dates and teams
 
 export const formatCount = (count: number): string => count.toLocaleString(intlLocale())
 

@@ -7,7 +7,8 @@ import { base64ToBytes, bytesToBase64 } from '../../shared/schema/base64.ts'
 export const MIXED: unique symbol = Symbol('vuzir.mixed')
 
 /**
- * A layer in the data for a script, where it becomes a node object. Data from the script contains only the layer's id.
+ * Represents a layer in data that is sent to a script. The script gets a node object in its place. If the script sends
+ * a node object back, only the layer's id arrives.
  */
 export class NodeHandle {
   readonly id: string
@@ -20,8 +21,8 @@ export class NodeHandle {
 }
 
 /**
- * Keys with a special meaning in the encoded JSON. If ordinary data contains such a key, the key gets another "$" while
- * it is encoded.
+ * Matches keys that mark special values in the encoded JSON, such as byte arrays. If ordinary data contains such a key,
+ * the key is encoded with one more "$", so that it isn't mistaken for a mark.
  */
 const TAG = /^\$+(u8|mixed|node)$/
 
@@ -32,7 +33,10 @@ const renameTaggedKeys = (value: object, rename: (key: string) => string): objec
       )
     : value
 
-/** Converts a value to JSON that the script's side can decode. Numbers that aren't finite become null. */
+/**
+ * Converts a value to JSON for a script. Besides plain data, the value may contain byte arrays, layers and `MIXED`.
+ * Numbers that aren't finite become null.
+ */
 export const encodeValue = (value: unknown): string =>
   JSON.stringify(value ?? null, (_key, each: unknown) => {
     if (each === MIXED) return { $mixed: 1 }
@@ -53,8 +57,8 @@ const decodeTaggedValue = (_key: string, each: unknown): unknown => {
 }
 
 /**
- * Converts JSON from the script's side to a value. Data without special keys is only parsed: visiting each of its
- * values would take longer than parsing it.
+ * Converts JSON from a script to a value. If the text contains no special keys, it is only parsed, because visiting
+ * each value would take longer than the parsing itself.
  */
 export const decodeValue = (json: string): unknown =>
   json.includes('"$') ? JSON.parse(json, decodeTaggedValue) : JSON.parse(json)

@@ -6,15 +6,17 @@ import { makeLoopsInterruptible, TABLE_EXPORT } from './interruptible.ts'
 
 let compiledInterpreter: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
-/** Compiles the interpreter once for the page. Each virtual machine then gets its own instance. */
+/**
+ * Compiles the script interpreter. This is done once per page, and each virtual machine then creates its own instance.
+ */
 async function compileInterpreter() {
   const { module, clock } = makeLoopsInterruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))
   return { module: await WebAssembly.compile(module), clock }
 }
 
 /**
- * Creates a new instance of the interpreter, and returns it with its function table. The interpreter calls `check` very
- * often while it works. If `check` throws an error, the interpreter stops.
+ * Creates a new instance of the script interpreter, and returns it with its function table. While a script runs, the
+ * interpreter calls `check` at very short intervals. If `check` throws an error, the interpreter is aborted.
  */
 export async function createInterpreter(
   check: () => void,

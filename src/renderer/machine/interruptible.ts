@@ -1,17 +1,17 @@
 /**
- * Changes the interpreter's WebAssembly code so that all its loops can be stopped. The interpreter itself can only be
- * interrupted between the steps of a script. A single step, such as searching an array of 2^53 elements, would never
- * end. So each loop in the changed code counts down, and calls the imported clock function at zero. The clock may throw
- * an error, which stops the loop.
+ * Changes the script interpreter's WebAssembly code so that all its loops can be stopped. Without this change, the
+ * interpreter can only be interrupted between two steps of a script. A single step, such as searching an array of 2^53
+ * elements, could run forever. In the changed code, each loop counts its iterations and regularly calls an imported
+ * function, the clock. If the clock throws an error, the loop stops.
  */
 
-/** Number of loop iterations between two calls of the clock. They take a few microseconds. */
+/** Number of loop iterations after which the clock function is called. They take a few microseconds. */
 const ITERATIONS_PER_CHECK = 5000
-/** Instructions that copy or fill memory count as one iteration per 256 bytes. The value is an exponent of 2. */
+/** Instructions that copy or fill memory count as loop iterations, too: one for each 2^8 = 256 bytes. */
 const BYTES_PER_ITERATION_LOG2 = 8
 /**
- * A function whose jump table has more targets than this is the interpreter's main loop. It isn't changed, because it
- * can be interrupted anyway.
+ * The interpreter's main loop is recognised by its jump table, which has more targets than this. It isn't changed,
+ * because it can be interrupted anyway.
  */
 const MAIN_LOOP_TARGETS = 200
 
@@ -50,7 +50,7 @@ class ByteReader {
   }
 }
 
-/** Encodes an unsigned integer in LEB128, as `ByteReader.number` reads it. */
+/** Encodes an unsigned integer in LEB128, as `ByteReader.readVarint` reads it. */
 const encodeUnsigned = (value: number): number[] => {
   const bytes: number[] = []
   for (let left = value; ; left = Math.floor(left / 128)) {
@@ -58,7 +58,7 @@ const encodeUnsigned = (value: number): number[] => {
     bytes.push((left % 128) + 128)
   }
 }
-/** Encodes a positive integer for operands that may be negative. */
+/** Encodes a positive integer as a signed LEB128 number, for operands that could also be negative. */
 const encodeSigned = (value: number): number[] => {
   const bytes = encodeUnsigned(value)
   // bit 6 of the last byte is the sign; if it is set, another byte must follow to keep the number positive
@@ -86,8 +86,8 @@ class ByteWriter {
 }
 
 /**
- * Returns the interpreter's module with loops that can be stopped, and with its function table exported. `clock` is the
- * name of the imported function that the loops call. It has no parameters.
+ * Changes the interpreter's module so that its loops can be stopped, and exports its function table. In the result,
+ * `clock` is the name of the imported function that the loops call. It can throw an error to stop them.
  */
 export function makeLoopsInterruptible(module: Uint8Array): {
   module: Uint8Array<ArrayBuffer>
@@ -160,8 +160,8 @@ export function makeLoopsInterruptible(module: Uint8Array): {
 }
 
 /**
- * Number of integers that follow each instruction, by opcode. `addLoopCounters` handles instructions with other
- * operands.
+ * Number of integer operands that follow each instruction, by opcode. `addLoopCounters` reads operands of other types
+ * itself.
  */
 const OPERANDS = new Uint8Array(256)
 for (const [first, last, numbers] of [
@@ -229,11 +229,12 @@ function addLoopCounters(
 
   const get = [0x23, ...encodeUnsigned(counterGlobalIndex)]
   const set = [0x24, ...encodeUnsigned(counterGlobalIndex)]
-  // WebAssembly code for: if (left <= 0) { left = PASSES; clock() }
+  // WebAssembly code for: if (counter <= 0) { counter = ITERATIONS_PER_CHECK; clock() }
   const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), ...set]
   look.push(0x10, ...encodeUnsigned(clockFunctionIndex), 0x1a, 0x0b)
   const pass = new Uint8Array([...get, 0x41, 1, 0x6b, ...set, ...look])
-  // the top of the stack is the number of bytes to copy; it is stored in an additional local variable
+  // Before a copy or fill instruction, the top of the stack is the number of bytes. Store it in an additional local
+  // variable, to subtract it from the counter.
   const length = encodeUnsigned(locals)
   const counted = [...get, 0x20, ...length, 0x41, BYTES_PER_ITERATION_LOG2, 0x76, 0x6b, ...set]
   const copy = new Uint8Array([0x22, ...length, ...counted, ...look])

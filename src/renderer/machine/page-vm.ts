@@ -2,7 +2,10 @@ import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from
 import { UnhandledRejectionTracker } from './unhandled-rejections.ts'
 
 export interface VmOptions {
-  /** Handles a script's call of `__hostCall` and returns the result as JSON. `args` is a list in JSON. */
+  /**
+   * Runs a function outside the virtual machine when a script calls `__hostCall(op, args)`. `args` is a JSON array, and
+   * the result is JSON, too.
+   */
   host(op: string, args: string): string
   /** Receives errors that `evaluate` and `call` don't report: rejected promises that the script doesn't handle. */
   onError?(error: VmError): void
@@ -12,7 +15,10 @@ export interface VmOptions {
   sliceTimeoutMs?: number
 }
 
-/** A virtual machine that runs scripts from other people, either on the page's thread or in a worker. */
+/**
+ * A virtual machine that runs scripts from other people, such as plugins, without trusting them. It runs either on the
+ * page's thread or in a worker.
+ */
 export interface Vm {
   /**
    * Whether the last `evaluate` or `call` was stopped because it took too long, even if the script has caught the
@@ -22,14 +28,14 @@ export interface Vm {
   evaluate(code: string, file: string): Promise<void>
   /** Calls a global function of the script. Returns its result if that is a string, otherwise an empty string. */
   call(name: string, ...args: (string | number)[]): Promise<string>
-  /** Stops the running script. The machine refuses everything after that. */
+  /** Stops the running script. The machine can't run any scripts after that. */
   interrupt(): void
   dispose(): void
 }
 
 export class VmError extends Error {
   readonly vmStack?: string
-  /** Whether the machine itself has failed. It can't run scripts any more. */
+  /** Whether the virtual machine itself has failed, and not only the script. It can't run scripts any more. */
   fatal = false
   constructor(message: string, vmStack?: string) {
     super(message)
@@ -53,8 +59,8 @@ const MAX_STACK_TEXT = 4000
 const MAX_STACK_KB = 256
 
 /**
- * How long after its time limit a script may still end in the usual way, which is possible between two of its steps.
- * After that the machine is aborted. In ms.
+ * How long after its time limit a script may still be interrupted in the usual way, in ms. That is only possible
+ * between two steps of the script. If a single step takes longer, the whole machine is aborted.
  */
 const ABORT_DELAY_MS = 200
 
@@ -71,8 +77,8 @@ function limitMemory(memory: WebAssembly.Memory, maxBytes: number) {
 }
 
 /**
- * A virtual machine on the page's thread. Each one has its own instance of the interpreter with its own memory. If one
- * fails, the others continue, and all its memory is freed.
+ * A virtual machine on the page's thread. Each machine has its own interpreter with its own memory. If one fails, its
+ * memory is freed, and the others aren't affected.
  */
 export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
@@ -83,9 +89,9 @@ export class PageVm implements Vm {
   private stopped = false
   private disposed = false
   ranOut = false
-  /** Whether a script is running, which includes waiting for a host function. */
+  /** Whether a script is running, or waiting for the result of a host function. */
   private isRunning = false
-  /** Whether the interpreter itself has failed. Nothing of it may be used after that. */
+  /** Whether the interpreter itself has failed. It can't be used after that, not even to free its objects. */
   private hasFailed = false
 
   static async create(options: VmOptions): Promise<PageVm> {
@@ -124,7 +130,10 @@ export class PageVm implements Vm {
     hostCall.dispose()
   }
 
-  /** Aborts a step of a script that the interpreter can't interrupt, such as a search in an endless list. */
+  /**
+   * Aborts the machine if a script is far over its time limit. This stops single steps that the interpreter can't
+   * interrupt, such as a search in an endless array.
+   */
   private abortIfOverdue() {
     if (!this.isRunning || performance.now() < this.deadline + ABORT_DELAY_MS) return
     this.ranOut = true
@@ -162,7 +171,8 @@ export class PageVm implements Vm {
   }
 
   private async runWithLimits(run: () => VmCallResult<QuickJSHandle> | undefined): Promise<string> {
-    // a host function may call this while the script is still waiting for the function's result
+    // a host function may call this method while the script that called it is still running: wait until that script has
+    // finished
     while (this.isRunning) await null
     if (this.disposed) throw new VmError(CLOSED_MESSAGE)
     if (this.stopped) throw new VmError(STOPPED_MESSAGE)
@@ -205,8 +215,8 @@ export class PageVm implements Vm {
         if (this.stopped) throw error
         this.options.onError?.(error)
       } else if (ran.value === 0) return
-      // Promise jobs that create new ones could block the page for all passes. The remaining jobs run with the next
-      // `evaluate` or `call`.
+      // Stop at the time limit: promise jobs that keep creating new ones would otherwise block the page for all passes.
+      // The remaining jobs run with the next `evaluate` or `call`.
       if (this.ranOut) return
     }
   }

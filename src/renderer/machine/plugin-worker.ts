@@ -1,7 +1,7 @@
 import type { FromWorker, ToWorker } from './worker-vm.ts'
 
-// The code of the worker that `WorkerVm` starts. It imports nothing, and removes everything from its global object that
-// could reach the network or stored data.
+// The worker in which `WorkerVm` runs a plugin. It imports nothing, and removes everything from its global object with
+// which the plugin could reach the network or stored data.
 
 interface Scope extends Record<string, unknown> {
   postMessage(message: FromWorker): void
@@ -53,7 +53,7 @@ function removeUnsafeGlobals() {
   for (const name of REMOVED_GLOBALS) {
     for (let owner: object | null = scope; owner; owner = Object.getPrototypeOf(owner))
       if (Object.hasOwn(owner, name)) Reflect.deleteProperty(owner, name)
-    // still writable, because plugins get their own `fetch`, which sends its requests through the page
+    // keep the property writable: plugins get their own `fetch`, which sends its requests through the page
     Reflect.defineProperty(scope, name, { value: undefined, writable: true, configurable: false })
   }
 }

@@ -31,8 +31,8 @@ const isPlainObject = (value: unknown): value is Record<string, unknown> =>
   !(value instanceof ArrayBuffer)
 
 /**
- * Returns a script that defines the members of `api` as global variables. Adds their functions to `functionsByPath`, by
- * path.
+ * Returns a script that defines the members of `api` as global variables in the sandbox. Functions stay outside the
+ * sandbox: they are added to `functionsByPath`, and the script calls them by their path.
  */
 function createApiScript(api: Record<string, unknown>, functionsByPath: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {
@@ -43,7 +43,7 @@ function createApiScript(api: Record<string, unknown>, functionsByPath: Map<stri
     if (!isPlainObject(value) || depth >= MAX_DEPTH)
       return `bridge.decode(${JSON.stringify(encodeValue(value))})`
     const entries = Object.entries(value).map(
-      // in square brackets, "__proto__" is an ordinary key, too
+      // write the keys in square brackets: without them, the key "__proto__" would set the object's prototype
       ([key, each]) => `[${JSON.stringify(key)}]: ${write(each, `${path}.${key}`, depth + 1)}`,
     )
     return `{ ${entries.join(', ')} }`
@@ -86,8 +86,8 @@ export async function createSandbox(options: SandboxOptions): Promise<Sandbox> {
     pending.clear()
   }
   /**
-   * Calls a function in the virtual machine. If it takes too long and is stopped, all pending calls are rejected,
-   * because it is unknown which of them it was working on.
+   * Calls a function in the virtual machine. If the machine is stopped because this takes too long, rejects all pending
+   * calls, because it is unknown which of them caused the delay.
    */
   const callMachine = async (name: string, ...args: (string | number)[]) => {
     try {

@@ -1,8 +1,9 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime } from 'quickjs-emscripten-core'
 
 /**
- * A WebAssembly module that exports the function it imports, with parameters of the types i32, i64, i64, i32 and i32.
- * The interpreter's function table accepts only functions with WebAssembly types.
+ * A WebAssembly module that imports a function and exports it again with typed parameters: i32, i64, i64, i32 and i32.
+ * A JavaScript function has to pass through this module, because the interpreter's function table accepts only
+ * functions with WebAssembly types.
  */
 const TYPED_FUNCTION_MODULE = new Uint8Array([
   ...[0, 0x61, 0x73, 0x6d, 1, 0, 0, 0],
@@ -10,7 +11,10 @@ const TYPED_FUNCTION_MODULE = new Uint8Array([
   ...[2, 7, 1, 1, 0x61, 1, 0x61, 0, 0],
   ...[7, 5, 1, 1, 0x61, 0, 0],
 ])
-/** Size of the part of the interpreter's runtime record that contains its handlers, in words of 4 bytes. */
+/**
+ * How much of the interpreter's runtime record is searched for its handlers, in words of 4 bytes. The record is a part
+ * of the interpreter's memory.
+ */
 const RECORD_WORDS = 256
 /**
  * Distance from the interrupt handler to the handler for rejections in the runtime record, in words. The word between
@@ -19,20 +23,22 @@ const RECORD_WORDS = 256
 const REJECTION_HANDLER_OFFSET = 2
 
 /**
- * Collects rejected promises that a script doesn't handle. The interpreter can report them, but the library around it
- * offers no way to listen. So this class adds a function to the interpreter's function table, and writes its index into
- * the interpreter's runtime record.
+ * Collects the promise rejections that a script doesn't handle. The interpreter can report them to a handler, but its
+ * JavaScript library has no function to set one. So this class adds its own handler to the interpreter's function
+ * table, and writes the handler's index into the interpreter's runtime record.
  */
 export class UnhandledRejectionTracker {
   /** The reasons of the rejections, by the memory address of the promise. */
   private readonly reasons = new Map<bigint, QuickJSHandle>()
-  /** A handle that can be given the address of any value for a moment, to create a handle for that value. */
+  /**
+   * Creates handles for arbitrary values: `handleOf` briefly lets this handle refer to the value, and duplicates it.
+   */
   private readonly any: QuickJSHandle
   private readonly memory: WebAssembly.Memory
 
   /**
-   * `setInterruptHandler` must set the interrupt handler. The constructor finds the handler's position in the runtime
-   * record by comparing the record before and after.
+   * `setInterruptHandler` sets the interpreter's interrupt handler. The constructor compares the runtime record before
+   * and after this call, to find the place where the record stores its handlers.
    */
   constructor(
     memory: WebAssembly.Memory,

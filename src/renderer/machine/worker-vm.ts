@@ -22,8 +22,8 @@ export interface WorkerLike {
 /** Maximum number of bytes of a result that are sent to the worker at once. */
 export const MAX_PART_BYTES = 2 ** 20
 /**
- * Size of the header in the shared memory. It contains two numbers: the state (1 for the last part of a result, 2 if
- * more parts follow, otherwise 0) and the length of the part.
+ * Size of the header in the memory shared with the worker. It contains two numbers. The first says whether a part of a
+ * result is ready: 0 for no, 1 for the last part, 2 if more parts follow. The second is the length of the part.
  */
 const HEADER_BYTES = 8
 
@@ -34,9 +34,10 @@ const startWorker = (): WorkerLike =>
   })
 
 /**
- * A virtual machine in a worker, in which the browser's debugger can pause a developer's own plugin. When a script
- * calls the page, the worker blocks on shared memory until the result is there, so calls return directly, as they do in
- * `PageVm`. There are no limits of time and memory; only `interrupt` stops a script.
+ * A virtual machine in which developers run their own plugins. It is a worker, so the browser's debugger can pause the
+ * plugin. When the plugin calls a function of the page, the worker blocks on shared memory until the result is there.
+ * The call therefore returns directly, as in `PageVm`. There are no limits of time or memory; only `interrupt` stops a
+ * script.
  */
 export class WorkerVm implements Vm {
   private readonly worker: WorkerLike

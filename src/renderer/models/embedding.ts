@@ -5,9 +5,9 @@ import { resizeImage } from '../editor/image-tools/pixels/resize.ts'
 import type { FloatTensor, Tensor } from './onnx.ts'
 import { createTokenizer, type Tokenizer, type TokenizerFile } from './tokenizer.ts'
 
-/** Converts images and short texts to vectors that can be compared with each other. */
+/** The model that converts images and short texts to vectors. The vectors of both can be compared with each other. */
 export const IMAGE_TEXT_MODEL = 'clip-vit-b32'
-/** Converts whole sentences to vectors, which can't be compared with those of images. */
+/** The model that converts whole sentences to vectors. They can't be compared with the vectors of images. */
 export const SENTENCE_MODEL = 'minilm-l6'
 
 export interface Picture {
@@ -69,7 +69,10 @@ function normalizedMeanVector({ data, dims }: FloatTensor): Float32Array<ArrayBu
 
 export function createEmbedder({ settings, run }: ModelHost) {
   const kept = new Map<string, Promise<unknown>>()
-  /** Creates a value once per key. If that fails, the next call tries again. */
+  /**
+   * Returns the value stored under a key. If there is none yet, creates it with `make`. After a failure, the next call
+   * tries again.
+   */
   const createOnce = <Value>(key: string, make: () => Promise<Value>): Promise<Value> => {
     const known = kept.get(key) as Promise<Value> | undefined
     if (known) return known

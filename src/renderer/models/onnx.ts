@@ -26,7 +26,10 @@ const hasGpu = async () => {
   return Boolean(await gpu?.requestAdapter())
 }
 
-/** Loads the ONNX runtime. The version for graphics cards is twice as large and takes longer to start. */
+/**
+ * Loads the ONNX runtime. The version for graphics cards is twice as large and takes longer to start, so devices
+ * without one get the smaller version.
+ */
 async function loadOnnxRuntime(withGpu: boolean): Promise<Runtime> {
   const runtime = (
     withGpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
@@ -41,7 +44,10 @@ export interface OnnxOptions {
   cpuOnly?: (key: string) => boolean
 }
 
-/** Runs models, which are identified by the paths of their files. Only one of them is loaded at a time. */
+/**
+ * Returns an object that runs models. A model is identified by the path of its file. Only one model is loaded at a
+ * time.
+ */
 export function createModelRunner({ address: getModelUrl, cpuOnly }: OnnxOptions) {
   let runtime: Promise<Runtime> | null = null
   /**
@@ -120,8 +126,9 @@ async function runSession(
 }
 
 /**
- * Returns the arguments for an array of the raw 16-bit values. Newer browsers return half-precision numbers in a
- * different type of array.
+ * Returns the arguments to create a `Uint16Array` of the raw bits of half-precision numbers. Newer browsers return such
+ * numbers in a `Float16Array`. If the `Uint16Array` were created directly from it, the numbers would be rounded to
+ * integers.
  */
 const rawArrayArguments = ({
   buffer,

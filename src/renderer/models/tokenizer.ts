@@ -26,8 +26,8 @@ export interface TokenizerFile {
 export type Tokenizer = (text: string) => number[]
 
 /**
- * Returns a function that converts texts to tokens. `maxTokens` is the maximum number of tokens, including the special
- * ones before and after each text, which are kept when a long text is cut off.
+ * Returns a function that converts texts to tokens. Each text gets at most `maxTokens` tokens, including the special
+ * ones before and after it. If the text is too long, its end is cut off, but the special tokens stay.
  */
 export function createTokenizer(file: TokenizerFile, maxTokens: number): Tokenizer {
   const { type } = file.model
@@ -112,8 +112,8 @@ function byteToCharacterTable(): string[] {
 }
 
 /**
- * Returns a tokenizer for models of the type BPE. It splits words into bytes, then joins neighbours in the order that
- * the model has learnt.
+ * Returns a tokenizer for models of the type BPE. It splits words into bytes and then joins neighbouring parts step by
+ * step, starting with the pairs that come first in the model's list.
  */
 function createBytePairTokenizer({ vocab, merges = [], ...model }: TokenizerFile['model']): Tokenizer {
   const { unk_token = '', end_of_word_suffix = '' } = model

@@ -41,7 +41,9 @@ export class WorkerClient<Ask, Answer> {
   #worker: Worker | null = null
   #idle: ReturnType<typeof setTimeout> | undefined
   #last = 0
-  /** Whether the files that the worker has loaded are out of date. */
+  /**
+   * Whether files that the worker has loaded have changed since. The worker is then stopped after its current requests.
+   */
   #stale = false
 
   /**
@@ -142,8 +144,8 @@ export interface Work {
 }
 
 /**
- * Handles the requests of a `WorkerClient` inside the worker. `run` returns the output, and in `transfer` the objects
- * to move instead of copying them.
+ * Handles the requests of a `WorkerClient` inside the worker. `run` computes the output for a request. Objects that it
+ * returns in `transfer` are moved to the page instead of being copied.
  */
 export function handleWorkerRequests<Ask, Answer>(
   run: (ask: Ask, work: Work) => Promise<{ output: Answer; transfer?: Transferable[] }>,

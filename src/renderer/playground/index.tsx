@@ -28,7 +28,7 @@ export default function Playground() {
   const fail = useCallback((reason: Error) => setError(reason.message), [])
   useEffect(() => () => store?.dispose(), [store])
   useEffect(() => {
-    // pinching should zoom the canvas, not the whole page
+    // Pinching should zoom the canvas, not the whole page. Browsers report it as a wheel event with Control.
     const stop = (event: WheelEvent) => {
       if (event.ctrlKey || event.metaKey) event.preventDefault()
     }

@@ -5,7 +5,7 @@ import { useT } from '../design/index.ts'
 interface Props {
   engine: Engine
   page?: string
-  /** Id of the layer where the running prototype was started. */
+  /** Id of the layer at which the running prototype was started. The flow that starts there is highlighted. */
   current: string | null
   onChoose: (node: string) => void
 }
@@ -33,7 +33,9 @@ function listFlows(engine: Engine, pageId: string): Flow[] {
   return flows.sort((a, b) => (a.position < b.position ? -1 : a.position > b.position ? 1 : 0))
 }
 
-/** Lists the page's flows. Clicking one starts the prototype there. */
+/**
+ * Lists the page's flows, which are the starting points of its prototype. Clicking a flow starts the prototype there.
+ */
 export function FlowList({
   engine,
   page: pageId = engine.pages()[0]?.guid ?? '',
@@ -41,7 +43,7 @@ export function FlowList({
   onChoose,
 }: Props) {
   const t = useT()
-  // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
+  // read the flows again whenever the prototype is started elsewhere, because they may have been edited in the meantime
   const flows = useMemo(
     () => (currentFlowId === undefined ? [] : listFlows(engine, pageId)),
     [engine, pageId, currentFlowId],

@@ -3,8 +3,8 @@ import { isWebApp } from '../boot/web-version.ts'
 import { Button, useT } from '../design/index.ts'
 
 /**
- * Shown instead of a prototype that can't be played. In the web app, users who aren't logged in get a button for that,
- * because they may have been invited by name.
+ * Shown instead of a prototype that can't be opened. In the web app, users who aren't logged in also get a "Log in"
+ * button, because the prototype may be open only to invited people.
  */
 export function PlayerError({ error }: { error: string }) {
   const t = useT()

@@ -23,7 +23,10 @@ interface Props {
   node?: string
   urlOptions?: PresentUrlOptions
   fonts?: FontProvider
-  /** Opens the dialog to share the prototype. Without this function, the button copies the prototype's link. */
+  /**
+   * Opens the dialog to share the prototype. If this function is missing, the share button copies the prototype's link
+   * instead.
+   */
   onShare?: (screen: string | null) => void
   onOpenEditor?: (page?: string) => void
   onClose?: () => void
@@ -154,7 +157,7 @@ export function PresentationView(props: Props) {
   const error = ready && 'error' in ready ? ready.error : run.error
   const bar = !inline && !hideUi
   const [index, count] = state?.step ?? [0, 0]
-  // a link may name only a screen, which can be on any page
+  // a link may name only a screen and no page: use the page that the engine shows then
   const shownPage = page ?? (state && engine && !engine.destroyed ? engine.getSelection().pageId : undefined)
   const options = () => (state ? optionsMenu(state, { shortcuts: state.shortcuts, hideUi }) : [])
   return (

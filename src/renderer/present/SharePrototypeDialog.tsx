@@ -156,8 +156,8 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
             variant="outlined"
             label={t('Who can open the prototype')}
             value={own}
-            // If the file's own link admits more people, the field shows them instead of the chosen option. The option
-            // applies again when the file's link is closed.
+            // If the file's own link lets in more people than the chosen option, the field shows those people instead.
+            // The chosen option stays saved, and applies again when the file's link is closed.
             options={offered.map((value) => ({
               value,
               label: labels[value],

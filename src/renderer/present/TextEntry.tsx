@@ -14,8 +14,8 @@ interface Props {
 }
 
 /**
- * An invisible text field above the one that the prototype draws. It lets the browser handle input methods, the
- * clipboard and undo.
+ * An invisible text field on top of the text field that the prototype draws. The user types into the invisible one, so
+ * that the browser handles input methods, the clipboard and undo.
  */
 export function HiddenTextInput({ engine, field, read: refreshState, leave: focusPrototype }: Props) {
   const input = useRef<HTMLTextAreaElement>(null)
@@ -36,12 +36,14 @@ export function HiddenTextInput({ engine, field, read: refreshState, leave: focu
   }, [text, from, to])
   const passTextToPrototype = () => {
     const element = input.current
-    // a key may have moved the focus to another text field, whose text this element doesn't contain yet
+    // ignore the event if a key has just moved the focus to another text field of the prototype: this element still
+    // contains the text of the previous one
     if (!element || engine.destroyed || engine.presentState({ peek: true })?.field?.id !== id) return
     const { value, selectionStart, selectionEnd } = element
     const taken = engine.presentText(value, selectionStart, selectionEnd, composing.current)
     if (taken !== value && !composing.current) {
-      // the prototype has refused some characters, which were in front of the caret
+      // the prototype hasn't accepted some of the characters in front of the caret: remove them, and move the caret
+      // back
       const at = Math.max(0, selectionEnd - (value.length - taken.length))
       element.value = taken
       element.setSelectionRange(at, at)

@@ -8,11 +8,15 @@ export function useAccessErrorToasts(fileKey: string | null): void {
   useEffect(() => {
     if (!fileKey) return
     let wasOthers = false
-    /** The last message. The store keeps trying to connect, and each attempt would cause the same message again. */
+    /**
+     * The last message that was shown. The store keeps trying to connect, and each failed attempt would otherwise show
+     * the same message again.
+     */
     let told = ''
     return getStoreClient().multiplayer.watch(({ fileKey: key, message, state }) => {
       if (key !== fileKey) return
-      // if another tab of the browser has received the signal, only the changed state shows that access has ended
+      // The server's signal may have reached only another tab of the browser. The changed state is then the only sign
+      // that the user has lost access.
       const isOut = wasOthers && !state.shared
       wasOthers = state.shared && state.role !== 'owner'
       const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null

@@ -16,8 +16,8 @@ import { createStorePresentationSource } from './store-source.ts'
 import { parsePlayerUrlOptions } from './url-options.ts'
 
 /**
- * Opens the file in the editor. `keyFromUrl` is the file's key from this page's URL, which also works in another
- * browser tab.
+ * Opens the file in the editor. In a browser, the editor opens in a new tab. It gets `keyFromUrl`, the file's key from
+ * this page's URL, which also works there.
  */
 function openEditor(fileKey: string, keyFromUrl: string, page: string | undefined) {
   const bridge = window.quorix
@@ -33,7 +33,7 @@ export default function PresentRoute() {
   const [opened, setOpened] = useState<string | null>(null)
   useAccessErrorToasts(opened)
   const closed = useFileAccessRejection(opened)
-  // users who may only play the prototype get no button for the editor
+  // users who may only play the prototype get no "Open in editor" button
   const mayOpenFile = useIsPrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
     const query = new URLSearchParams(location.search)

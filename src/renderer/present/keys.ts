@@ -2,7 +2,7 @@ import type { Engine } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
 import { modifierFlagsOf } from '../editor/input/keys.ts'
 
-/** Functions of the player's page that can be called with a key. */
+/** The player's actions that have keyboard shortcuts. */
 export interface KeyActions {
   /** Whether the player is shown next to the editor's canvas. Most keys belong to the editor then. */
   inline: boolean
@@ -16,8 +16,8 @@ export interface KeyActions {
 }
 
 /**
- * Characters that other keyboard layouts have in place of the backslash. With Control or Command, these keys hide the
- * player's controls.
+ * Control or Command with the backslash key hides the player's controls. Other keyboard layouts have one of these
+ * characters on that key.
  */
 const HIDE_UI_KEYS = "\\^§`$'|º@₩"
 

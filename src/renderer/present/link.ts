@@ -42,9 +42,9 @@ export async function playerUrl(fileKey: string, query: Record<string, string | 
 }
 
 /**
- * Opens a URL in a new browser tab, which shares the session storage of this one, such as the passwords of links.
- * Browsers allow this only directly after a click. So an empty tab opens first, and loads its page when `findUrl`
- * has returned the URL.
+ * Opens a URL in a new browser tab. Browsers allow new tabs only directly after a click, so an empty tab opens first,
+ * and loads the URL as soon as `findUrl` has returned it. The new tab gets a copy of this tab's session storage, which
+ * contains the passwords of links.
  */
 export async function openInNewTab(findUrl: () => Promise<string>): Promise<void> {
   const opened = window.open('', '_blank')

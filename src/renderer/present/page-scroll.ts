@@ -3,16 +3,19 @@ import type { Engine, PresentState } from '../../../engine/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../device-storage.ts'
 
 /**
- * On phones, a prototype fills the page like a website. The page scrolls, and the canvas, which is only slightly higher
- * than the window, moves along. Bands of the prototype above and below are painted in advance, so that fast scrolling
- * never shows an empty page.
+ * Lets a prototype on a phone scroll like a website. The page itself scrolls, and the canvas, which is only slightly
+ * higher than the window, is moved along. Bands (horizontal strips) of the prototype above and below the canvas are
+ * painted in advance, so that fast scrolling never shows an empty page.
  */
 
-/** How much higher than the window the canvas is, in CSS px. It is moved when the page has scrolled by half of this. */
+/**
+ * How much higher the canvas is than the window, in CSS px. When the page has scrolled by half of this, the canvas is
+ * moved.
+ */
 const OVERSCAN = 320
-/** Maximum height of a band that is painted in advance, in CSS px. */
+/** Maximum height of a band, a strip of the prototype that is painted in advance. In CSS px. */
 const MAX_BAND_HEIGHT = 1024
-/** Number of bands to keep above and below the middle one. */
+/** Number of bands to keep above the visible part of the prototype, and as many below it. */
 const BANDS_PER_SIDE = 6
 /** Maximum resolution of the bands, in device pixels per CSS px. */
 const MAX_BAND_RESOLUTION = 1.5
@@ -86,8 +89,8 @@ class PageScrollController {
     canvas.style.height = `calc(100vh + ${OVERSCAN}px)`
     const { signal } = this.#stop
     const onScroll = () => {
-      // layers with a fixed position would move with the page, so the canvas is redrawn at each scroll event if there
-      // are any
+      // if the prototype has layers with a fixed position, redraw the canvas at each scroll event; they would otherwise
+      // move with the page
       this.moveCanvasIntoView(this.#holds)
       this.#scheduleBands(AFTER_SCROLL_MS)
     }
@@ -121,8 +124,8 @@ class PageScrollController {
   }
 
   /**
-   * Adapts the page to a new state of the prototype. Another screen is shown from its top, or where the viewer last
-   * left it.
+   * Adapts the page to a new state of the prototype. If the state shows another screen, scrolls to where the viewer
+   * last left that screen, or to its top.
    */
   adaptToState({ screen, content, viewScale, holds }: PresentState) {
     this.#holds = holds
@@ -139,8 +142,8 @@ class PageScrollController {
   }
 
   /**
-   * Moves the canvas to the visible part of the page. Without `force`, this waits until the page has scrolled far
-   * enough.
+   * Moves the canvas to the visible part of the page. Without `force`, this is only done after the page has scrolled
+   * far enough.
    */
   moveCanvasIntoView(force = false) {
     const { engine, canvas } = this
@@ -182,7 +185,7 @@ class PageScrollController {
     const canvas = this.#bands.get(at)?.canvas
     this.#bands.delete(at)
     if (!canvas) return
-    // frees the canvas's memory immediately
+    // setting the size to 0 frees the canvas's memory immediately
     canvas.width = canvas.height = 0
     canvas.remove()
   }

@@ -1,7 +1,7 @@
 import { type Engine, PointerType } from '../../../engine/index.ts'
 import { modifierFlagsOf } from '../editor/input/keys.ts'
 
-/** How far a finger may move during a tap, in px, because it is never completely still. */
+/** How far a finger may move during a tap, in px. Fingers are never completely still. */
 const MAX_TAP_MOVE_PX = 10
 
 const TYPES: Readonly<Record<string, PointerType>> = {
@@ -34,8 +34,8 @@ export function forwardPointers(
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
     let { type, offsetX: x, offsetY: y } = event
-    // Only the main button counts. If another one is still pressed, releasing the main button causes no `pointerup`
-    // event.
+    // Only the main button counts. If another button is still pressed when it is released, the browser sends
+    // `pointermove` instead of `pointerup`.
     if (type === 'pointerdown') {
       if (event.button !== 0) return
       isDown = true
@@ -50,7 +50,8 @@ export function forwardPointers(
       else if (touch && !touch.moved) {
         if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < MAX_TAP_MOVE_PX) return
         touch.moved = true
-        // the browser is about to decide whether the page scrolls; by then the prototype must know that this is a drag
+        // The browser is about to decide whether the finger scrolls the page. Start the drag in the prototype now,
+        // because `onTouchMove` only prevents scrolling if the prototype is already dragging something.
         engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifierFlagsOf(event))
       }
     }
@@ -66,7 +67,7 @@ export function forwardPointers(
     engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifierFlagsOf(event))
     if (isMove) canvas.style.cursor = engine.presentCursor()
     else after()
-    // the press has taken the focus from the prototype's text field, so return it
+    // pressing has moved the focus from the prototype's text field to the canvas: move it back
     if (type === 'pointerup' && engine.presentState({ peek: true })?.field)
       canvas.parentElement?.querySelector<HTMLElement>('.present-entry')?.focus({ preventScroll: true })
   }
@@ -77,7 +78,7 @@ export function forwardPointers(
   }
   const onWheel = (event: WheelEvent) => {
     if (pageScrolls) return
-    // otherwise the browser would zoom the page
+    // keep the browser from scrolling or zooming the page
     event.preventDefault()
     if (engine.destroyed || event.ctrlKey) return
     const { offsetX, offsetY, deltaX, deltaY, deltaMode } = event

@@ -10,8 +10,8 @@ export type Audience = 'invited' | 'org' | 'anyone'
 export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
 
 /**
- * Returns who can open a prototype. `own` is its own setting. `byFile` is set if the file itself is open to more
- * people, who can then open the prototype, too.
+ * Returns who can open a prototype. `own` is the prototype's own setting. Everyone who can open the file can open its
+ * prototype, too. `byFile` says who that is if it is a larger group, and is null otherwise.
  */
 export function prototypeAudiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
   const own = prototypeAudience(info)

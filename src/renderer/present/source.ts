@@ -17,13 +17,13 @@ export interface PresentationSource {
   /** Set if the player gets only a part of the document. `has` returns whether the whole document contains a layer. */
   partial?: { has(id: string): boolean }
   /**
-   * Returns the engine of the previous player for this page, in which the prototype is still running. Null if there is
-   * none.
+   * Returns the engine that the previous player of this page has left behind, so that the prototype continues where it
+   * was. Null if there is none.
    */
   takeEngine?(): Engine | null
   /**
-   * Offers the engine of a player that closes. Returns true if the source keeps it for the next player. `back` means
-   * that the closing player had taken the engine over, but never showed it.
+   * Offers the engine of a closing player. Returns true if the source keeps the engine for the next player. `back` is
+   * true if the closing player had taken over an engine, but was closed before it showed anything.
    */
   keepEngine?(engine: Engine, back: boolean): boolean
 }

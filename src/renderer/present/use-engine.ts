@@ -28,8 +28,8 @@ export function updateViewport(engine: Engine, canvas: HTMLCanvasElement) {
 }
 
 /**
- * Returns the engine for a player's canvas. If the previous player has handed its engine on, that one is used.
- * Otherwise a new one is created and the page is loaded into it.
+ * Returns the engine for a player's canvas. If the previous player has left its engine behind, that engine is used.
+ * Otherwise, creates a new engine and loads the page into it.
  */
 export function usePlayerEngine({
   canvas,
@@ -57,7 +57,7 @@ export function usePlayerEngine({
         engine = await createEngine(element, { theme: 'DARK', wire: 'kiwi', sessionID: 1, fonts })
         if (gone) return engine.destroy()
         if (source.images) engine.setImageSource(source.images)
-        // until the prototype runs, the engine would draw the whole page with all its screens
+        // pause the engine until the prototype runs: it would otherwise draw the whole page with all its screens
         engine.setPaused(true)
         engine.setPartial({ subset: !!source.partial, screens: true })
         await loadSource(engine, source, pageId)
@@ -106,7 +106,7 @@ export function usePlayerEngine({
       gone = true
       for (const end of ends) end()
       setReady(null)
-      // an engine that is still being created destroys itself in `open`
+      // if the engine is still being created, `open` destroys it later
       if (!engine || engine.destroyed || (!taken && ends.length === 1)) return
       if (!source.keepEngine?.(engine, !!taken && !shown)) engine.destroy()
     }

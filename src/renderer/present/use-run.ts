@@ -46,8 +46,8 @@ interface Inputs {
 const POLL_MS = 150
 const NO_FRAMES_MS = 1000
 /**
- * Screens are prepared while the browser is idle: for at most `PREPARE_MS` at a time, and only if at least
- * `LEAST_IDLE_MS` are left.
+ * Limits for preparing screens while the browser is idle, in ms. The work takes at most `PREPARE_MS` at a time, and
+ * only starts if the browser expects to be idle for at least `LEAST_IDLE_MS`.
  */
 const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
 
@@ -89,7 +89,7 @@ export function useRunningPrototype(inputs: Inputs) {
     const { active, scale, responsive, websiteBehaviours } = answer
     if (!inline && active) {
       const text = JSON.stringify({ scale, responsive })
-      // the first value was set when the prototype started, so it isn't saved as the viewer's choice
+      // don't save the first value: it was set when the prototype started, not chosen by the viewer
       if (current.scale !== null && current.scale !== text) saveScale(file, { scale, responsive })
       current.scale = text
     }
@@ -107,7 +107,7 @@ export function useRunningPrototype(inputs: Inputs) {
   const start = url?.node && !node ? url.node : node
   const isEmpty = !!state?.active && !state.screen
   const restart = useCallback(() => {
-    // a page without frames starts by itself as soon as it has one
+    // don't restart a page without frames: it starts by itself as soon as it has a frame
     if (!engine || engine.destroyed || isEmpty) return
     const { key } = run.current
     const keeps = key && readWebOptions().keepState && engine.presentState({ peek: true })?.websiteBehaviours
@@ -132,7 +132,7 @@ export function useRunningPrototype(inputs: Inputs) {
     })
     const where = { ...(page && { page }), ...(start && { node: start }) }
     applyMissedChanges(engine, source)
-    // continue the prototype if the previous player has handed it on
+    // `resume` continues the prototype if the engine comes from the previous player
     if (engine.presentStart({ ...where, resume: true }) !== OK) {
       setError(t('This page has no frames to present'))
       // try again regularly, until the page has a frame

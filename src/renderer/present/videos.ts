@@ -38,22 +38,22 @@ interface Gif {
 }
 
 /**
- * Returns how long to show a frame. Browsers show frames with a duration of up to 10 ms for 100 ms, so this does the
- * same.
+ * Returns how long to show a frame of an animated image, in ms. Browsers show frames with a duration of up to 10 ms for
+ * 100 ms, so this does the same.
  */
 const gifFrameDuration = (ms: number) => (ms <= 10 ? 100 : ms)
 
 /**
- * Plays the videos and animated images of a prototype. The engine says which ones play. They are decoded in invisible
- * elements, and each new frame is passed to the engine, which draws it.
+ * Plays the videos and animated images of a prototype. They are decoded in invisible elements of the page, and each new
+ * frame is passed to the engine, which draws it. The engine also decides which of them play.
  */
 export class PresentationVideos {
   readonly #videos = new Map<string, Video>()
   readonly #gifs = new Map<string, Gif>()
   readonly #videoUrls = new Map<string, Promise<string | null>>()
   /**
-   * The window that contains the player. If it isn't the editor's, its timers continue while the editor's window is
-   * hidden.
+   * The window that contains the player, which isn't always the editor's. Its own timers are used, because they
+   * continue while the editor's window is hidden.
    */
   readonly #window: Window
   #frame = 0
@@ -117,8 +117,8 @@ export class PresentationVideos {
         video.fresh = true
       }
     }
-    // playing a finished video would start it again, so the engine learns of the end first and decides what happens
-    // next
+    // don't call `play` on a finished video, which would start it again: the engine must first learn that the video has
+    // ended, and then decides what happens next
     const atEnd = element.ended && !loop && (ended || !video.endTold)
     if (playing && element.paused && !video.broken && !atEnd)
       element.play().catch((error: Error) => {
@@ -201,7 +201,7 @@ export class PresentationVideos {
     const { element, callback } = video
     if (callback) element.cancelVideoFrameCallback(callback)
     element.pause()
-    // frees the memory of the video
+    // without a source, `load` frees the video's memory
     element.removeAttribute('src')
     element.load()
     element.remove()

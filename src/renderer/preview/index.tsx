@@ -1,6 +1,6 @@
 /**
- * Shows a read-only copy of a file to everyone who has its link: `?preview&p=ID`. It can also be a single HTML file
- * that contains everything.
+ * Shows a read-only copy of a file to everyone who has its link: `?preview&p=ID`. A preview can also be a single HTML
+ * file that contains this page and the document.
  */
 import { useEffect, useRef, useState } from 'react'
 import { createEngine } from '../../../engine/index.ts'
@@ -29,7 +29,10 @@ import { type LoadedPreview, loadPreview } from './load-preview.ts'
 import { createPreviewEditor } from './preview-editor.ts'
 import './preview.css'
 
-/** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
+/**
+ * Loads the preview. If the viewer has never chosen a language on this device, the page uses the language of the
+ * browser.
+ */
 async function applyLocaleAndLoadPreview(): Promise<LoadedPreview> {
   if (readDeviceValue(LOCALE_STORAGE_KEY) === null)
     await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
@@ -95,7 +98,7 @@ function usePreviewEditor(preview: LoadedPreview, pageId: string) {
   useEffect(() => {
     if (!engine || engine.destroyed) return
     engine.setCurrentPage(pageId)
-    // the inspector has appeared together with the editor and made the canvas narrower
+    // the inspector appears together with the editor and makes the canvas narrower: tell the engine the new size
     updateViewport(engine, canvas.current!)
     engine.command('ZOOM_TO_FIT')
   }, [engine, pageId])

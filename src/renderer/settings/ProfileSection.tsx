@@ -57,8 +57,8 @@ export function ProfileSection() {
       {tx('do', 'Change')}
     </Button>
   )
-  // a photo that isn't embedded in the profile is on another server, which pages may not request; the account's data
-  // has a copy of it
+  // If the photo isn't a data URL, it is on another server, from which this page may not load images. Use the copy in
+  // the account's data instead.
   const picture = profile.picture.startsWith('data:') ? profile.picture : user.picture
   return (
     <SettingsSection title={t('Profile')}>

@@ -7,7 +7,8 @@ interface RecoveryCodesDialogProps {
 }
 
 /**
- * Shows recovery codes. They are shown only once, so neither Escape nor a click outside closes the dialog.
+ * Shows the user's recovery codes for two-factor login. They are shown only once, so neither Escape nor a click outside
+ * closes the dialog.
  */
 export function RecoveryCodesDialog({ title, codes, onClose }: RecoveryCodesDialogProps) {
   const t = useT()

@@ -6,8 +6,8 @@ import { SETTINGS_TABS } from './tabs.ts'
 import './settings.css'
 
 /**
- * Shows the settings dialog while settings are open. A page can contain several hosts, for example when settings are
- * opened before the page itself has loaded. Only the first one shows the dialog.
+ * Shows the settings dialog while settings are open. A page may contain this component several times, for example when
+ * settings are opened before the page itself has loaded. Only the first one shows the dialog.
  */
 export function SettingsHost() {
   const { open, tab } = useSettingsState()

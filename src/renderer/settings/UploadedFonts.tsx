@@ -11,7 +11,10 @@ const getFontCalls = (): FontCalls | undefined => bridgeFor.home()?.fonts ?? bri
 const faceName = ({ id, weight, italic }: UploadedFace) =>
   `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
 
-/** The uploaded fonts registered in this page, by the name of their font face. True once the font has loaded. */
+/**
+ * Whether each uploaded font is ready to use in this page, by the name of its font face. False while it is being
+ * loaded, or if that has failed.
+ */
 const loadedFaces = new Map<string, boolean>()
 
 /** Loads uploaded fonts into the page. Returns the names of those that are ready to show their sample text. */

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 
-// The first match counts. Browsers also name others that they are compatible with: Edge's text contains "Chrome" and
-// "Safari".
+// Patterns that find the browser in a user agent. The first match counts, because browsers also name others with which
+// they are compatible: Edge's user agent contains "Chrome" and "Safari".
 const PROGRAMS: [RegExp, string][] = [
   [/\bMirelo\/([\d.]+)/, 'Mirelo'],
   [/\bEdg/, 'Edge'],
@@ -18,10 +18,7 @@ const SYSTEMS: [RegExp, string][] = [
   [/Linux/, 'Linux'],
 ]
 
-/**
- * Returns a readable name for the device of a session, such as "Chrome, Windows". `userAgent` is the user agent that it
- * sent.
- */
+/** Converts a session's user agent to a readable name for its device, such as "Chrome, Windows". */
 export function deviceName(userAgent: string): string {
   const program = PROGRAMS.find(([sign]) => sign.test(userAgent))
   const system = SYSTEMS.find(([sign]) => sign.test(userAgent))?.[1]

@@ -29,7 +29,7 @@ export function useProfile() {
   }, [userId])
   useEffect(load, [load])
 
-  /** Returns false if saving failed; the user has then seen the error. */
+  /** Saves changes to the profile. Returns false if that failed; the user has then seen the error. */
   async function save(patch: ProfilePatch): Promise<boolean> {
     try {
       const saved = await requestAsUser<Profile>('PATCH', '/me/profile', patch)

@@ -28,14 +28,14 @@ export function LinkSettingsDialog({ people: fileSharing, onBack, onClose }: Vie
   // the settings with the changes made in this dialog; `info` is null if the file was never shared
   const asked = { ...info, linkAccess, orgLinkAccess }
   const { audience, role: access } = generalAccessOf(asked)
-  // the access that the file's team gives to the whole organisation. The link doesn't repeat it, or people would keep
-  // their access when the team takes it away
+  // What the whole organisation may do because of the file's team. The link must not grant the same access again:
+  // people would otherwise keep it when the team takes it away.
   const byTeam = info?.org?.access ?? 'none'
   const isOpen = audience === 'anyone'
   const { publicLinks = true, passwordRequired, linkExpiryMaxHours, passwordMode } = info?.policy ?? {}
   const longest = (linkExpiryMaxHours ?? Number.POSITIVE_INFINITY) * HOUR
-  // when the user opens the link to more people, suggest the role of the current link, and not what the team allows the
-  // organisation
+  // The role to suggest when the user opens the link to more people. It is the link's current role, not the role that
+  // the organisation has through the file's team.
   const usual = linkAccessOf(asked).role === 'editor' ? 'editor' : 'viewer'
   const setAudience = (to: string, role: 'viewer' | 'editor' = usual) =>
     change({

@@ -22,7 +22,7 @@ const EMPTY_STATE: SharingState = { state: null, info: null, members: [], reques
 /** Returns the store's functions for sharing files. */
 const getSharingCalls = () => getStoreClient().multiplayer
 
-/** The file to share, described by the page that has it open or lists it. */
+/** The file to share. The page that has the file open or lists it provides this object. */
 export interface SharedFile {
   /** Undefined for a document that isn't stored in the workspace. */
   fileKey?: string
@@ -54,7 +54,7 @@ export class FileSharing {
   close(): void {
     this.#stop()
     this.#listeners.clear()
-    // the error is about controls of the dialog, which is closing
+    // hide the error, because it is about a control of the dialog that is closing
     dismissToast(this.#errorToast)
   }
 
@@ -74,8 +74,8 @@ export class FileSharing {
   }
 
   /**
-   * Whether the user may invite people. Everybody who can edit the file may. A file that isn't shared yet belongs to
-   * the user.
+   * Whether the user may invite people. Everyone who can edit the file may do that. A file that isn't shared yet
+   * belongs to the user, who may therefore share it.
    */
   get canShare(): boolean {
     const { state } = this.#now
@@ -135,8 +135,8 @@ export class FileSharing {
   }
 
   /**
-   * Invites people. `asked` returns the email addresses that an admin of the organisation has to approve first, and
-   * `untold` those to which no email was sent.
+   * Invites people. In the result, `asked` contains the email addresses that an admin of the organisation has to
+   * approve first, and `untold` those to which no email was sent.
    */
   async invite(emails: readonly string[], role: 'editor' | 'viewer') {
     await this.#ensureShared()

@@ -17,7 +17,8 @@ export function TabBarApp() {
   const told = useRef(false)
 
   useEffect(() => {
-    // clicking the tab strip must not take the keyboard focus from the page, just like a window's title bar
+    // a click on the tab strip must not take the keyboard focus from the page: the strip behaves like a window's title
+    // bar
     const keep = (event: MouseEvent) => {
       if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
     }
@@ -62,7 +63,7 @@ export function TabBarApp() {
       groups={snapshot ? toStripGroups(snapshot, t) : []}
       active={snapshot?.activeTabId ?? 'home'}
       fullScreen={fullScreen || snapshot?.fullScreen === true}
-      // show the button for the main menu, because this application has no menu bar of the system
+      // show a button for the main menu, because the application has no menu bar of the operating system
       windows={desktop !== undefined}
       notice={notice && <AppUpdateStatus state={notice} onRestart={() => desktop?.updates.restart()} />}
       editingGroup={editingGroup}

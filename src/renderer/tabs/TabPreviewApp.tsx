@@ -21,8 +21,8 @@ export function TabPreviewApp() {
   }, [desktop])
 
   if (!held) return null
-  // a new key starts the card's opening animation. When the pointer moves on to another tab, the key stays and only the
-  // content changes
+  // With a new key, the card is created again and plays its opening animation. While the pointer moves along the tabs,
+  // the key stays the same, and only the card's content changes.
   return <PreviewCard key={held.card.immediate ? 'same' : held.card.tabId} {...held} />
 }
 

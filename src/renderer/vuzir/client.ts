@@ -75,7 +75,7 @@ export function createWebVuzirClient(
   storage: Storage,
   service: VuzirService = { api: VUZIR_API, fetch: (...request) => fetch(...request) },
 ): VuzirClient {
-  // if the browser doesn't allow session storage, the connection lasts as long as this client
+  // The connection, in case the browser doesn't allow session storage. It then lasts only as long as this client.
   let own: StoredConnection | null = null
   const read = (): StoredConnection | null => {
     try {

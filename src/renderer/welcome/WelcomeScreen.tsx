@@ -10,7 +10,7 @@ import { type LoginMethod, Welcome } from './Welcome.tsx'
 interface WelcomeScreenProps {
   account: AccountCalls
   version?: string
-  /** Why logging in has failed on the service's own page, which then led back to this one. */
+  /** The error message if the user tried to log in on the service's own page and was sent back here after a failure. */
   initialError?: string | null
 }
 

@@ -9,8 +9,8 @@ export type FileReply = [address: string, file: FetchedFile | null]
 const post = self.postMessage.bind(self) as (reply: FileReply, transfer?: Transferable[]) => void
 
 /**
- * Fetches a file and sends it to the page. The browser's cache is bypassed: for files of several megabytes it takes
- * twice as long as the main process.
+ * Fetches a file and sends it to the page. Bypasses the browser's cache: for files of several megabytes, reading from
+ * the cache takes twice as long as getting them from the main process.
  */
 const fetchAndSend = (address: string) =>
   fetchBytesOrWasmModule(address, { cache: 'no-store' }).then(

@@ -14,8 +14,8 @@ export type DictionaryLoader = (
 ) => Dictionary
 
 /**
- * Starts the WebAssembly module and removes its `then` method. A promise that resolves to an object with `then` would
- * call it again and again.
+ * Starts the spell checker's WebAssembly module and removes its `then` method. Otherwise, JavaScript would take the
+ * module for a promise, and waiting for it would never end.
  */
 const startHunspellModule = () =>
   new Promise<Omit<HunspellModule, 'then'>>((ready) => {

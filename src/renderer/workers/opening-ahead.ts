@@ -9,7 +9,10 @@ export interface FileOpenedAhead extends OpenedFile {
   index?: DocumentIndex | null
 }
 
-/** Id of this worker's own request to the store. The page's requests are numbered from 1. */
+/**
+ * Id of this worker's own request to the store. It can't be the id of a request from the page, because those are
+ * numbered from 1.
+ */
 const OWN_REQUEST_ID = -1
 
 /**
@@ -26,15 +29,18 @@ export function preloadFile(
 
   let unpacking: Promise<Pick<FileOpenedAhead, 'snapshot' | 'index'> | { packed: Uint8Array }> | undefined
   let answered: (response: StoreResponse) => void
-  /** The store's response. Null after the page has received it, because each session is used only once. */
+  /**
+   * The store's response to this worker's request. Null after the page has received it, because the session that it
+   * opened can be used only once.
+   */
   let answer: Promise<StoreResponse> | null = new Promise((done) => {
     answered = done
   })
 
   async function answerPage(call: StoreRequest, coming: Promise<StoreResponse>) {
     const response = { ...(await coming), id: call.id }
-    // it may have been too early, for example if the previous page still had the file open: let the store handle the
-    // page's request
+    // The request may have failed because it was sent too early, for example while the previous page still had the file
+    // open. Let the store handle the page's own request.
     if (!response.ok) return toStore(call)
     const document = await unpacking
     if (!document) return toPage(response, [])

@@ -1,6 +1,7 @@
 /**
  * Worker that runs the engine's functions once before the user needs them. Browsers compile WebAssembly code when it
- * first runs, and all threads that share a module share the compiled code.
+ * first runs, which takes time. All threads that share a module also share the compiled code, so the page doesn't have
+ * to wait for it later.
  */
 import { loadEngine, warmUpEngine } from '../../../engine/index.ts'
 import { type FetchedFileEntries, storeFetchedFiles } from '../../shared/prefetched-files.ts'

@@ -9,10 +9,16 @@ const MAX_WORDS = 2000
 const MAX_WORD_LENGTH = 63
 const MAX_SUGGESTIONS = 5
 
-/** Converts a word to the form used in dictionaries. The canvas replaces typed apostrophes by curly ones. */
+/**
+ * Converts a word to the form used in dictionaries, which have straight apostrophes. The canvas replaces typed
+ * apostrophes by curly ones.
+ */
 const normaliseWord = (word: string) => word.normalize().replaceAll('’', "'")
 
-/** Turkish letters, by the letters that people type instead on keyboards without them. */
+/**
+ * Maps plain letters to the Turkish letters that people may mean by them, because many keyboards don't have the Turkish
+ * ones.
+ */
 const TURKISH_LETTERS: Readonly<Record<string, string>> = {
   c: 'ç',
   g: 'ğ',
@@ -31,7 +37,8 @@ const TURKISH_LETTERS: Readonly<Record<string, string>> = {
 const MAX_VARIED_LETTERS = 10
 
 /**
- * Returns all spellings of a word in which each of these letters is plain or Turkish: "kus" becomes "kus" and "kuş".
+ * Returns all spellings of a word that result from replacing some of its letters by similar Turkish ones: "kus" becomes
+ * "kus", "kuş", "küs" and "küş".
  */
 function turkishLetterVariants(word: string): string[] {
   let words = ['']
@@ -59,8 +66,8 @@ const toAmericanSpelling = (word: string) =>
   BRITISH.reduce((now, [british, other]) => now.replace(british, other), word)
 
 /**
- * A text with at least so many words, of which more than this share is unknown, is probably in another language. None
- * of its words are reported as wrong.
+ * If a text has at least `words` words, and more than this `share` of them is unknown, it is probably in another
+ * language. None of its words are reported as wrong then.
  */
 const FOREIGN = { words: 6, share: 2 / 3 }
 
@@ -79,7 +86,10 @@ export class Speller {
     this.#mainLanguage = first
   }
 
-  /** Returns for each word whether it is misspelled. */
+  /**
+   * Returns for each word whether it is misspelled. The result is shorter than `words` if there are more than
+   * `MAX_WORDS`.
+   */
   async areMisspelled(words: readonly unknown[]): Promise<boolean[]> {
     const asked = words.slice(0, MAX_WORDS)
     const texts = asked.filter(

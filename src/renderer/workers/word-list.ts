@@ -19,7 +19,7 @@ export function createWordLookup(
     marksOf.set(ending, [...(marksOf.get(ending) ?? []), mark])
   const own = new Set(addedWords)
 
-  /** Returns the position where the line begins that contains byte `at`. */
+  /** Returns the start of the line that contains the byte at position `at`. */
   const lineStart = (at: number) => sortedWordFile.lastIndexOf(LINE_END, at - 1) + 1
 
   /**
@@ -36,7 +36,10 @@ export function createWordLookup(
     }
   }
 
-  /** Returns the marks of each line that has this word. They say which endings the word can have. */
+  /**
+   * Finds the lines of the dictionary that contain this word, and returns the marks of each. The marks say which
+   * endings the word can have.
+   */
   const marksOfWord = (word: Uint8Array): string[][] => {
     let [low, high] = [0, sortedWordFile.length]
     while (low < high) {

@@ -7,6 +7,9 @@ const PATHS = [
 ]
 const METHODS: readonly unknown[] = ['GET', 'POST', 'PATCH', 'DELETE']
 
-/** Whether settings pages may send this request with the user's token. All other requests are rejected. */
+/**
+ * Whether a settings page may send this request to the server with the user's token. All requests that aren't listed
+ * are rejected.
+ */
 export const isAllowedAccountRequest = (method: unknown, path: unknown): boolean =>
   METHODS.includes(method) && typeof path === 'string' && PATHS.some((each) => each.test(path))

@@ -3,21 +3,21 @@ import type { IdleNotice } from './state.ts'
 /** How long before the automatic log-out the user is warned, in ms. */
 const IDLE_WARNING_MS = 60_000
 /**
- * Minimum time between two reports to the server that the user is active, in ms. A failed report is repeated after the
- * same time.
+ * Minimum time in ms between two reports to the server that the user is active. After a failed report, the next attempt
+ * also waits this long.
  */
 export const ACTIVITY_REPORT_INTERVAL_MS = 60_000
 /**
- * How long before the automatic log-out the server is asked again, in ms. The user may be active in another tab or
- * on another device.
+ * How long before the automatic log-out to check with the server again, in ms. The user may have been active in another
+ * tab or on another device.
  */
 const LAST_CHECK_MS = 3_000
 /** Longest delay that a JavaScript timer supports, in ms. */
 const MAX_DELAY = 2 ** 31 - 1
 
 /**
- * When the user of a session was last active, in ms since 1970, and after how much inactivity the session ends. Null
- * means never.
+ * The last activity of a session's user, in ms since 1970, and the time without activity after which the session ends.
+ * If `idleLimitMs` is null, the session never ends because of inactivity.
  */
 export interface IdleSession {
   activeAt: number
@@ -38,8 +38,8 @@ export interface IdleHost {
   /** Reports to the server that the user is active. Returns null if that failed. */
   postActive(): Promise<IdleSession | null>
   /**
-   * Requests the session's last activity from the server. Returns null if it has no time limit, and "unknown" if the
-   * server can't be reached.
+   * Requests the time of the user's last activity from the server. Returns null if the session has no time limit, and
+   * "unknown" if the server can't be reached.
    */
   fetchSession(): Promise<IdleSession | null | 'unknown'>
   endSession(): Promise<unknown>
@@ -64,7 +64,9 @@ export class IdleTimer {
   #pendingReport: Promise<boolean> | null = null
   #announcedLogOutAt: number | null = null
   #hasCheckedOtherDevices = false
-  /** Incremented by `start` and `stop`. Responses to requests from before are ignored. */
+  /**
+   * Incremented by `start` and `stop`. Responses to requests that were sent earlier can then be recognised and ignored.
+   */
   #generation = 0
 
   constructor(private readonly host: IdleHost) {}
@@ -96,7 +98,8 @@ export class IdleTimer {
     this.#hasInput = true
     const wait = this.#reportedAt + ACTIVITY_REPORT_INTERVAL_MS - this.host.now()
     if (this.#announcedLogOutAt !== null || wait <= 0) return void this.#post()
-    // report when the minute is over, not just before the warning: the server counts inactivity from the report
+    // report as soon as the minute is over. The server counts inactivity from the time of the report, so a late report
+    // would delay the log-out
     this.#cancelReport ??= this.host.after(wait, () => {
       this.#cancelReport = null
       if (this.#isRunning && this.#hasInput) void this.#post()
@@ -188,7 +191,7 @@ export class IdleTimer {
     this.#session = session
     if (session?.idleLimitMs == null) return
     const deadline = logOutTimeOf(session)
-    // the user was active on another device
+    // the user was active on another device, so no warning is needed yet
     if (deadline !== logOutTimeOf(held) && deadline - IDLE_WARNING_MS > this.host.now())
       return this.#schedule()
     this.#announcedLogOutAt = deadline

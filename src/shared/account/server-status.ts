@@ -1,7 +1,10 @@
 /** How long a server may take to respond, in ms. */
 const TIMEOUT = 10_000
 
-/** Returns the status that a cloud service reports. Returns an empty object if there is no service at this URL. */
+/**
+ * Returns the status that the server's cloud service reports. Returns an empty object if there is no such service at
+ * this URL.
+ */
 export async function fetchServerStatus(
   server: string,
   timeoutMs = TIMEOUT,

@@ -8,7 +8,7 @@ export interface AccountUser {
 
 export interface AccountSession {
   server: string
-  /** Unencrypted, so it must be kept in memory only. */
+  /** Token that gives access to the account. It isn't encrypted, so it must only be kept in memory. */
   token: string
   /** In ms since 1970. */
   expiresAt: number

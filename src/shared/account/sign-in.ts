@@ -32,9 +32,7 @@ export const signInErrorMessage = (code: string | null): string | null =>
 export const isSignInErrorMessage = (text: string): boolean =>
   Object.values(ERRORS).some((each) => each() === text)
 
-/**
- * Returns the error for a log-in page that led back without a log-in code. `error` is the reason that the server gave.
- */
+/** Returns the error for a log-in that ended without a log-in code. `error` is the reason that the server gave. */
 export function redirectError(error: string | null): SignInError {
   const code = error === 'access_denied' ? 'cancelled' : 'failed'
   return new SignInError(code, signInErrorMessage(error) ?? (error || 'no code'))
@@ -44,7 +42,7 @@ const TENANT_ID = /^[\w-]{1,64}$/
 export const isTenantId = (value: unknown): value is string =>
   typeof value === 'string' && TENANT_ID.test(value)
 
-/** Texts of the question that users have to confirm when a link starts a log-in. */
+/** Texts of the confirmation dialog that is shown when a link starts a log-in. */
 export const SIGN_IN_BY_LINK_TEXTS = {
   title: 'Log in with SSO?',
   detail: 'A link wants to log you in to Mirelo. Log in only if you came from your organization’s own page.',
@@ -61,7 +59,7 @@ export interface SignInOptions {
 
 /**
  * Random values that protect a log-in. The server sends `state` back, so that its response can be matched to this
- * log-in. `verifier` proves that this program started it; the log-in page gets only its digest, `challenge`.
+ * log-in. `verifier` proves that this program started the log-in. The log-in page only gets its hash, `challenge`.
  */
 export interface SignInSecrets {
   state: string
@@ -82,8 +80,8 @@ export async function createSignInSecrets(): Promise<SignInSecrets> {
 }
 
 /**
- * Returns the URL of the server's log-in page. `redirectTarget` says where that page leads afterwards: to a port on
- * this device or to a web page.
+ * Returns the URL of the server's log-in page. `redirectTarget` is where the browser goes after the log-in: to a port
+ * on this device or to a web page.
  */
 export function createLoginUrl(
   server: string,

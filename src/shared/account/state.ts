@@ -19,8 +19,8 @@ export interface AccountState {
   /** Whether the user was logged out because of inactivity. The log-in page then says so. */
   wentIdle?: boolean
   /**
-   * Whether the session couldn't be stored, because the system has no key store. It then ends with the application.
-   * Still true at the next start, to explain why the user is logged out.
+   * Whether the session couldn't be stored because the system has no key store. The user is then logged out when the
+   * application quits. This is still true at the next start, to explain the log-out.
    */
   notKept?: boolean
 }

@@ -34,7 +34,7 @@ export interface AttachResult {
   /** Messages for the user about files that couldn't be attached. */
   errors: string[]
 }
-/** What an agent is told about an attached file. */
+/** The description of an attached file that an agent receives. */
 export interface TurnAttachment {
   path: string
   name: string

@@ -31,8 +31,8 @@ export interface ConnectableApp {
   configPath: string
   connected: boolean
   /**
-   * Whether the program's settings file contains an access token, which others might read. Connecting the program again
-   * replaces it.
+   * Whether the program's settings file contains an access token, which other programs might read. Connecting the
+   * program again makes this token invalid.
    */
   holdsToken?: true
 }
@@ -60,14 +60,17 @@ const client = { client: text() }
 const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
 
 /**
- * Calls that Home and editors make to the main process about agents. Those with `from: ['editor']` are for chats, which
- * only editors have.
+ * Calls that Home and editors make to the main process about agents. Calls with `from: ['editor']` concern chats, which
+ * only exist in editors.
  */
 export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
   mcp: { answers: typed<McpState>() },
   onMcpState: { tells: typed<McpState>() },
   clients: { answers: typed<ConnectableApp[]>() },
-  /** Returns the text with which users can connect a program themselves, and the settings file that it belongs in. */
+  /**
+   * Returns the settings with which users can connect a program by hand: the text to add, and the path of the program's
+   * settings file.
+   */
   clientConfig: { takes: client, answers: typed<{ path: string; text: string }>() },
   /** Connects a program to the MCP server, after asking the user for permission. */
   connect: { takes: client, answers: typed<ConnectResult>() },
@@ -127,7 +130,10 @@ export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
   signInConnector: { takes: connector, answers: typed<ConnectorView>() },
   signOutConnector: { takes: connector, answers: typed<ConnectorView[]>() },
 
-  /** Returns how much of the provider's plan is used. Figures from the last minute are reused unless `fresh` is set. */
+  /**
+   * Returns how much of the user's plan with this provider is used. Figures from the last minute are reused unless
+   * `fresh` is set.
+   */
   usage: {
     takes: { ...provider, fresh: optional(flag()) },
     answers: typed<UsageInfo | null>(),
@@ -169,8 +175,8 @@ export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
     from: ['editor'],
   },
   /**
-   * Saves files of a tool call that is still running, for tools that continue only when their files are safe. Returns a
-   * text for the agent with the files' paths.
+   * Saves the files that a tool call has created, while the call is still running. Some tools may only continue once
+   * their files are safe. Returns a text for the agent with the files' paths.
    */
   saveFiles: {
     takes: { reqId: number(), files: list(anything('{name, data}')) },

@@ -34,7 +34,9 @@ export interface ImageCard {
   aspect: number
   /** Id of the tool call that generates the image. */
   tool?: string
-  /** Whether the card was added because the user's message asks for an image, before the agent called a tool. */
+  /**
+   * Whether the card was added only because the user's message asks for an image. The agent hasn't called a tool yet.
+   */
   asked?: true
   /** Whether the image will fill an existing layer. The card then has that layer's aspect ratio. */
   fill?: true
@@ -54,7 +56,7 @@ export interface AnswerChanges {
   /** Number of changed layers. */
   count: number
   state: 'applied' | 'undone' | 'stale'
-  /** Number of these layers that other users or agents have changed since. */
+  /** How many of these layers other users or agents have changed since then. */
   overwritten?: number
 }
 
@@ -186,8 +188,8 @@ export interface AgentChat {
   effort?: string
   messages: ChatMessage[]
   /**
-   * For each agent: its own id of the conversation, and how many messages of the chat it knows. The number is -1 while
-   * the agent is responding.
+   * For each agent, the agent's own id of the conversation, and how many of the chat's messages the agent knows
+   * (`upTo`). This number is -1 while the agent is responding.
    */
   sessions?: Record<string, { id: string; upTo: number }>
   tokens?: TokenUsage

@@ -56,7 +56,7 @@ const MOST_PARALLEL = 4
 const isText = (value: unknown, maxLength: number): value is string =>
   typeof value === 'string' && value.length > 0 && value.length <= maxLength
 
-/** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
+/** Returns valid settings. Missing or invalid ones are taken from `fallback`. */
 export function sanitizeManagerSettings(
   value: unknown,
   fallback = DEFAULT_MANAGER_SETTINGS,
@@ -88,7 +88,7 @@ const MOST_TOOLS = 40
 const MOST_SCHEMA = 32_000
 const TOOL_NAME_RE = /^[a-z][a-z0-9_]{0,63}$/
 
-/** Returns the valid ones of the tools that a page offers to its manager. */
+/** Validates the tools that a page offers to its manager agent. Invalid tools are left out. */
 export function sanitizeManagerTools(list: unknown): ToolDescription[] {
   const tools = new Map<string, ToolDescription>()
   for (const given of Array.isArray(list) ? list.slice(0, MOST_TOOLS) : []) {

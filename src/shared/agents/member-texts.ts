@@ -9,8 +9,8 @@ export const translatedMemberName = ({ name }: { name: string }): string => tran
 export const translatedMemberRole = ({ role }: { role: string }): string => translateBuiltInText('role', role)
 
 /**
- * Undoes the translation of a member's name and role, for example after a form was saved. Texts that the user didn't
- * change can then still be shown in any language.
+ * Replaces a member's translated built-in name and role with the original English texts, for example when a form is
+ * saved. They can then still be shown in any language. Texts that the user wrote stay as they are.
  */
 export function undoMemberTranslation<Member extends { name: string; role: string }>(member: Member): Member {
   const own = (what: 'name' | 'role') =>

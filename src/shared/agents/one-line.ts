@@ -5,6 +5,6 @@ export function toOneLine(value: unknown, maxLength: number): string {
     .replace(/\s+/g, ' ')
     .replace(/[\x00-\x1f\x7f]/g, '')
     .trim()
-  // counts whole characters, so that an emoji isn't cut in half
+  // split into whole characters, so that an emoji isn't cut in half
   return [...line].slice(0, maxLength).join('').trim()
 }

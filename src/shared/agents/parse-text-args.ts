@@ -6,8 +6,8 @@ const isListOrObjectSchema = (schema: { type?: unknown } | undefined) =>
   schema?.type === 'array' || schema?.type === 'object'
 
 /**
- * Parses arguments that a model wrote as JSON text instead of a list or an object. This happens before the user is
- * asked for permission, so that the question shows what the tool will really do.
+ * Parses arguments that a model wrongly wrote as JSON text instead of a list or an object. This happens before the user
+ * is asked for permission, so that the question shows what the tool will really do.
  */
 export function parseStringifiedArgs(toolName: string, args: Args): Args {
   const { properties = {} } = TOOL_BY_NAME.get(toolName)?.inputSchema ?? {}
@@ -21,7 +21,7 @@ export function parseStringifiedArgs(toolName: string, args: Args): Args {
       ...Object.fromEntries(written.map(([key, value]) => [key, JSON.parse(value as string)])),
     }
   } catch {
-    // the tool reports what is wrong with its arguments
+    // keep invalid JSON as it is: the tool itself reports the error to the agent
     return args
   }
 }

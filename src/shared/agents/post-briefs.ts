@@ -16,8 +16,8 @@ export interface StudioBrief {
   brandId: string
   productIds: string[]
   /**
-   * Sizes and other properties of the posts. Formats of the built-in catalogue include what their platforms require. A
-   * brand's own formats have ids such as "brand:BRAND:FORMAT".
+   * The formats of the posts, such as their sizes. Formats of the built-in catalogue include the requirements of their
+   * platforms. A brand's own formats have ids such as "brand:BRAND:FORMAT".
    */
   formats: (BrandFormat & Partial<SocialFormat>)[]
   /** Number of images per format. */
@@ -40,7 +40,7 @@ export interface StudioPost {
   frameNodeId?: string
   /** In a design file, the position and size at which the frame has to be drawn. */
   place?: Box
-  /** Hash of the generated image, from its arrival until the post shows it. Lets the image survive a crash. */
+  /** Hash of the generated image until the post shows it. After a crash, the image can be found by this hash. */
   waitingBlob?: string
   /** Layer with the generated image, once it is in the post. */
   pictureNodeId?: string
@@ -55,7 +55,7 @@ export interface NextPostRow {
   nextY: number
 }
 
-/** What is needed to run a failed or cancelled task again. */
+/** The data for running a failed or cancelled task again. */
 export type TaskRecipe =
   | { kind: 'worker'; social?: boolean; member?: string; files?: TurnAttachment[] }
   | {

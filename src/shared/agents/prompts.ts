@@ -2,8 +2,8 @@
 export const MCP_SERVER_NAME = 'quorix'
 
 /**
- * System prompt of every chat with an agent. Other code replaces the quoted server name in it, so that must stay as it
- * is.
+ * System prompt of every chat with an agent. Don't change the quoted server name in the text: other code searches for
+ * it, to replace it.
  */
 export const SYSTEM_PROMPT = `You are a design agent in Mirelo, a vector design application. The person talks with you in a chat beside the canvas of their open file.
 You see and change that file with the "quorix" MCP tools. Look before you change something: "this" usually means the selection, which each message names.

@@ -1,4 +1,7 @@
-/** Completes the question "{who} wants to {action}" on a card. `action` is a text that can be translated. */
+/**
+ * An action that the user has to confirm on a card. `action` completes the question "{who} wants to {action}" and is
+ * translated when the card is shown.
+ */
 export interface Confirmation {
   action: string
   target: string
@@ -7,8 +10,8 @@ export interface Confirmation {
 }
 
 /**
- * The files, users or other items that a question is about. Agents know only their ids, which are replaced with names
- * for the user.
+ * The files, users or other items that a question is about. Agents only know their ids. Before the question is shown,
+ * the ids are replaced with names.
  */
 export type QuestionSubject =
   | { files: readonly string[]; folders: readonly string[] }
@@ -30,8 +33,8 @@ export interface AppWindowChoice {
 }
 
 /**
- * Question that the user has to answer before a tool runs. It is about a connector's tool, about access to something
- * outside the file, or about an action that can't be undone.
+ * A question that the user has to answer before a tool runs. It is asked for a connector's tool, for access to
+ * something outside the file, or for an action that can't be undone.
  */
 export type ConsentQuestion =
   | { connectorId: string; connector: string; tool: string; args: unknown }

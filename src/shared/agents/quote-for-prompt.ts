@@ -1,8 +1,8 @@
 import { toOneLine } from './one-line.ts'
 
 /**
- * Quotes a text from files, images or other users for use in a prompt. It becomes a single, shortened line that can't
- * end the quotes.
+ * Quotes a text from a file, image or another user for use in a prompt. The text is shortened to a single line and
+ * escaped, so that it can't end the quotes and pass as an instruction.
  */
 export const quoteForPrompt = (text: unknown, maxLength = 200): string =>
   JSON.stringify(toOneLine(text, maxLength))

@@ -2,8 +2,8 @@ import { DEFAULT_TEAM } from './default-team.ts'
 import type { Team, TeamMember } from './team.ts'
 
 /**
- * A team member with its origin: `default` for an unchanged built-in member, `override` for a changed one, and none for
- * members that the user created.
+ * A team member with its origin: `default` for an unchanged built-in member and `override` for a changed one. Members
+ * that the user created have no origin.
  */
 export type MemberWithOrigin = TeamMember & { origin?: 'default' | 'override' }
 
@@ -37,7 +37,9 @@ export function addOrReplaceMember(
   }
 }
 
-/** Changes some fields of a member. The others keep their current values, even if `member` is outdated. */
+/**
+ * Changes some fields of a team member. `member` may be outdated: all other fields keep the values that are stored now.
+ */
 export function changeMember(team: Team, member: MemberWithOrigin, fields: Partial<TeamMember>): Team {
   const now = listTeamMembers(team).find(({ id }) => id === member.id) ?? member
   return addOrReplaceMember(team, { ...now, ...fields })

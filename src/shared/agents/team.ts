@@ -4,14 +4,14 @@ import { DEFAULT_TEAM } from './default-team.ts'
 import { toOneLine } from './one-line.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS, type ToolGroupId } from './tool-groups.ts'
 
-/** An agent with its own role and instructions. */
+/** An agent with its own role and instructions, to which the manager agent can give tasks. */
 export interface TeamMember {
   /** Identifies the member in messages, where it follows an "@". */
   id: string
   name: string
   role: string
   instructions: string
-  /** Provider and model. Null means the general ones from the manager's settings. */
+  /** Provider and model that run the member. Null means the general ones from the manager's settings. */
   route: AiRoute | null
   image: AiRoute | null
   skills: string[]
@@ -29,7 +29,7 @@ export interface Team {
 export const TEAM_LIMITS = { members: 24, name: 40, role: 300, instructions: 8000, skills: 12 } as const
 
 const MOST_ID = 64
-/** Matches valid ids of members and skills. */
+/** Matches valid ids of members and skills, such as "post-designer". */
 const MEMBER_ID_RE = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MOST_ID && MEMBER_ID_RE.test(value)

@@ -18,10 +18,10 @@ export interface AgentTurnRequest {
   skills: { name: string; description: string }[]
   /** The skill that the user ran with this message. */
   skill?: { name: string; instructions: string }
-  /** The agent's own id of a conversation that it should continue. */
+  /** The agent's own id of the earlier conversation that it should continue. */
   resume?: string
   role?: 'manager' | 'worker'
-  /** Instructions that precede every request, for agents that don't remember the conversation. */
+  /** Instructions to repeat before every request, for agents that don't remember the conversation. */
   instructions?: string
   managerTools?: readonly ToolDescription[]
   /** The team member who should respond. */

@@ -1,5 +1,5 @@
 /**
- * Names of the AI features. Settings use them to choose a provider for each, and they are recorded with each use and
+ * Names of the AI features. Users can choose a provider for each feature. The names are also recorded with each use and
  * its cost in credits.
  */
 export const AI_ACTION_LIST = [
@@ -24,7 +24,7 @@ export const AI_ACTION_LIST = [
 ] as const
 export type AiAction = (typeof AI_ACTION_LIST)[number]
 
-/** Measures that determine how many credits a run costs. */
+/** The quantities from which the price of a run in credits is calculated. */
 export interface AiMeasures {
   /** Number of tokens in the prompt. */
   input?: number

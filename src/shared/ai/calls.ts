@@ -25,8 +25,8 @@ export const aiCalls = defineCallGroup('ai', ['editor', 'home'], {
   // models that run on this device
   models: { answers: typed<{ info: AiModelInfo[]; state: AiModelState[] }>() },
   /**
-   * Downloads a model and returns when the download has succeeded, failed or stopped. If it is already being
-   * downloaded, waits for that.
+   * Downloads a model. Returns when the download has succeeded, failed or stopped. If the model is already being
+   * downloaded, waits for that download instead of starting another one.
    */
   modelDownload: { takes: model, answers: typed<AiModelState>() },
   /** Stops a download. The received part is kept, and the next download continues from there. */

@@ -1,7 +1,7 @@
 import type { ProviderInfo } from '../agents/providers.ts'
 
 /**
- * Providers in the order in which they are tried if the user hasn't chosen one. After these, any server that has a
+ * Providers to try if the user hasn't chosen one, in this order. If none of them is available, any server that has a
  * model is used.
  */
 const AI_TEXT_DEFAULT_ORDER = [
@@ -19,13 +19,13 @@ const AI_TEXT_DEFAULT_ORDER = [
 export const firstTextModel = (models: readonly string[]): string | undefined =>
   models.find((name) => !/embed/i.test(name))
 
-/** Whether the provider can respond without a chosen model. */
+/** Whether the provider can respond although the user hasn't chosen a model. */
 export const canRespondWithoutModel = ({ models }: { models: readonly string[] }): boolean =>
   models.length === 0 || firstTextModel(models) !== undefined
 
 /**
- * Returns the first wanted model that a provider can run. Agent programs accept any name, servers only the models that
- * they list.
+ * Returns the first of the preferred models that the provider can run, or else its first text model. Agent programs
+ * accept any model name, but servers only accept the models that they list.
  */
 export function selectModel(
   { kind, models }: Pick<ProviderInfo, 'kind' | 'models'>,

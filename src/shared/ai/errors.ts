@@ -47,7 +47,10 @@ const KINDS: readonly (readonly [AiErrorCode, RegExp])[] = [
   ['too-large', /context.?length|too long|too large|maximum context/i],
 ]
 
-/** Finds the error code for a provider's error message. */
+/**
+ * Creates an error from a provider's message. The error code is derived from words in the message, such as "rate
+ * limit".
+ */
 export function classifyProviderError(message: string, fallback: AiErrorCode = 'network'): AiError {
   const text = message || 'The provider failed.'
   return new AiError(KINDS.find(([, pattern]) => pattern.test(text))?.[0] ?? fallback, text)
@@ -75,14 +78,17 @@ export const AI_MESSAGES: Readonly<Record<AiErrorCode, string>> = {
 }
 
 /**
- * Returns the message to show for an error. The error's own message is used if it says more, such as the monthly limit.
+ * Returns the message to show for an error. The error's own message is only used if it is more specific, for example if
+ * it names the monthly limit.
  */
 export const errorMessageFor = (code: string, ownMessage?: string): string | undefined =>
   ownMessage && (code === 'over-limit' || code === 'nothing-selected')
     ? ownMessage
     : AI_MESSAGES[code as AiErrorCode]
 
-/** Removes the escapes of an error that was encoded as JSON several times before it reached a program's log. */
+/**
+ * Removes the escape characters from an error that was encoded as JSON several times, as it appears in a program's log.
+ */
 function unescapeNested(raw: string): string {
   let text = raw
   for (let round = 0; round < 6; round++) {
@@ -93,7 +99,7 @@ function unescapeNested(raw: string): string {
   return text
 }
 
-/** Returns the provider's own message from an error that contains it, or null if there is none. */
+/** Finds the provider's own message inside a longer error text. Returns null if there is none. */
 export function findInnerApiError(raw: string): { message: string; code?: number } | null {
   const text = unescapeNested(raw)
   const message = [...text.matchAll(/"message"\s*:\s*"([^"]*)"/g)]

@@ -84,8 +84,8 @@ export const numericRatioOf = (ratio: AspectRatio): number => {
 }
 
 /**
- * Returns the aspect ratio closest to that of a size. The logarithm makes deviations in width and height count the
- * same.
+ * Returns the aspect ratio closest to that of a size. Compares logarithms, so that twice as wide counts as the same
+ * difference as twice as high.
  */
 export function closestAspectRatio(
   size: Size | undefined,
@@ -97,8 +97,8 @@ export function closestAspectRatio(
 }
 
 /**
- * Returns the provider for an image request: that of the request, of the action, of the general settings, or else the
- * default.
+ * Returns the provider for an image request. The request's own choice comes first, then the setting for this action,
+ * the general setting for images, and the default.
  */
 export const selectImageRoute = (
   settings: Pick<AiSettings, 'actions' | 'image'>,

@@ -12,18 +12,21 @@ export interface EffortOption {
 }
 
 export interface ModelOption {
-  /** Name of the stored model. For models that differ only in their effort, the part that they have in common. */
+  /**
+   * Identifies the menu option: the model's name or, for models that differ only in their effort, the part of the names
+   * that they share.
+   */
   key: string
   label: string
   efforts: EffortOption[]
-  /** Whether the provider has a separate model for each effort. */
+  /** Whether the effort is a part of the model's name, because the provider has a separate model for each effort. */
   inSlug: boolean
 }
 
 type Provider = Pick<ProviderInfo, 'id' | 'kind' | 'label' | 'models' | 'modelLabels' | 'efforts'>
 /**
- * For each provider, the actual names of its models as reported in responses. "default" is the model that the provider
- * chooses itself.
+ * For each provider, the full names of its models, as reported in responses. The entry "default" is for the model that
+ * the provider chooses itself.
  */
 export type ResolvedNames = Readonly<Record<string, Readonly<Record<string, string>>>>
 
@@ -122,7 +125,10 @@ function modelLabelOf(provider: Provider, model: string, resolvedNames: Resolved
 const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOption) =>
   efforts.find(({ id }) => id === listed[0])
 
-/** Returns the menu options for a stored choice. Either is missing if the provider has no matching one. */
+/**
+ * Returns the menu options for the stored model and effort. `option` or `effort` is missing if the provider has no
+ * matching one.
+ */
 export function resolveModelOption(
   provider: Provider,
   model?: string,

@@ -15,7 +15,7 @@ export interface AiModelFile {
 export interface AiModel {
   id: string
   label: string
-  /** The features that use the model. An English text that can be translated. */
+  /** The features that use the model, as an English text that is translated when it is shown. */
   use: string
   /** SPDX identifier of the licence for the model's weights. */
   license: string

@@ -32,7 +32,10 @@ export interface AiSettings {
   indexForSearch: boolean
 }
 
-/** The settings for pages. Instead of the image providers' API keys, they only say which ones are stored. */
+/**
+ * The settings as pages receive them. They don't contain the API keys of image providers, but only whether a key is
+ * stored.
+ */
 export interface AiSettingsView extends AiSettings {
   imageKeys: Record<ImageKeyProvider, boolean>
 }
@@ -65,7 +68,7 @@ export function sanitizeRoute(value: unknown): AiRoute | null {
   return { providerId, ...(isText(model, 300) && { model }), ...(isText(effort, 20) && { effort }) }
 }
 
-/** Returns valid settings, with everything that is missing or invalid taken from `fallback`. */
+/** Returns valid settings. Missing or invalid ones are taken from `fallback`. */
 export function sanitizeAiSettings(value: unknown, fallback: AiSettings = DEFAULT_AI_SETTINGS): AiSettings {
   const raw = asRecord(value) ?? {}
   const flag = (name: 'enabled' | 'stopAtLimit' | 'indexForSearch') =>

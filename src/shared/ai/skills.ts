@@ -39,8 +39,8 @@ export function findSkillProblem({ name, description, instructions }: SkillDraft
 }
 
 /**
- * Converts a text to a valid skill name. The result is the same in every language: on a Turkish system, too, "I"
- * becomes "i".
+ * Converts a text to a valid skill name. The result doesn't depend on the system's language: "I" becomes "i" even on a
+ * Turkish system.
  */
 export const toSkillName = (name: string): string =>
   SKILL_NAME_RE.test(name)
@@ -101,7 +101,8 @@ export const formatSkillFile = ({ name, description, instructions }: SkillDraft)
   `---\nname: ${name}\ndescription: ${JSON.stringify(description)}\n---\n\n${instructions.trim()}\n`
 
 /**
- * Finds the skill that a message runs by "/name". Returns it with the rest of the message, or null if there is none.
+ * Finds the first skill that a message invokes as "/name". Returns the skill and the message without "/name", or null
+ * if there is none.
  */
 export function extractInvokedSkill<S extends { name: string; enabled: boolean }>(
   prompt: string,
@@ -120,8 +121,8 @@ export function extractInvokedSkill<S extends { name: string; enabled: boolean }
 const defaultSkillId = (name: string): string => `default:${name}`
 
 /**
- * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `disabledNames` contains the
- * names of those that are turned off.
+ * Returns all skills: the user's own, and the built-in ones that the user hasn't replaced. `disabledNames` lists the
+ * built-in skills that are turned off.
  */
 export function addDefaultSkills(
   userSkills: readonly SkillRecord[],

@@ -84,7 +84,7 @@ function addOrReplaceReviewer(review: BranchReview, reviewer: BranchReviewer): B
   return { ...review, reviewers, state: reviewStateOf(reviewers) }
 }
 
-/** Returns the state of a review, which is the most recent verdict that wasn't withdrawn. */
+/** Returns the state of a review: the most recent verdict, or "in-review" as long as there is none. */
 function reviewStateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
   const answers = reviewers.filter(({ verdict }) => verdict !== 'pending')
   const last = answers.reduce<BranchReviewer | undefined>(

@@ -26,7 +26,8 @@ function contrastingColor(hex: string): string {
 }
 
 /**
- * Returns a brand's colours by name: those that every brand has, the text colour on the primary one, and all others.
+ * Returns a brand's colours by name: the standard ones that every brand has, the colour for text on the primary colour,
+ * and the brand's other colours.
  */
 export function brandColorsWithFallbacks({ colors }: Pick<Brand, 'colors'>): Map<string, string> {
   const left = colors
@@ -57,9 +58,9 @@ export const brandFonts = ({ fonts }: Pick<Brand, 'fonts'>): { heading: string; 
 const LONGEST = 64
 
 /**
- * Returns the name of a brand's variable mode and of its variants. It has no "," or "=", which separate variant values,
- * and is shortened to the maximum length of a mode's name. Shortened names end with a part of the id, to keep them
- * unique.
+ * Returns the name of a brand's variable mode and of its variants. The name contains no "," or "=", because these
+ * separate variant values. Names that are too long for a mode are shortened and end with a part of the brand's id, to
+ * keep them unique.
  */
 export function brandModeName({ id, name }: Pick<Brand, 'id' | 'name'>): string {
   const safe = escapeVariantValue(name)

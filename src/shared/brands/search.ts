@@ -44,8 +44,8 @@ export const searchBrands = (brands: readonly Brand[], query: string): Brand[] =
     : [...brands]
 
 /**
- * Returns a normalised name of a product's series, to recognise the same series in different spellings. Null if it has
- * none.
+ * Returns a normalised name of a product's series, so that different spellings count as the same series. Returns null
+ * if the product belongs to no series.
  */
 export const seriesKey = ({ series }: Pick<Product, 'series'>): string | null =>
   normalizeForSearch(series ?? '')

@@ -16,7 +16,7 @@ import { MAX_EXACT_NUMBER } from '../document/max-exact-number.ts'
 
 /**
  * Describes the arguments of a command or call, such as `{ main: text('a component'), x: optional(number()) }`. The
- * handler's types, the check of the arguments, the documentation and the JSON schema are derived from it.
+ * handler's types, the validation, the documentation and the JSON schema are all derived from this description.
  */
 export type ArgumentShape = Readonly<Record<string, TSchema>>
 export type ArgumentValues<S extends ArgumentShape> = Static<TObject<S>>
@@ -37,16 +37,19 @@ export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { 
  */
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
   Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
-/** An object with the given members. */
+/** An object with these members. Other members are rejected. */
 export const members = <S extends ArgumentShape>(shape: S, about?: string) =>
   ObjectOf(shape, { description: about, additionalProperties: false })
-/** Also allows null, which has a meaning for the argument, such as removing a value. */
+/** Also allows null, for arguments where null has a meaning, such as removing a value. */
 export const nullable = <S extends TSchema>(of: S) =>
   Unsafe<Static<S> | null>({ anyOf: [of, { type: 'null' }] })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
 export const bytes = () => Unsafe<Uint8Array>({ type: 'bytes' })
-/** Gives a schema a more specific type. Only the schema is checked, so the handler has to check the rest. */
+/**
+ * Gives a schema a more specific TypeScript type. At run time only the schema is checked, so the handler has to check
+ * the rest.
+ */
 export const typedAs = <T>(schema: TSchema) => Unsafe<T>(schema)
 
 /**
@@ -72,8 +75,8 @@ interface SchemaRules {
 }
 
 /**
- * Removes arguments that are undefined or null, because some callers pass these instead of leaving an argument out.
- * Null is kept where it has a meaning.
+ * Removes arguments that are undefined or null, because some callers pass these values instead of leaving an argument
+ * out. Null is kept for arguments where it has a meaning.
  */
 export function removeMissingArguments(
   schema: TObject,
@@ -138,7 +141,7 @@ function findPropertyProblem(rules: SchemaRules, values: Readonly<Record<string,
   return null
 }
 
-/** Returns a line with the arguments of a command, for lists of commands. */
+/** Describes the arguments of a command in one line, for lists of commands. */
 export function describeArguments(schema: TObject): string {
   const { required = [], properties = {} } = schema as SchemaRules
   const parts = Object.entries(properties).map(([name, rules]) => {

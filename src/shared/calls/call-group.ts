@@ -1,11 +1,12 @@
 /**
- * Types for tables of calls from pages to the main process. A table says who may make each call, what it takes and what
- * it returns. The members of `window.quorix`, the check of the arguments and the handlers' types are derived from it.
+ * Types for tables of calls from pages to the main process. A table defines who may make each call, which arguments the
+ * call takes and what it returns. The members of `window.quorix`, the validation of arguments and the handlers' types
+ * are derived from the table.
  */
 import type { CallKind, CallNames, PageRole } from '../page-messages.ts'
 import type { ArgumentShape, ArgumentValues } from './arguments.ts'
 
-/** Carries a type in a table of calls. It has no content at run time. */
+/** Stores only a TypeScript type in a table of calls. At run time it is an empty object. */
 export interface Typed<T> {
   readonly of?: () => T
 }
@@ -17,7 +18,7 @@ export interface Call {
   readonly answers?: Typed<unknown>
   /** Whether the caller doesn't wait for a response and isn't notified of errors. */
   readonly note?: true
-  /** Kinds of pages that may make the call, if not all of the group's. */
+  /** Kinds of pages that may make the call. By default, all pages that may use the group. */
   readonly from?: readonly PageRole[]
 }
 /** An event that the main process sends to pages. Its name begins with "on". */
@@ -38,7 +39,6 @@ export const defineCallGroup = <N extends string, R extends PageRole, C extends 
 ) => ({ name, from: roles, calls })
 
 type TypeOf<T> = T extends Typed<infer Of> ? Of : never
-/** Type of a call's arguments. */
 export type ArgumentsOf<C> = C extends { takes: infer S extends ArgumentShape }
   ? ArgumentValues<S>
   : Record<string, never>
@@ -67,7 +67,10 @@ export type CallsOf<G extends CallGroup, R extends PageRole = G['from'][number]>
 const callKindOf = (call: Call | MainEvent): CallKind =>
   'tells' in call ? 'event' : call.note ? 'note' : 'call'
 
-/** Returns the names of all calls that a page with this role may make. Pages need to know nothing else about them. */
+/**
+ * Returns the names and kinds of all calls that a page with this role may make. Pages need no other information to make
+ * the calls.
+ */
 export function callNamesFor(role: PageRole, groups: readonly CallGroup[]): CallNames {
   const names: CallNames = {}
   for (const { name, from, calls } of groups) {

@@ -19,7 +19,7 @@ export interface SnapshotTab {
 export interface SnapshotGroup {
   id: string
   number: number
-  /** If empty, the group is shown as "Group {number}". */
+  /** Name of the group. If it is empty, the group is shown as "Group {number}". */
   name: string
   color: GroupColor
 }

@@ -13,7 +13,7 @@ const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
 export function setPastePosition(message: Message, point: Point): Message {
   const nodes = message.nodeChanges ?? []
   const inside = new Set(nodes.map(({ guid }) => keyOf(guid)))
-  // copied components and styles belong to the hidden internal page and have no position
+  // leave out copied components and styles: they belong to the hidden internal page and have no position
   const tops = nodes.filter((node) => !inside.has(parentOf(node)) && parentOf(node) !== HIDDEN)
   const regions = new Map(
     (message.clipboardSelectionRegions ?? []).map((region) => [keyOf(region.parent), region]),

@@ -61,8 +61,8 @@ export function vuzirMetaOf(text: string): ClipboardMeta | null {
 }
 
 /**
- * Returns the encoded message of an uncompressed archive in the current schema, or null for any other
- * archive. Runs synchronously.
+ * Returns the encoded message in an archive, if the archive is uncompressed and uses the current schema. Returns null
+ * for any other archive. Runs synchronously.
  */
 function ownArchiveMessage(archive: Uint8Array): Uint8Array | null {
   const canvas = tryOrNull(() => decodeCanvas(archive, STORED))
@@ -150,7 +150,7 @@ export function decodePropertiesClipboard(readType: ReadClipboardType): CopiedPr
       pasteFileKey?: string
     } | null
     const given = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
-    // this JSON may come from another application: converting it to the schema and back drops unknown fields
+    // this JSON may come from another application. Converting it to the schema and back drops unknown fields
     const node = given && tryOrNull(() => nodeToEngineForm(nodeToStoredForm(given)))
     if (node) return createCopiedProperties(node, message?.pasteFileKey)
   }
@@ -186,8 +186,8 @@ export async function readArchiveMessage(
       const [first, second] = chunks
       if (!first || !second) return null
       ;[schema, message] = await Promise.all([unpack(first), unpack(second)])
-      // a small archive can expand to more layers than fit into memory: decoding it here throws before
-      // allocating them
+      // a small archive can expand to more layers than fit into memory. Decoding it here throws an error before they
+      // are allocated
       if (bytesEqual(schema, SCHEMA_BINARY)) decodeMessage(ByteBuffer.fromUntrusted(message))
     }
     if (bytesEqual(schema, SCHEMA_BINARY)) return message

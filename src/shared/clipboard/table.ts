@@ -14,15 +14,15 @@ import { textToLayerMessage } from './text-layer.ts'
 const MOST_CELLS = 10_000
 const WIDEST_SPAN = 100
 
-/** An HTML tag, or the text between two tags. `tag` is in lower case, and an end tag's starts with "/". */
+/** An HTML tag, or the text between two tags. `tag` is in lower case and starts with "/" for an end tag. */
 type Token = { tag: string; attributes: string } | { tag?: undefined; text: string }
 
 /** HTML elements whose text isn't displayed. */
 const UNSEEN = new Set(['style', 'title'])
 
 /**
- * Splits HTML into tags and text, without comments, titles and style sheets. Takes linear time for any input,
- * because clipboard HTML can come from anywhere.
+ * Splits HTML into tags and text, without comments, titles and style sheets. Clipboard HTML can come from anywhere, so
+ * the time must be proportional to its length for any input.
  */
 function* tokenizeHtml(html: string): Generator<Token> {
   const lower = html.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
@@ -157,7 +157,7 @@ export interface Table {
 export function parseSpreadsheetTable(html: string): Table | null {
   if (!isSpreadsheetHtml(html)) return null
   const rows: string[][] = []
-  /** For each column, the first row that isn't covered by a merged cell from above. */
+  /** For each column, the index of the first row that no merged cell from above covers. */
   const free: number[] = []
   let cut = false
   for (const [y, cells] of parseTableRows(html).entries()) {
@@ -186,8 +186,8 @@ export function parseSpreadsheetTable(html: string): Table | null {
 /** Returns a temporary id for a layer. Pasting replaces it by a real one. */
 const layerId = (n: number) => `4294967294:${n}`
 /**
- * Returns a temporary id for a grid track. Its session number differs from that of layer ids: pasting would
- * otherwise mistake a track for the layer with the same number.
+ * Returns a temporary id for a column or row of a grid. The first number differs from that of layer ids. Otherwise
+ * pasting would mistake the column or row for the layer with the same second number.
  */
 const trackId = (n: number) => `4294967293:${n}`
 

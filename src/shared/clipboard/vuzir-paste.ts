@@ -58,7 +58,8 @@ export function prepareVuzirPaste(
   const visit: ReplaceValue = (def, value) => {
     if (def === 'Hyperlink') {
       const target = value.guid as NodeChange['guid']
-      // the link's target wasn't copied, and its id may belong to another layer in this document
+      // remove a link to a layer that wasn't copied, because the layer's id may belong to another layer in this
+      // document
       return target && !copied.has(guidKey(target)) ? undefined : value
     }
     const { imageThumbnail, ...paint } = value as Paint

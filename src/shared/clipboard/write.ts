@@ -24,7 +24,10 @@ export const CLIPBOARD_TYPE = 'application/x-mirelo-layers'
 /** Codecs that store data uncompressed, so that clipboard data can be written and read synchronously. */
 export const STORED = { deflateRaw: deflateRawStored, inflateRaw: inflateRawStored }
 
-/** Markers around JSON data in copied HTML. Their parentheses can't occur in the base64 data between them. */
+/**
+ * Markers around the base64-encoded JSON data in copied HTML. Base64 contains no parentheses, so a marker can't occur
+ * in the data.
+ */
 export const OPEN = '(mirelo-json)'
 export const CLOSE = '(/mirelo-json)'
 

@@ -22,13 +22,13 @@ import {
 import type { Route } from './route.ts'
 
 /**
- * Where a login returns to. Every login page and form passes these parameters on, until the service creates
- * the one-time code that the application exchanges for a session.
+ * Determines where the browser goes after a login. Every login page and form passes these parameters on, until the
+ * service creates the one-time code that the application exchanges for a session.
  */
 const Flow = Type.Object({
   /** Port on 127.0.0.1 on which the application waits for the one-time code. */
   port: Type.Optional(Type.String({ pattern: '^[1-9]\\d{0,4}$' })),
-  /** Returns to the application through a link with its URL scheme. */
+  /** Returns to the application by opening a link with the application's own URL scheme. */
   callback: Type.Optional(OneOf('quorix')),
   /** URL of a page to return to, on one of the service's own origins. */
   return: Type.Optional(Text(2000)),
@@ -122,7 +122,8 @@ export const accountRoutes = {
     answer: Type.Object({ token: Type.String(), user: User }),
   },
   /**
-   * Returns which of these accounts were deleted. A device that was logged out at the time wasn't notified.
+   * Returns which of the given accounts were deleted. Devices ask for this because they aren't notified of a deletion
+   * while they are logged out.
    */
   'POST /accounts/deleted': {
     who: 'anybody',
@@ -219,7 +220,7 @@ export const accountRoutes = {
     answer: SignupSettings,
   },
   'GET /operator/spend-guard': { who: 'operator', answer: SpendGuard },
-  /** Sets the limit for all stored data. With null, the server determines the limit itself. */
+  /** Sets the limit for all data that the server stores. With null, the server determines the limit itself. */
   'PATCH /operator/spend-guard': {
     who: 'operator',
     body: Type.Object({ metric: OneOf('server_storage_bytes'), limit: OrNull(Count) }),

@@ -15,8 +15,8 @@ export const ACTIVITY_KINDS = [
 export type ActivityKind = (typeof ACTIVITY_KINDS)[number]
 
 /**
- * The actions in a file's activity history, each with its category. The comments describe the `detail` that
- * is stored with an action.
+ * The actions in a file's activity history, each with its category. Some actions are stored with a `detail`, which the
+ * comments below describe.
  */
 export const FILE_ACTIONS = {
   created: 'created',

@@ -34,15 +34,12 @@ import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Id = Text(64, 1)
-/** The limit lets an admin select everybody in a large organisation at once. */
+/** A list of ids. Its limit is high enough for an admin to select everybody in a large organisation at once. */
 const Ids = Type.Array(Text(254), { maxItems: 50_000 })
 const Name = Text(100, 1)
 const Flag = Type.Boolean()
 const Time = Type.Number()
-/**
- * Describes a response by a TypeScript type from `orgs/`. At runtime only the presence of these fields is
- * checked.
- */
+/** Describes a response by its TypeScript type. At run time, only the presence of the named fields is checked. */
 const ResponseWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()]))))
 const UncheckedResponse = <T>() => Type.Unsafe<T>(Type.Any())
@@ -158,7 +155,8 @@ export const adminRoutes = {
   'POST /orgs/:org/admin/people': {
     ...account,
     body: Type.Object({
-      // allows more than an email address can have, so that the error message can name the invalid address
+      // accepts texts that are too long for an email address. They are rejected later, with an error message that names
+      // the invalid address
       emails: Type.Array(Text(1000), { minItems: 1, maxItems: 5000 }),
       role: OrgRole,
       seat: Type.Optional(Seat),

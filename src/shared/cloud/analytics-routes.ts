@@ -44,7 +44,7 @@ export const LibraryAssetFigures = Type.Object({
 export type LibraryAssetFigures = Static<typeof LibraryAssetFigures>
 
 const Used = {
-  /** Null for the combined figures of files without a team and of teams that the reader may not see. */
+  /** Id of the team. Null for the combined figures of files without a team and of teams that the reader may not see. */
   teamId: OrNull(Type.String()),
   teamName: Type.String(),
 }
@@ -117,7 +117,7 @@ export type OrgLibraryFigures = Static<typeof OrgLibraryFigures>
 
 const Period = { type: AssetType, range: OneOf(...RANGES.map(String)) }
 
-/** Requires an account that may publish the library. The handlers check the right to publish. */
+/** Requires an account that may see the library. The handlers also check whether the account may publish it. */
 const publisher = { who: 'viewer', account: true } as const
 
 /** Statistics about the use of an organisation's libraries, for people who may publish them. */

@@ -10,9 +10,9 @@ const Changed = Type.Object({ branch: Branch })
 const Reviewed = Type.Object({ review: BranchReview })
 
 /**
- * Branches are files that share the members of their main file. `who` only determines who may see a branch:
- * the handlers check who may change it, because an archived or merged branch can't be edited but can still be
- * renamed or restored.
+ * Routes for branches. A branch is a file that shares the members of its main file. `who` only determines who may see
+ * the branch. The handlers check who may change it, because an archived or merged branch can't be edited but can still
+ * be renamed or restored.
  */
 export const branchRoutes = {
   'GET /files/:key/branches': {
@@ -40,8 +40,8 @@ export const branchRoutes = {
   },
 
   /**
-   * Returns the main file's snapshot from the last update of the branch or, with `seq=0`, from its creation.
-   * The header `x-seq` is the snapshot's frame number.
+   * Returns the snapshot of the main file on which the branch is based: the one from the branch's last update or, with
+   * `seq=0`, from its creation. The header `x-seq` is the snapshot's frame number.
    */
   'GET /branches/:key/base': {
     who: 'viewer',

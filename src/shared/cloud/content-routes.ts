@@ -21,8 +21,8 @@ export const contentRoutes = {
   },
 
   /**
-   * Returns the newest snapshot or, with `before`, the newest one before that frame. The headers `x-seq` and
-   * `x-sha1` give its frame number and hash.
+   * Returns the file's newest snapshot. With `before`, returns the newest one before that frame. The headers `x-seq`
+   * and `x-sha1` contain its frame number and hash.
    */
   'GET /files/:key/snapshot': {
     who: 'viewer',
@@ -32,8 +32,8 @@ export const contentRoutes = {
     answer: 'bytes',
   },
   /**
-   * Uploads a snapshot. Only storing it waits for the room's queue: other people's changes don't have to wait
-   * while a gigabyte is uploaded.
+   * Uploads a snapshot of the file. Only storing the snapshot occupies the room's queue, not the upload. Other users'
+   * changes therefore don't have to wait while a gigabyte is uploaded.
    */
   'PUT /files/:key/snapshot': {
     who: 'editor',
@@ -140,8 +140,8 @@ export const contentRoutes = {
     answer: Nothing,
   },
   /**
-   * Saves a version automatically, at most once in 5 minutes; further requests do nothing. `always` saves one
-   * in any case, before a version is restored.
+   * Saves a version automatically. Does nothing if the last one is less than 5 minutes old. With `always`, saves a
+   * version in any case, which is needed before an older version is restored.
    */
   'POST /files/:key/savepoint': {
     who: 'editor',

@@ -5,8 +5,8 @@ const EMAIL = /^[^\s@,;<>]+@[^\s@,;<>]+\.[^\s@,;<>]+$/
 export const isEmail = (text: string): boolean => EMAIL.test(text)
 
 /**
- * Matches a quoted name, an address in angle brackets (the closing one may still be missing), separators
- * between people, or a word.
+ * Matches one part of a pasted list: a quoted name, an address in angle brackets (the closing one may still be
+ * missing), separators between people, or a word.
  */
 const PART = /"([^"]*)"|<\s*([^\s,;<>]*)\s*>?|([,;\r\n]+)|([^\s,;<>"]+)/g
 

@@ -2,7 +2,7 @@
 // change.
 
 export interface Envelope {
-  /** The last frame of the main file and of the branch that the client knew when it computed the change. */
+  /** Numbers of the last frames of the main file and of the branch that the client knew when it computed the change. */
   mainSeq: number
   branchSeq: number
   /** Title of the version that the merge creates. */

@@ -3,7 +3,7 @@ export const REFUSALS = {
   invalid: 400,
   hash_mismatch: 400,
   two_factor_invalid: 400,
-  /** The codes up to `account_deleted` end the session. */
+  /** The session has ended, and the user must log in again. This also applies to the next three codes. */
   session_ended: 401,
   /** The user logged out, here or from another device. The device must no longer show the account's data. */
   logged_out: 401,
@@ -25,8 +25,8 @@ export const REFUSALS = {
   draft_cannot_publish: 403,
   branch_cannot_publish: 403,
   /**
-   * The user must meet a rule of the organisation before they can access its content. `gate` in the response
-   * describes the rule.
+   * The user doesn't meet an access rule of the organisation. This code and the next three name the kind of rule, and
+   * `gate` in the response contains the details.
    */
   two_factor_required: 403,
   ip_restricted: 403,
@@ -37,14 +37,17 @@ export const REFUSALS = {
    * accessible again.
    */
   place_closed: 403,
-  /** The request comes from the network of an organisation that blocks other accounts there. */
+  /** The request comes from the network of an organisation that allows only its own accounts there. */
   network_restricted: 403,
-  /** The organisation's settings or plan exclude this action. Other requests still work. */
+  /**
+   * The organisation's settings (`export_restricted`) or its plan (`governance_plus_required`) don't allow this action.
+   * The user still has access to everything else.
+   */
   export_restricted: 403,
   governance_plus_required: 403,
   /**
-   * Also returned for things that exist but that the user may not see, so that nobody can find out what
-   * exists.
+   * The requested object doesn't exist, or the user may not see it. Both cases have the same code, so that users can't
+   * find out which objects exist.
    */
   not_found: 404,
   /** The file is registered, but its document hasn't been uploaded yet. */
@@ -53,7 +56,8 @@ export const REFUSALS = {
   multipart_unavailable: 404,
   taken: 409,
   /**
-   * The TXT record of a domain wasn't found or, below, another organisation has already verified the domain.
+   * The TXT record that proves who owns the domain wasn't found. The next code means that another organisation has
+   * already verified the domain.
    */
   domain_unverified: 409,
   domain_taken: 409,
@@ -79,7 +83,7 @@ export const REFUSALS = {
   busy: 503,
   /** The encryption key of the organisation's files can't be read. */
   key_unavailable: 503,
-  /** The server's disk is full, or the file has no layer ids left for another device. */
+  /** The server's disk is full, or there are no ids left for new layers that this device adds to the file. */
   capacity_reached: 503,
 } as const
 
@@ -94,8 +98,8 @@ export interface RefusalBody {
   /** For `invalid`: name of the field with the invalid value. */
   field?: string
   /**
-   * For `not_found`: the service has never known this file, not even as a deleted one. This happens after the
-   * service was restored from a backup.
+   * For `not_found`: the service has no record of this file, not even of its deletion. This happens after the service
+   * was restored from an older backup.
    */
   unknown?: true
   /** For `quota_exceeded`: the exceeded quota and its limit. */
@@ -103,7 +107,7 @@ export interface RefusalBody {
   limit?: number
   /** For a daily quota: how much is left today. */
   left?: number
-  /** Whether the limit is that of the file's owner, not the caller's. */
+  /** Whether the exceeded quota belongs to the file's owner, not to the caller. */
   ofOwner?: true
   /**
    * The rule that the user must meet before they can access the organisation's content, with the
@@ -112,13 +116,19 @@ export interface RefusalBody {
   gate?: { kind: string; orgId: string; [field: string]: unknown }
   /** For `domain_unverified`: the TXT records that were found. */
   found?: string[]
-  /** When a network range can be enforced, because its test period ends. Null if no test is running. */
+  /**
+   * Time from which a network range can be enforced, which is when its test period ends. Null if the range isn't being
+   * tested.
+   */
   enforceableAt?: number | null
   /** For `rate_limited`: seconds to wait before the next request. */
   retryAfter?: number
 }
 
-/** Error codes with which a login returns to the application, in the parameter `error`. */
+/**
+ * Error codes of a failed login. The service redirects the user back to the application with the code in the URL
+ * parameter `error`.
+ */
 export const SIGN_IN_ERRORS = [
   'access_denied',
   'signup_closed',

@@ -23,14 +23,14 @@ const Webhook = Type.Object({
 const hooks = { who: 'anybody', plan: 'org:webhooks_write' } as const
 
 /**
- * Maximum number of rows with AI usage in one request. Each row has a day's total so far, so sending it again
- * changes nothing.
+ * Maximum number of rows in one report of AI usage. A row contains the total of a day so far and replaces the earlier
+ * total, so reporting a day twice doesn't count it twice.
  */
 const DAYS = 200
 
 /**
- * Routes for an organisation's own programs, which authenticate with a plan access token. A few routes are
- * for its people.
+ * Routes for external programs. They authenticate with an access token of the organisation (`plan`) or of an account
+ * (`scope`) instead of a session. The application itself only uses `POST /me/ai-usage`.
  */
 export const programRoutes = {
   'GET /v1/activity_logs': {

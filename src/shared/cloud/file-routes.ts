@@ -34,8 +34,8 @@ const TeamPeople = Type.Object({ people: Type.Array(TeamPerson) })
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 
 /**
- * With `draft=1`, a request fails with `no_draft` unless the file is still a draft of the caller. This
- * protects a file that was given to other people from a device that doesn't know about it yet.
+ * With `draft=1`, a request fails with `no_draft` unless the file is still a draft of the caller. A device that was
+ * offline may not know yet that the file now belongs to other people, and must not delete it.
  */
 const IfDraft = { draft: Type.Optional(OneOf('1')) }
 const thrown = { who: 'editor', inRoom: true, rate: 'files', query: Type.Object(IfDraft) } as const
@@ -52,11 +52,11 @@ export const fileRoutes = {
       key: Key,
       name: FileName,
       editorType: Type.Optional(EditorType),
-      /** Gives the new file access to the images and other blobs of this file. */
+      /** Key of the file that was duplicated. The new file gets access to its images and other blobs. */
       duplicateOf: Type.Optional(Key),
       /**
-       * Creates the file in this organisation. If the caller already has a file with this key, the file is
-       * moved there.
+       * Creates the file in this organisation. If the caller already has a file with this key, the file is moved to the
+       * organisation.
        */
       orgId: Type.Optional(Text(64, 1)),
       projectId: Type.Optional(OrNull(Text(64, 1))),
@@ -77,8 +77,8 @@ export const fileRoutes = {
   'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
 
   /**
-   * Responds even without the password of the file's link, so that clients can tell that a password is
-   * required.
+   * Returns information about a file. It also works without the password of the file's link, so that clients can find
+   * out that a password is required.
    */
   'GET /files/:key': {
     who: 'viewer',
@@ -91,7 +91,7 @@ export const fileRoutes = {
     who: 'editor',
     rate: 'files',
     inRoom: true,
-    /** `ago`: ms since the user entered the name, possibly without a connection. */
+    /** `ago`: how many ms ago the user entered the new name. Devices that were offline send names later. */
     body: Type.Partial(Type.Object({ name: FileName, ago: Count, editorType: EditorType })),
     answer: FileInfo,
   },
@@ -100,7 +100,8 @@ export const fileRoutes = {
     rate: 'files',
     inRoom: true,
     /**
-     * Deletes a file from the trash for good. `empty` deletes a file without content that isn't in the trash.
+     * Deletes a file for good, which must be in the trash. With `empty`, the file needn't be in the trash, but must
+     * have no content.
      */
     query: Type.Object({ empty: Type.Optional(OneOf('1')), ...IfDraft }),
     answer: Nothing,
@@ -119,8 +120,8 @@ export const fileRoutes = {
     who: 'viewer',
     withoutPass: true,
     forPlayers: true,
-    // a guest who entered the password and then logged in sends the guest's token and pass to get a pass for
-    // the account
+    // Either the password of the file's link, or the token and pass of a guest session. With the latter, a guest who
+    // has entered the password and then logs in needn't enter it again.
     body: Type.Union([
       Type.Object({ password: Text(200) }),
       Type.Object({ guestToken: Text(500), guestPass: Text(2000) }),
@@ -132,7 +133,7 @@ export const fileRoutes = {
 
   /** Lists everybody who has access to the file, also through its team. Used for mentions and avatars. */
   'GET /files/:key/people': { who: 'viewer', ofMain: true, account: true, answer: Members },
-  /** Lists the file's members. People who only came through the file's link get no email addresses. */
+  /** Lists the file's members. Viewers who only have access through the file's link get no email addresses. */
   'GET /files/:key/members': { who: 'viewer', ofMain: true, account: true, answer: Members },
   'POST /files/:key/members': {
     who: 'editor',
@@ -159,7 +160,10 @@ export const fileRoutes = {
     body: Type.Object({ approve: Type.Boolean() }),
     answer: Requests,
   },
-  /** Lists the people who have access to the file through its team, and who of them was excluded from it. */
+  /**
+   * Lists the people who have access to the file through its team. Those who were excluded from this file are listed
+   * too, with `excluded` set.
+   */
   'GET /files/:key/exclusions': { who: 'editor', ofMain: true, answer: TeamPeople },
   'PUT /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },
   'DELETE /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },

@@ -34,9 +34,9 @@ const upload = {
 } as const
 
 /**
- * Fonts that an organisation or a team shares. All members can see them. Admins of the organisation and
- * people who work in the team can change them. One font id covers all styles in a font file, because a
- * variable font has several.
+ * Routes for fonts that an organisation or a team shares. All members can see the fonts. Admins of the organisation and
+ * people who work in the team can change them. A font file has one id, even if it is a variable font with several
+ * styles.
  */
 export const fontRoutes = {
   /** Lists all shared fonts that the account may use. */
@@ -52,7 +52,7 @@ export const fontRoutes = {
       families: Type.Array(Family, { maxItems: 1000 }),
     }),
     answer: Type.Object({
-      /** Families that already have fonts, with the number of their styles. */
+      /** Requested families of which the organisation or team already has fonts, with the number of their styles. */
       conflicts: Type.Array(Type.Object({ family: Type.String(), existing: Count })),
     }),
   },

@@ -9,8 +9,8 @@ const Link = Type.Object({ devResource: Any })
 const Members = Type.Object({ members: Type.Array(Any) })
 
 /**
- * Requests with these settings run one after another in the room's queue, because each change builds on the
- * previous one.
+ * Settings for routes that change the file's links or component code. Their requests run one after another in a queue
+ * for each file, because each change builds on the previous one.
  */
 const writes = { who: 'developer', inRoom: true } as const
 const invites = { who: 'editor', inRoom: true } as const
@@ -28,7 +28,7 @@ export const handOffRoutes = {
   },
   'POST /files/:key/dev-resources': {
     ...writes,
-    // ids of layers deep inside instances are long
+    // the id of a layer inside nested instances is long, because it contains the ids of all these instances
     body: Type.Object({ nodeId: Text(2000), name: Type.Optional(Type.String()), url: Type.String() }),
     answer: Link,
   },

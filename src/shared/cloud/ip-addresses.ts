@@ -3,7 +3,7 @@
 /** The bytes of an IP address in network order: 4 for IPv4, 16 for IPv6. */
 export type IpBytes = number[]
 
-/** Shortest prefix, and so the widest range, that a restriction of network access may have. */
+/** Shortest prefix length allowed in a network restriction. A shorter prefix would cover too many addresses. */
 export const NETWORK_MIN_PREFIX = { v4: 16, v6: 32 } as const
 
 /** Parses an IP address. Returns null for anything else, also for an address with a prefix length. */
@@ -27,7 +27,10 @@ function parseIpv4(text: string): IpBytes | null {
   return bytes.every((byte) => byte <= 255) ? bytes : null
 }
 
-/** Parses the groups of an IPv6 address between colons. Only the last group may be a dotted IPv4 address. */
+/**
+ * Parses the groups of an IPv6 address before or after its "::". With `mayEndWithIpv4`, the last group can be an IPv4
+ * address with dots.
+ */
 function parseIpv6Groups(text: string, mayEndWithIpv4: boolean): IpBytes | null {
   if (text === '') return []
   const groups = text.split(':')
@@ -60,7 +63,7 @@ export function formatIp(bytes: IpBytes): string {
   return `${groups.slice(0, run.start).join(':')}::${groups.slice(run.start + run.length).join(':')}`
 }
 
-/** Returns the bits of byte `at` that a prefix of this length covers. */
+/** Returns byte `at` of the network mask for a prefix length. Bits that belong to the prefix are 1. */
 const maskOf = (prefix: number, at: number) => (0xff00 >> Math.min(8, Math.max(0, prefix - 8 * at))) & 0xff
 
 /**
@@ -110,7 +113,7 @@ const PRIVATE = [
   ...['192.0.0.0/24', '192.0.2.0/24', '192.168.0.0/16', '198.18.0.0/15', '198.51.100.0/24', '203.0.113.0/24'],
   '224.0.0.0/3',
   ...['::/127', 'fc00::/7', 'fe80::/10', 'fec0::/10', 'ff00::/8', '2001:db8::/32'],
-  // IPv4 addresses that a private network translates to IPv6
+  // IPv6 addresses with which private networks reach IPv4 addresses
   '64:ff9b:1::/48',
 ]
 
@@ -139,7 +142,10 @@ export function isLocalHost(hostname: string): boolean {
 const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)
 const ZEROS = new Array<number>(10).fill(0)
 
-/** Returns the IPv4 address that an IPv6 address contains and leads to, or null if there is none. */
+/**
+ * Returns the IPv4 address that is embedded in an IPv6 address, or null if there is none. Requests to such an IPv6
+ * address reach the IPv4 address.
+ */
 function embeddedIpv4Of(bytes: IpBytes): IpBytes | null {
   if (bytes.length === 4) return null
   if (startsWith(bytes, 0x20, 0x02)) return bytes.slice(2, 6)

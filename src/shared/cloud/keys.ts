@@ -23,8 +23,8 @@ export function randomLettersAndDigits(length: number, fillRandomBytes: Random):
   const bytes = new Uint8Array(length * 2)
   while (text.length < length) {
     fillRandomBytes(bytes)
-    // skip bytes from 248, the last multiple of 62, or the first characters would be more likely than the
-    // others
+    // skip bytes from 248 on: 248 is the largest multiple of 62, and with the remaining bytes, some characters would be
+    // more likely than others
     for (const byte of bytes) if (byte < 248 && text.length < length) text += LETTERS[byte % 62]
   }
   return text

@@ -6,7 +6,10 @@ import type { LibraryInfo, LibrarySetting, LibrarySummary } from './orgs/library
 import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
+/**
+ * Creates a schema for a record of the TypeScript type `T`. At runtime, only the presence of the listed fields is
+ * checked.
+ */
 const recordWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
@@ -65,7 +68,10 @@ const Asset = Type.Object({
 })
 
 export const LibraryCommit = Type.Object({
-  /** The newest version that the publisher knows, or 0 if there is none. */
+  /**
+   * The library's newest version when the publisher started, or 0 for a new library. Publishing fails if there is a
+   * newer version by now.
+   */
   baseVersion: Count,
   description: Text(10_000),
   scope: Scope,
@@ -99,8 +105,8 @@ const Filters = Type.Partial(
 
 const account = { who: 'account' } as const
 /**
- * Requires an account that may publish the file as a library. Routes with this setting name the file by
- * `:key`; routes for people who use a library name it by `:library`.
+ * Requires an account that may publish the file as a library. In paths, `:key` is the file that is published, and
+ * `:library` a library that others use.
  */
 const publisher = { who: 'viewer', account: true } as const
 const large = { json: SIZES.manifest } as const

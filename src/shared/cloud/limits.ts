@@ -24,15 +24,15 @@ export const SIZES = {
   /** Larger blobs can be uploaded in parts of this size. */
   blobPart: 8 * MB,
   snapshot: GB,
-  /** One part of an editor's response to an external program. */
+  /** One part of a response to an external program, which an open editor computes and uploads. */
   restPart: 256 * MB,
-  /** One response with a list of frames. It stays in memory until the client has read it. */
+  /** One response with a list of a file's changes. It stays in memory until the client has read it. */
   frames: 4 * MB,
-  /** One frame with a change. Larger changes are split into several frames. */
+  /** One message with a change to a file. Larger changes are split into several messages. */
   change: MB,
   /**
-   * The change of a merged branch. It is sent to the room in one piece, and stays in memory until every
-   * client has received it.
+   * The change that merges a branch into its main file. It is sent to the clients in one piece, and stays in memory
+   * until all of them have received it.
    */
   envelope: 64 * MB,
   roomText: 16 * KB,
@@ -54,18 +54,19 @@ export const COUNTS = {
   presencePerSecond: 20,
   signalsPerSecond: 50,
   recoveryCodes: 10,
-  /** Counters for layer ids that a device reserves at a time. */
+  /** Number of ids for new layers that a device reserves at a time. */
   idBlock: 1024,
   previewImages: 10_000,
-  /** Layers that an external program can request images of at a time. */
+  /** Maximum number of layers whose images an external program can request at once. */
   renders: 100,
   libraryAssets: 50_000,
   /**
-   * Values in the JSON of one request. Enough for the state and the images of all assets in a large library.
+   * Maximum number of values in the JSON body of a request. Requests about all assets of a large library stay below it.
    */
   values: 300_000,
   /**
-   * Values in the JSON list of a library's assets. Parsing this many blocks all other requests for a moment.
+   * Maximum number of values in the JSON list of a library's assets, which is larger than other requests. Parsing this
+   * many values blocks all other requests for a moment.
    */
   manifestValues: 2_000_000,
   /** Comments in one request, when the comments of a newly shared file are uploaded. */
@@ -91,7 +92,7 @@ export const LIFETIMES = {
   frames: 30 * DAY,
   uploadClaim: 30 * DAY,
   /**
-   * Ids of received lists of library events. If an application sends a list again within this time, it isn't
+   * Ids of received reports about the use of libraries. A report that a client sends again within this time isn't
    * counted twice.
    */
   usage: 40 * DAY,
@@ -100,9 +101,8 @@ export const LIFETIMES = {
 } as const
 
 /**
- * Device numbers, which are part of layer ids. Every device has a number up to `lastDevice`. If another
- * device already uses it in a file or its branches, the device gets a different one there, up to
- * `lastInFamily`.
+ * Device numbers, which are part of layer ids. Every device has a number up to `lastDevice`. If another device already
+ * uses this number in a file or its branches, the device gets a different number for them, up to `lastInFamily`.
  */
 export const ORDINALS = { first: 2, lastDevice: 1295, lastInFamily: 4095 } as const
 
@@ -127,8 +127,8 @@ export const RATES = {
 export type RateKind = keyof typeof RATES
 
 /**
- * Number of attempts within a time window in ms. After that, the user has to wait until the window ends.
- * Where `all` is set, `each` counts the attempts from one IP address and `all` those from everywhere.
+ * Number of attempts within a time window in ms. After that, the user has to wait until the window ends. `each` counts
+ * the attempts from one IP address, and `all` those from all addresses together.
  */
 export const TRIES = {
   filePassword: { each: 5, all: 100, window: 15 * MINUTE },

@@ -4,7 +4,9 @@ import type { OrgSettings } from './orgs/records.ts'
 export type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 
 const HOUR = 3_600_000
-/** Tolerance in ms for a clock that is ahead on the device where a link's end was set. */
+/**
+ * How much later than allowed a link may expire, in ms. The clock of the device that set the expiry time may be ahead.
+ */
 const CLOCKS = 5 * 60_000
 
 /** Returns the reason why the organisation doesn't allow a link, or null if it does. */

@@ -17,7 +17,10 @@ import {
 } from './records.ts'
 import type { Route } from './route.ts'
 
-/** Describes a record by its TypeScript type. At runtime only the presence of these fields is checked. */
+/**
+ * Creates a schema for a record of the TypeScript type `T`. At runtime, only the presence of the listed fields is
+ * checked.
+ */
 const recordWithFields = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
@@ -109,9 +112,9 @@ const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
 const FolderAccess = OneOf('inherited', 'limited')
 
 /**
- * Routes for organisations, their teams, and the teams' folders, which are called projects here. Only people
- * of the organisation may use them; the comments name routes that require more. Anything that the caller may
- * not see is reported as not found.
+ * Routes for organisations, their teams, and the teams' folders, which are called projects here. Everybody in the
+ * organisation may use a route unless its comment says otherwise. Anything that the caller may not see is reported as
+ * not found.
  */
 export const orgRoutes = {
   'GET /orgs': { who: 'account', answer: Type.Object({ orgs: Type.Array(OrgSummary) }) },
@@ -186,7 +189,7 @@ export const orgRoutes = {
     }),
   },
   /**
-   * Changes a team. Only for team admins, like all routes from here to the requests whose comment doesn't say
+   * Changes a team. Only for team admins. The same applies to the team's other routes below, unless their comments say
    * otherwise.
    */
   'PATCH /teams/:team': {
@@ -263,7 +266,7 @@ export const orgRoutes = {
   },
   /** Deletes a folder that is in the trash, and all folders in it, for good. */
   'DELETE /projects/:project': { who: 'account', answer: Nothing },
-  /** Moves a folder within the organisation. Requires an editor of both the old and the new location. */
+  /** Moves a folder within the organisation. The caller must be an editor in both the old and the new location. */
   'POST /projects/:project/move': {
     who: 'account',
     body: Type.Object({ teamId: Id, parentId: Type.Optional(OrNull(Id)) }),
@@ -305,7 +308,7 @@ export const orgRoutes = {
     }),
   },
   /**
-   * Lists the deleted folders and files that the caller may restore, of one team or, below, of the whole
+   * Lists a team's deleted folders and files that the caller may restore. The next route lists those of the whole
    * organisation.
    */
   'GET /teams/:team/trash': { who: 'account', answer: Trash },

@@ -36,7 +36,7 @@ export const devRoutes = {
       Type.Object({
         /** Closes the WebSocket connections of all rooms immediately. */
         cut: Type.Literal(true),
-        /** Number of following requests that are refused as "busy". */
+        /** Refuses this many of the next requests with the error "busy". */
         busy: Count,
         /** Delay of every response, in ms. */
         delay: Count,
@@ -44,8 +44,7 @@ export const devRoutes = {
         full: Type.Boolean(),
         quota: Type.Record(Type.String(), Count),
         /**
-         * Kills the service's process after it has stored the next changes, but before it notifies any
-         * client.
+         * Kills the service's process right after it has stored the next change. Clients aren't notified of the change.
          */
         dieUntold: Type.Boolean(),
         limits: OneOf('on', 'off'),

@@ -65,8 +65,8 @@ export const pluginRoutes = {
   },
 
   /**
-   * Lists the approved plugins. Guests may request it too, because the approval also applies in the files in
-   * which they work.
+   * Lists the approved plugins. Guests may request the list too, because the rules for plugins also apply to them in
+   * the organisation's files.
    */
   'GET /orgs/:org/plugins/approved': {
     ...account,

@@ -2,7 +2,7 @@ import { type Static, type TSchema, Type } from 'typebox'
 import { ACTIVITY_KINDS } from './activity.ts'
 import { LONGEST_FILE_NAME, SIGNUP_MODES, TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
-/** A string that must be one of the given values. */
+/** Creates the schema of a string that must be one of the given values. */
 export const OneOf = <T extends string[]>(...values: T) => Type.Enum<T>(values)
 export const OrNull = <S extends TSchema>(shape: S) => Type.Union([shape, Type.Null()])
 export const Time = Type.Integer({ description: 'ms since 1970' })
@@ -84,7 +84,7 @@ export const SignupSettings = Type.Object({
 })
 export type SignupSettings = Static<typeof SignupSettings>
 
-/** How much of its resources the server uses, with the limits. */
+/** How much the server uses of each limited resource. */
 export const SpendGuard = Type.Object({
   metrics: Type.Array(Type.Object({ metric: Type.String(), used: Count, limit: OrNull(Count) })),
   /** Whether a limit is exceeded, so that nobody can upload anything. */
@@ -113,8 +113,8 @@ export const FileAccess = Type.Object({
   canShare: Type.Boolean(),
   canManage: Type.Boolean(),
   /**
-   * What keeps the user from editing although their role in the file allows it: the organisation's rules for
-   * outsiders ("external") or the user's seat.
+   * Why the user can't edit the file although their role allows it: the organisation's rules for outsiders ("external")
+   * or the user's type of seat ("seat").
    */
   capped: OrNull(OneOf('external', 'seat')),
   prototypeOnly: Type.Boolean(),
@@ -165,7 +165,7 @@ export const FileInfo = Type.Object({
       name: Type.String(),
       teamId: OrNull(Type.String()),
       teamName: OrNull(Type.String()),
-      /** The file's folder. Also null for users who aren't in the team. */
+      /** Id of the file's folder. Null for drafts, and for users who aren't in the file's team. */
       projectId: OrNull(Type.String()),
       /** What everybody in the organisation may do with the file because of its team's settings. */
       access: LinkAccess,
@@ -185,7 +185,7 @@ export const FileInfo = Type.Object({
 })
 export type FileInfo = Static<typeof FileInfo>
 
-/** A file as returned by lists and after its registration. */
+/** A file as it is returned in lists of files and when it is registered. */
 export const CloudFile = Type.Object({
   key: Type.String(),
   name: Type.String(),
@@ -340,7 +340,7 @@ export const Branch = Type.Object({
   createdBy: Type.Object({ id: Type.String(), name: OrNull(Type.String()) }),
   createdAt: Time,
   status: OneOf('active', 'archived', 'merged'),
-  /** The branch contains the changes of its main file up to this frame. */
+  /** Number of the last change in the main file that the branch contains. */
   baseSeq: Count,
   mainSeenSeq: Count,
   archivedAt: OrNull(Time),

@@ -13,7 +13,10 @@ const Read = {
   version: Version,
   depth: Type.Optional(Whole),
   geometry: Type.Optional(OneOf('paths')),
-  /** Ids of plugins, separated by commas, or "shared". */
+  /**
+   * Selects the plugin data in the response: ids of plugins, separated by commas, and "shared" for data that all
+   * plugins can read.
+   */
   plugin_data: Type.Optional(Text(1000, 1)),
 }
 
@@ -84,7 +87,9 @@ export const restRoutes = {
     answer: 'bytes',
   },
 
-  /** Uploads a part of a response. Only for the editor session that was asked to compute it. */
+  /**
+   * Uploads a part of a response to an external program. Only for the editor that was chosen to compute the response.
+   */
   'PUT /files/:key/rest-jobs/:id/parts/:name': {
     who: 'viewer',
     atRoom: true,

@@ -1,6 +1,7 @@
 import { crc32 } from '../container/crc32.ts'
 
-// Protocol of a room's WebSocket, /files/{key}/ws?token&pass. Numbers in binary frames are big-endian.
+// Protocol of the WebSocket /files/{key}/ws?token&pass. It connects clients with a room, which is the live session of a
+// file. Numbers in binary frames are big-endian.
 
 /**
  * Path of the WebSocket on which an account receives notifications, whatever files are open. The session
@@ -15,13 +16,13 @@ export const HEARTBEAT_REPLY = 'pong'
 
 /** Timeouts and intervals of the connection to a room, in ms. */
 export const ROOM_TIMES = {
-  /** Time within which a client must send its hello. */
+  /** Time within which a client must send "hello", its first message. */
   hello: 10_000,
   heartbeat: 15_000,
   deadAfter: 45_000,
   /**
-   * If a client has sent a change and receives nothing for `ask`, it sends a heartbeat. If it still receives
-   * nothing for `answer`, it gives up the connection.
+   * If a client has sent a change and receives nothing for `ask` ms, it sends a heartbeat. If it receives nothing for
+   * another `answer` ms, it closes the connection.
    */
   ask: 3_000,
   answer: 4_000,
@@ -33,7 +34,7 @@ export const ROOM_TIMES = {
   quietCompactEvery: 600_000,
   savepointEvery: 300_000,
 } as const
-/** Number of frames after the last snapshot from which a client uploads a new snapshot. */
+/** After this many changes since the last snapshot of the file, a client uploads a new snapshot. */
 export const COMPACT_EVERY = 500
 
 export const CLOSE = {
@@ -44,7 +45,10 @@ export const CLOSE = {
   unshared: 4001,
   /** A newer connection for the same local copy replaced this one. */
   replaced: 4002,
-  /** `since` in the hello is older than the frames that the room keeps, or newer than its last frame. */
+  /**
+   * The room can't send the changes that the client is missing. The client's last change (`since` in its hello) is
+   * older than all changes that the room keeps, or newer than the room's last change.
+   */
   tooOld: 4003,
   full: 4004,
   moving: 4005,
@@ -94,7 +98,7 @@ export interface FileLabel {
   mainTrashedAt?: number
 }
 
-/** A file's label as the room sends it to one user. */
+/** A file's label as the room sends it to one user, together with the sharing settings that concern this user. */
 export interface RoomLabel extends FileLabel {
   viewersCanCopy: boolean
   /** Whether the user has access to the file as a member or through a team, not only by its link. */
@@ -125,7 +129,7 @@ export interface RestPart {
 export type ToRoom =
   | {
       t: 'hello'
-      /** Number of the last frame that the local copy contains. */
+      /** Number of the last change that the client's local copy of the file contains. */
       since: number
       v: number
       client: string
@@ -133,8 +137,8 @@ export type ToRoom =
       render?: true
       helper?: true
       /**
-       * Random id of the local copy, with 24 characters. A newer connection for a copy replaces the older
-       * ones.
+       * Random id of the client's local copy of the file, with 24 characters. If the same copy connects again, the room
+       * closes the older connection.
        */
       copy?: string
       /**
@@ -163,26 +167,26 @@ export type FromRoom =
       cursorHidden?: boolean
       peers: RoomPeer[]
       /**
-       * The `frameFingerprint` of the frame `since` in the hello. If it differs from the client's own mark, the
-       * service was restored from a backup and has other frames under the same numbers. Missing if the frame
-       * isn't kept any more.
+       * Fingerprint of the change with the number `since` in the client's hello, from `frameFingerprint`. If the client
+       * has a different fingerprint for this number, the service was restored from a backup and has other changes under
+       * the same numbers. Missing if the room no longer keeps the change.
        */
       last?: string
       snapshotSeq: number
       /**
-       * Set if the service has nothing of the file's content, although the client had uploaded it. The
-       * service was restored from a backup.
+       * Set if the service has no content for the file, although the client has uploaded it before. This happens after
+       * the service was restored from a backup.
        */
       isEmpty?: true
       policy?: RoomPolicy
       /**
-       * The schema named in the hello. The room's frames are encoded in it until a `schema` message names
-       * another.
+       * The schema that the client named in its hello. The room's changes are encoded in it until a `schema` message
+       * names another one.
        */
       schema?: string
       ice?: IceServer[]
     }
-  /** The frames after this message are encoded in this schema. */
+  /** The changes after this message are encoded in the schema with this hash. */
   | { t: 'schema'; sha1: string }
   | { t: 'ready' }
   | { t: 'policy'; policy: RoomPolicy }
@@ -194,7 +198,10 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
-  /** A request to edit the file was answered. Also sent to the people who could have answered it. */
+  /**
+   * A request for permission to edit the file was approved or declined. Also sent to the people who could have decided
+   * about it.
+   */
   | { t: 'requests' }
   /** A user requested, answered or closed a review of the branch. */
   | { t: 'review' }
@@ -202,7 +209,7 @@ export type FromRoom =
   | { t: 'image'; sha1: string }
   /** A user wrote, changed or read comments. */
   | { t: 'comments' }
-  /** Links on layers or, for "code-connect", the code of components have changed. */
+  /** The links on layers ("dev-resources") or the code assigned to components ("code-connect") have changed. */
   | { t: 'dev-resources' | 'code-connect' }
   | { t: 'rest-job'; id: string; job: RestJob }
   | {
@@ -225,8 +232,8 @@ export const CHANGES_DOWN_HEADER = 13
 
 const MARKED = 65_536
 /**
- * Returns a fingerprint that tells a frame from any other frame with the same number. Only the first 64 KB of
- * a large message are included.
+ * Returns a fingerprint of a change. It shows whether two changes with the same number are really the same. Only the
+ * first 64 KB of a large message are included.
  */
 export const frameFingerprint = ({ sessionID, batch, message }: Omit<ServerChange, 'seq'>): string =>
   `${sessionID}.${batch}.${message.length}.${crc32(message.subarray(0, MARKED))}`

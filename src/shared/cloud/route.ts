@@ -3,9 +3,16 @@ import type { PlanTokenScope } from './governance.ts'
 import type { RateKind, TOKEN_SCOPES } from './limits.ts'
 
 /**
- * Who may request a route. `guest` and `viewer` admit guests (`viewer` only in files with an open link), all
- * others refuse guests with `login_required`. `developer` requires edit access, or view access and a seat for
- * developers. `manager` manages the file, which currently only its owner does.
+ * Who may request a route:
+ * - `anybody`: also without a session
+ * - `guest`: guests and accounts
+ * - `account`: accounts. Guests get the error `login_required`, as for all values below except `viewer`
+ * - `viewer`: people who can view the file, including guests if its link is open to everybody
+ * - `developer`: people who can edit the file, or view it and have a seat for developers
+ * - `editor`: people who can edit the file
+ * - `manager`: people who manage the file, which currently only its owner does
+ * - `owner`: the file's owner
+ * - `operator`: operators of the service
  */
 export type RouteAccess =
   'anybody' | 'guest' | 'account' | 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' | 'operator'
@@ -14,8 +21,8 @@ export interface Route {
   who: RouteAccess
   query?: TSchema
   /**
-   * Schema of a JSON body, a web form with the schema of its fields, or binary data with its maximum size in
-   * bytes.
+   * The request's body: a schema for JSON, `form` with the schema of a web form's fields, or `bytes` with the maximum
+   * size of binary data.
    */
   body?: TSchema | { form: TSchema } | { bytes: number }
   /** Schema of the JSON response, or the type of a response that isn't JSON. */
@@ -23,8 +30,8 @@ export interface Route {
   /** Requires an account, even if guests may view the file. */
   account?: true
   /**
-   * Admits people who don't meet the organisation's access rules yet. They need the route to meet a rule, or
-   * admins need it to change one.
+   * Admits people who don't meet the organisation's access rules yet. Admins need this to correct a rule that locks
+   * them out.
    */
   beforeGates?: true
   /** Admits people who haven't entered the password of the file's link. */
@@ -39,22 +46,25 @@ export interface Route {
    * For a branch, the request applies to its main file, because branches share its people and link settings.
    */
   ofMain?: true
-  /** Runs in the queue of the file's room, after all changes that the room received earlier. */
+  /** The request waits until the room (the file's live session) has processed everything that it received earlier. */
   inRoom?: true
   /**
-   * Accepts a form that another website sends, such as an identity provider. The form's content proves where
-   * it comes from.
+   * Accepts a form that another website sends, such as the login response of an identity provider. The form's content
+   * must prove where it comes from.
    */
   fromElsewhere?: true
-  /** Handled by the process that has the file's room open, if the service runs as several processes. */
+  /**
+   * If the service runs as several processes, the request is forwarded to the process that runs the room (the live
+   * session) of the file.
+   */
   atRoom?: true
   /** Maximum size of the JSON body in bytes, if it is larger than usual. */
   json?: number
   /** Maximum number of values in a large JSON body, instead of `COUNTS.values`. */
   values?: number
-  /** The whole body is held in memory before it is processed. */
+  /** The whole binary body is held in memory. The memory is reserved before the body is read. */
   held?: true
-  /** The request limit that counts for this route, instead of that for the API. */
+  /** Which of the limits in `RATES` applies to this route. Default: `api`. */
   rate?: RateKind
 }
 

@@ -43,7 +43,6 @@ export type RouteName = keyof typeof ROUTES
 type RoutePart<R extends RouteName, Part extends keyof Route> =
   (typeof ROUTES)[R] extends Record<Part, infer S> ? S : undefined
 
-/** The parameters in the route's path. */
 export type Params<R extends RouteName> = PathParams<R>
 export type Query<R extends RouteName> = SchemaType<RoutePart<R, 'query'>>
 /** The fields of the JSON body or form. Undefined if the body is binary or missing. */

@@ -6,9 +6,11 @@ export interface MenuCommandEntry {
   label: string
   kind?: 'checkbox' | 'radio'
   /**
-   * Where the command runs, and who decides whether it is enabled: "app" is the main process, where commands
-   * are always enabled, "shell" the window's tab strip, "view" the page in front, and "editor" an editor page
-   * only.
+   * Where the command runs:
+   * - "app": in the main process. The command is always enabled.
+   * - "shell": in the window's tab strip
+   * - "view": in the page in front, which also decides whether the command is enabled
+   * - "editor": like "view", but only if an editor page is in front
    */
   scope: 'app' | 'shell' | 'view' | 'editor'
   /** Keyboard shortcut. Missing for editor commands, whose shortcuts are in the shortcut table. */
@@ -275,7 +277,7 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
   ],
 }
 
-/** Returns the ids of all commands in a menu, in order and with those in submenus. */
+/** Returns the ids of all commands in a menu and its submenus, in the order in which they are shown. */
 export function menuCommandIds(entries: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
   return entries.flatMap((entry) => {
     if (typeof entry === 'string') return entry === '-' ? [] : [entry]

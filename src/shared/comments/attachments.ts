@@ -5,7 +5,9 @@ export const MAX_ATTACHMENTS = 10
 export const MAX_ATTACHMENT_IMAGE_BYTES = 30 * MB
 export const MAX_ATTACHMENT_VIDEO_BYTES = 100 * MB
 
-/** SVG images aren't allowed, because they can contain scripts. */
+/**
+ * MIME types of images that can be attached to comments. SVG images aren't allowed, because they can contain scripts.
+ */
 export const ATTACHMENT_IMAGE_TYPES: ReadonlySet<string> = new Set([
   'image/png',
   'image/jpeg',
@@ -26,8 +28,8 @@ type Picked = Pick<File, 'name' | 'type' | 'size' | 'lastModified'>
 type Attached = Pick<CommentAttachment, 'name' | 'lastModified'>
 
 /**
- * Checks which of the selected files can be attached to a comment. Returns the others by the reason why they
- * can't.
+ * Checks which of the selected files can be attached to a comment. Returns these files as `ok`, and the names of all
+ * others grouped by error.
  */
 export function checkAttachments<F extends Picked>(
   existing: readonly Attached[],

@@ -107,7 +107,6 @@ export interface CommentsState {
   error: string | null
 }
 
-/** A person who can be mentioned in a comment. */
 export interface Mentionable {
   id: string
   name: string
@@ -126,8 +125,8 @@ export interface NewComment {
 }
 
 /**
- * Whether the user may resolve and reopen a thread. The author of its first comment may, and people whose
- * rights in the file cover all threads.
+ * Whether the user may resolve and reopen a thread. This is allowed for the author of its first comment, and for people
+ * who may resolve any thread in the file.
  */
 export const canResolve = (
   data: Pick<CommentsState, 'canResolveAny' | 'me'>,

@@ -9,7 +9,7 @@ import {
 } from './records.ts'
 
 export const MAX_COMMENT_LENGTH = 10_000
-/** Maximum number of segments in a formatted text, and in each item of a list. */
+/** Maximum number of segments (pieces of text with the same style) in a comment, and in each item of a list. */
 const SEGMENTS_MAX = 1000
 const LINK_LENGTH = 2048
 

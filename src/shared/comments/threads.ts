@@ -9,8 +9,8 @@ export interface CommentRow
 const NOWHERE = { pageId: '', x: 0, y: 0, nodeId: null, offset: null }
 
 /**
- * Groups the comments of a file into threads, sorted by number. `readTimes` has the time at which the user last
- * read each thread.
+ * Groups the comments of a file into threads, sorted by thread number. `readTimes` contains the time at which the user
+ * last read each thread.
  */
 export function buildThreads(
   rows: readonly CommentRow[],

@@ -36,9 +36,9 @@ export function cleanMentions(value: unknown): string[] {
 }
 
 /**
- * Validates the formatted version of a comment. Returns undefined if there is none or it can't be stored; the
- * plain `message` is enough then.
- * The formatted text must say the same as `message`, because emails and notifications show only the latter.
+ * Validates the formatted version of a comment. Returns undefined if it is missing or invalid, or if its text differs
+ * from the plain text in `message`. Emails and notifications only show `message`, so both versions must have the same
+ * text.
  */
 export function cleanFormattedText(value: unknown, message: string): MessageSegment[] | undefined {
   const segments = value == null ? null : cleanSegments(value)
@@ -53,7 +53,7 @@ export function cleanEmoji(value: unknown): string {
 const isPoint = (value: unknown): value is { x: number; y: number } =>
   isObject(value) && Number.isFinite(value.x) && Number.isFinite(value.y)
 
-/** Returns a comment's position with only the known fields, or null if it is invalid. */
+/** Validates a comment's position and removes unknown fields. Returns null if the position is invalid. */
 export function cleanAnchor(value: unknown): CommentAnchor | null {
   const { pageId, nodeId, offset, timeMs }: Record<string, unknown> = isObject(value) ? value : {}
   if (!isPoint(value) || typeof pageId !== 'string' || !pageId) return null

@@ -41,7 +41,7 @@ export function groupAssetsByPageAndFrame<A extends Groupable>(
 }
 
 export interface TileSpec {
-  /** Minimum width and maximum height of a tile. With null, a tile takes the whole width. */
+  /** Minimum width and maximum height of a tile in pixels. With null, a tile is as wide as the list. */
   size: number | null
   min: number
   max: number
@@ -70,8 +70,8 @@ export function computeTileGrid(layout: TileLayout, width: number) {
 export type SlotViolation = 'BELOW_MIN' | 'ABOVE_MAX' | 'HAS_NON_PREFERRED'
 
 /**
- * Returns how many layers a slot must or, below, may contain. Null if there is no limit, which is stored as 0
- * or missing.
+ * Returns the minimum number of layers in a slot, or null if there is no minimum. Files store "no limit" as 0 or not at
+ * all.
  */
 export const minSlotChildren = (config: SlotPropConfig | undefined) => config?.minChildren || null
 export const maxSlotChildren = (config: SlotPropConfig | undefined) => config?.maxChildren || null

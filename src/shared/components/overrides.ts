@@ -18,9 +18,9 @@ import { type Id, idText } from '../variables/values.ts'
 const STROKE_LINE = [...STROKE_FIELDS, 'brushType'] as const
 
 /**
- * Fields of the instance itself that it inherits from its main component. They are overridden only if the
- * entry with the empty path contains them. The instance's record has a copy of these fields as well, but it
- * may be outdated and is ignored.
+ * Fields of the instance itself that it inherits from its main component. An instance overrides such a field only if
+ * its override entry with the empty path contains the field. The instance's record has a copy of these fields as well,
+ * but the copy may be outdated and is ignored.
  */
 export const INHERITED_ROOT_FIELDS = [
   'name',
@@ -61,8 +61,8 @@ export const INHERITED_ROOT_FIELDS = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /**
- * Fields for a layer's visibility and its position in the parent. Instances don't inherit them from their
- * component.
+ * Fields for a layer's visibility and its position in the parent. Each instance has its own values and doesn't inherit
+ * them from its main component.
  */
 export const STANDING_FIELDS = [
   'visible',
@@ -77,7 +77,7 @@ export const STANDING_FIELDS = [
   'gridColumnSpan',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** Fields that the layer with a slot's content takes over from the slot. */
+/** A slot's content is in a layer of its own. This layer gets the values of these fields from the slot. */
 export const SLOT_CONTENT_FIELDS: readonly (keyof NodeChange)[] = [
   ...INHERITED_ROOT_FIELDS,
   ...STANDING_FIELDS,
@@ -115,8 +115,8 @@ export function findOverride<E extends Entry>(
 }
 
 /**
- * Returns the instance's data with these fields added to the entry for a path. A field with the value
- * undefined is removed from the entry.
+ * Returns a copy of the instance's data with these fields added to the override entry of one layer. `path` contains the
+ * ids that lead to the layer. A field with the value undefined is removed from the entry.
  */
 export function withOverride<S extends Overrides>(symbolData: S, path: readonly Id[], fields: object): S {
   const entries = symbolData.symbolOverrides ?? []

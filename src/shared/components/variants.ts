@@ -53,8 +53,8 @@ export function renameInVariantName(
 }
 
 /**
- * Converts the values in a variant's name to the stored form, which refers to the set's property definitions.
- * Values without a definition are left out.
+ * Converts the values in a variant's name to the stored form, in which each value refers to its property definition by
+ * id. Values without a definition are left out.
  */
 export const toVariantSpecs = (
   defs: readonly ComponentPropDef[],
@@ -65,7 +65,9 @@ export const toVariantSpecs = (
     return def ? [{ propDefId: def.id, value }] : []
   })
 
-/** The fields of a variant that these functions read. Ids can have any of the forms that `idText` accepts. */
+/**
+ * The fields of a variant that the functions in this file read. Ids can have any of the forms that `idText` accepts.
+ */
 export interface VariantLike {
   name?: string
   transform?: Matrix
@@ -165,7 +167,10 @@ export function findVariantWithValue<V extends VariantLike>(
   )
 }
 
-/** Returns the variant that has the most of these values. If several have equally many, the first of them. */
+/**
+ * Returns the variant with the most property values in common with `values`. If several have equally many, returns the
+ * first of them.
+ */
 export function findMostSimilarVariant<V extends VariantLike>(
   values: ReadonlyMap<string, string>,
   variants: readonly V[],

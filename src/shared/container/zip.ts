@@ -42,7 +42,8 @@ export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => U
     at = member.next
     if (member.name.endsWith('/')) continue
     entries.push({ name: member.name, data: readMember(bytes, view, member, inflateRaw) })
-    // entries may not share their bytes: thousands of entries for one large file would take hours to read
+    // refuse archives whose entries overlap: thousands of entries could contain the same large file, which would take
+    // hours to read
     left -= LOCAL_SIZE + member.compressed
     if (left < 0) throw corrupt('ZIP entries share their bytes')
   }

@@ -1,6 +1,6 @@
 /**
  * A colour in sRGB with channels from 0 to 1, not multiplied by alpha. Colours outside sRGB have channels below 0 or
- * above 1, as conversions only limit them where stated.
+ * above 1. Conversions keep such values unless their comment says otherwise.
  */
 export interface Rgb {
   r: number
@@ -28,8 +28,8 @@ const byte = (channel: number) => Math.round(clamp01(channel) * 255)
 const pair = (value: number) => value.toString(16).padStart(2, '0')
 
 /**
- * Parses the digits of a hex colour without "#". Short forms are expanded: one or two digits are repeated, and three
- * are doubled. With 4, 5, 7 or 8 digits, the last ones are the alpha channel.
+ * Parses the digits of a hex colour without "#". Short forms are expanded: "a" and "ab" are repeated until there are
+ * six digits, and "abc" becomes "aabbcc". With 4, 5, 7 or 8 digits, the last ones are the alpha channel.
  */
 export function hexDigitsToRgba(digits: string, keepAlpha = true): Rgba | null {
   const d = digits.toLowerCase()
@@ -90,7 +90,7 @@ export function rgbToHsv(rgb: Rgb): Hsv {
   return { h: hueOf(rgb, max, range), s: max === 0 ? 0 : range / max, v: max }
 }
 
-/** Returns the colour of a hue with the given chroma, and adds `minChannel` to all channels. */
+/** Converts a hue and a chroma to RGB. `minChannel` is the value of the lowest channel in the result. */
 function hueToRgb(hue: number, chroma: number, minChannel: number): Rgb {
   const sixth = (((hue % 360) + 360) % 360) / 60
   const x = chroma * (1 - Math.abs((sixth % 2) - 1))
@@ -203,7 +203,7 @@ export const srgbToP3 = (r: number, g: number, b: number): Rgb =>
 /** Converts Display P3 to sRGB. Colours outside sRGB get channels below 0 or above 1. */
 export const p3ToUnclampedSrgb = (r: number, g: number, b: number): Rgb =>
   encoded(times(P3_TO_SRGB, linearOf({ r, g, b })))
-/** Converts Display P3 to sRGB. Colours outside sRGB are changed to the nearest valid channels. */
+/** Converts Display P3 to sRGB. For colours outside sRGB, the channels are limited to the range from 0 to 1. */
 export function p3ToSrgb(r: number, g: number, b: number): Rgb {
   const rgb = p3ToUnclampedSrgb(r, g, b)
   return { r: clamp01(rgb.r), g: clamp01(rgb.g), b: clamp01(rgb.b) }

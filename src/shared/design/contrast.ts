@@ -1,4 +1,7 @@
-/** Measures contrast as defined by WCAG 2, and finds the colours in the colour picker that have enough of it. */
+/**
+ * Measures the contrast between colours as defined by WCAG 2. Finds the colours in the colour picker whose contrast is
+ * high enough.
+ */
 import { clamp01, type Rgba, srgbToLinear } from './color.ts'
 
 export const CONTRAST_RATIOS = {
@@ -63,7 +66,7 @@ export const commonContrastCategory = (
   return first && others.length === 0 ? first : 'mixed'
 }
 
-/** Converts a point on the colour picker's square to RGB. Values above 1 result in channels above 1. */
+/** Converts a point on the colour picker's square to RGB. If `v` is above 1, the result has channels above 1. */
 export function hsvPointToRgb({ h, s, v, a }: HsvPoint): Rgba {
   const t = (h - Math.floor(h)) * 6
   const n = v * s
@@ -82,8 +85,8 @@ const TOLERANCE = 0.0002
 const MOST_STEPS = 150
 
 /**
- * Finds the value (or else the saturation) for which a colour has the `targetLuminance` luminance on its background.
- * Returns null if there is none.
+ * Finds the value of `v` (or of `s`, if `solvesValue` is false) for which the colour has the luminance
+ * `targetLuminance` on its background. Returns null if there is none.
  */
 function solveForLuminance(
   start: HsvPoint,
@@ -114,8 +117,8 @@ function solveForLuminance(
 const SAMPLE = 0.02
 
 /**
- * Returns the points on the colour picker's square with the `targetLuminance` luminance, as a line. `h` is the hue of
- * the square.
+ * Returns the line on the colour picker's square along which all colours have the luminance `targetLuminance`. `hue` is
+ * the hue that the square shows. Returns null if there is no such colour.
  */
 function isoLuminanceLine(hue: number, alpha: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {
   const line: HsvPoint[] = []

@@ -116,7 +116,7 @@ type Relative = (current: number) => number
  */
 export function parseExpression(text: string, unit?: string): number | Relative | null {
   const source = stripUnit(text, unit)
-  // "+5" and "-5" are plain numbers. They don't change the current value.
+  // "+5" and "-5" are plain numbers. They replace the current value and aren't added to it.
   const absolute = evaluateExpression(source)
   if (!Number.isNaN(absolute)) return absolute
   if (Number.isNaN(evaluateExpression(source, 1)) && Number.isNaN(evaluateExpression(source, 2))) return null

@@ -12,11 +12,11 @@ export const SCRUB_THRESHOLD = 3
 /** Pixels of sideways movement that change a number field's value by one step, at normal speed. */
 export const SCRUB_PX_PER_STEP = 2
 /**
- * While a value is changed by dragging, moving up or down from the starting point changes the speed. These are the
- * distances at which it changes, as fractions of the screen's height.
+ * While the user drags to change a number, moving the pointer up or down makes the number change faster or slower. The
+ * speed changes at these distances from the starting point, as fractions of the screen's height.
  */
 export const SCRUB_SPEED_DISTANCES = [0.25, 0.1] as const
-/** The speeds for changing a value by dragging, from the top of the screen to its bottom. */
+/** Speeds at which dragging changes a number, from the top of the screen to its bottom. 1 is the normal speed. */
 export const SCRUB_SPEEDS = [4, 2, 1, 0.5, 0.25] as const
 /** Milliseconds without a wheel event after which turning the wheel over a field counts as finished. */
 export const WHEEL_BATCH_MS = 200
@@ -26,7 +26,10 @@ export const PREVIEW_DELAY = 150
 
 /** Distance at which a dropped gradient stop is attracted by another one. A gradient's length is 1. */
 export const STOP_MAGNET_DISTANCE = 0.02
-/** Distance to the other gradient stop at which the attracted stop is placed. */
+/**
+ * When a dropped gradient stop is attracted by another stop, it is placed at this distance from that stop. A gradient's
+ * length is 1.
+ */
 export const MAGNETIZED_STOP_GAP = 0.001
 /** Pixels that the pointer must move before a pressed gradient stop is dragged. */
 export const STOP_DRAG_THRESHOLD = 3
@@ -55,8 +58,8 @@ export interface KeyPress extends Modifiers {
 }
 
 /**
- * Whether the key is pressed that adds items to the selection and removes them: Command on a Mac, Control on other
- * systems.
+ * Whether the user holds the key for adding items to the selection or removing them from it. This is Command on a Mac,
+ * and Control on other systems.
  */
 export const isToggleModifier = (event: Pick<Modifiers, 'ctrlKey' | 'metaKey'>, mac = IS_MAC): boolean =>
   mac ? event.metaKey : event.ctrlKey

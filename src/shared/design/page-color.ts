@@ -18,7 +18,9 @@ const isSameColor = (a: Rgba, b: Rgba) =>
   (['r', 'g', 'b'] as const).every((channel) => Math.round(a[channel] * 255) === Math.round(b[channel] * 255))
 
 export const DEFAULT_STORED_PAGE_COLOR: Rgba = DEFAULT_PAGE_COLOR
-/** The colour that is shown for the default page in the dark theme. Files always contain the light one. */
+/**
+ * The dark theme shows this colour for pages with the default colour. Files always contain the light default colour.
+ */
 export const DEFAULT_DARK_PAGE_COLOR: Rgba = readDefaultDarkColor()
 
 function readDefaultDarkColor(): Rgba {

@@ -1,4 +1,4 @@
-/** The paint that is edited in the colour picker, which is a single fill or stroke, and functions to change it. */
+/** A single fill or stroke as the colour picker edits it, and functions to change it. */
 import { clamp01, type Rgba } from './color.ts'
 import { MAGNETIZED_STOP_GAP, STOP_MAGNET_DISTANCE } from './interaction.ts'
 import {
@@ -45,7 +45,6 @@ export interface PickerPaint {
 
 const DEFAULT_FILL: Rgba = { r: 217 / 255, g: 217 / 255, b: 217 / 255, a: 1 }
 const DEFAULT_GRADIENT_END: Rgba = { r: 115 / 255, g: 115 / 255, b: 115 / 255, a: 1 }
-/** Minimum number of stops in a gradient. */
 export const MIN_STOPS = 2
 
 export const isGradient = (paint: Pick<PickerPaint, 'type'>): boolean => paint.type.startsWith('GRADIENT_')
@@ -78,7 +77,10 @@ export function setInterpolationSpace(paint: PickerPaint, space: InterpolationSp
 
 const CSS_SPACES = { OKLAB: 'oklab', OKLCH: 'oklch', HSL: 'hsl', SRGB_LINEAR: 'srgb-linear' } as const
 
-/** Returns the colour space for mixing a gradient's stops in CSS syntax. Empty for the default. */
+/**
+ * Returns the colour space in which a gradient's colours are mixed, as CSS such as "in oklch shorter hue". Returns an
+ * empty text for the default.
+ */
 export function cssInterpolation(
   paint: Pick<PickerPaint, 'interpolationColorSpace' | 'interpolationHueMethod'>,
 ): string {
@@ -192,8 +194,8 @@ export function newStopPosition(stops: Stops, selectedIndex: number): number {
 }
 
 /**
- * Returns the position for a dropped stop. If it is very close to another stop, it is placed right next to it, on the
- * side that it came from.
+ * Returns the position for a gradient stop that was dropped at `position`. If another stop is very close, the dropped
+ * stop is placed right next to it, on the side where it was dropped.
  */
 export function snapStopPosition(stops: Stops, index: number, position: number): number {
   let near: number | null = null

@@ -25,7 +25,7 @@ export function rgbaToCss({ r, g, b, a }: Rgba): string {
   return `rgba(${bytes.join(', ')}, ${Math.round(Math.max(0, a) * 1000) / 1000})`
 }
 
-/** Returns a hex colour as CSS with an opacity in percent. */
+/** Adds an opacity in percent to a hex colour. Returns the result as a CSS colour. */
 export function hexWithOpacity(hex: string, percent: number): string {
   const color = hexToRgba(hex)
   return color ? rgbaToCss({ ...color, a: clamp01(percent / 100) }) : hex
@@ -105,7 +105,7 @@ export interface ParsedColor {
 }
 
 export interface ParseOptions {
-  /** Whether to use an alpha value in the text. It is ignored if this is false. */
+  /** Whether to read an alpha value from the text. If false, alpha values are ignored and the colour is opaque. */
   alpha?: boolean
   /** Whether the whole text must be a colour. Otherwise, a hex colour within other text is found too. */
   strict?: boolean

@@ -24,7 +24,10 @@ export function parseColorValue(value: unknown): Rgba | null {
   return Object.values(color).every(Number.isFinite) ? color : null
 }
 
-/** Added before rounding. Files store 0.9 as a slightly lower number, which must give the same hex digits. */
+/**
+ * Added to a channel before it is rounded to two hex digits. Files store 0.9 as a slightly lower number, which would
+ * otherwise result in different digits.
+ */
 const STORED = 1e-6
 
 /** Formats a colour as "#FF0000". Transparent colours get two more digits for alpha. */

@@ -12,7 +12,10 @@ export interface WideColor extends Color {
   isBeyond?: boolean
 }
 
-/** Smaller differences between two channels disappear when they are stored as 8-bit numbers. */
+/**
+ * Channels that differ by less than this count as equal. Such differences disappear when channels are stored as 8-bit
+ * numbers.
+ */
 const SAME = 0.5 / 255
 /** Smallest difference of a colour channel that is visible between two stops of a gradient. */
 const LEAST_SEEN = 0.02
@@ -45,7 +48,10 @@ export const needsP3Mixing = (stopColors: readonly WideColor[]): boolean =>
     (color, i) => color.isBeyond || (i > 0 && srgbMixingError(stopColors[i - 1], color) > LEAST_SEEN),
   )
 
-/** Returns how much the middle between two colours differs when a browser mixes them in sRGB instead of Display P3. */
+/**
+ * Returns the error that a browser makes halfway between two colours if it mixes them in sRGB instead of Display P3. It
+ * is the largest difference of a channel.
+ */
 function srgbMixingError(a: WideColor, b: WideColor): number {
   if (!a.p3 && !b.p3) return 0
   const wide = ({ r, g, b }: WideColor) => p3ToUnclampedSrgb(r, g, b)

@@ -8,7 +8,7 @@ import { formatPixels, roundToDigits } from './numbers.ts'
 export type SizingMode = 'Fixed' | 'Hug' | 'Fill'
 const SHOWN: Record<Sizing, SizingMode> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
 
-/** Returns how the width and the height of a layer are determined, with the names that the Design panel uses. */
+/** Returns how the width and the height of a layer are determined: "Fixed", "Hug" or "Fill", as in the Design panel. */
 export function sizingModesOf({ node, parent, parentStackMode }: InspectInput) {
   const flow = (parentStackMode ?? parent?.stackMode) as EngineNodeChange['stackMode']
   const above = flow && { stackMode: flow }
@@ -69,8 +69,8 @@ export function cssGridTemplate(tracks: readonly TrackSizing[]): string {
 }
 
 /**
- * Returns the sizes of rows that the browser adds automatically. Returns null if all are `auto`, which is the browser's
- * default.
+ * Returns the CSS value of `grid-auto-rows`, which sets the heights of automatically added rows. Returns null if all
+ * are `auto`, which is the browser's default.
  */
 export function cssGridAutoRows(tracks: readonly TrackSizing[]): string | null {
   const sizes = tracks.map((track) => cssGridTemplate([track]))

@@ -71,7 +71,10 @@ export const unusedCategoryColor = (
   return colors.find((color) => !categories.some((category) => category.color === color)) ?? colors[0]
 }
 
-/** Returns the categories with an id for each, and the record to store in the document. */
+/**
+ * Prepares categories for storage. Returns the categories with new ids where they had none, and the record to store in
+ * the document.
+ */
 export function encodeCategories(categories: readonly NoteCategory[], newId: () => GuidText) {
   const named = categories.map((category) => ({ ...category, id: category.id ?? newId() }))
   const items = named.map(({ id, preset, label, color, custom, customColor }): EngineAnnotationCategory => {

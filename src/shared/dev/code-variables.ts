@@ -2,8 +2,8 @@ import type { CodeSyntaxPlatform } from '../schema/index.ts'
 import type { BoundVariable, CodeSection, InspectInput, VariableWriter } from './inspection.ts'
 
 /**
- * Returns the name that a variable has in the developers' code for a platform. Line breaks are replaced, as the name is
- * inserted into a line of code.
+ * Returns the name that developers have set for a variable in the code of a platform. Line breaks are replaced, because
+ * the name is inserted into a line of code.
  */
 export const variableCodeName = (
   { codeSyntax }: Pick<BoundVariable, 'codeSyntax'>,
@@ -11,8 +11,8 @@ export const variableCodeName = (
 ): string | undefined => codeSyntax[platform]?.replace(/\s+/g, ' ').trim() || undefined
 
 /**
- * Returns a function that writes the values of CSS properties. If a variable is bound to the property, the value
- * becomes the fallback for pages that don't define the variable.
+ * Returns a function that writes the value of a CSS property. If a variable is bound to the property, the function
+ * refers to the variable and adds the value as a fallback, for pages that don't define the variable.
  */
 export const createCssVariableWriter =
   ({ variables }: Pick<InspectInput, 'variables'>): VariableWriter =>

@@ -95,8 +95,8 @@ function addSizeDeclarations(input: InspectInput, set: SetDeclaration, variableO
   if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
-    // On the canvas, layers don't shrink unless they fill their parent. In CSS, an element that hides its overflow
-    // could shrink to nothing.
+    // On the canvas, layers only shrink if they fill their parent. In CSS, an element that hides its overflow could
+    // shrink to nothing, so it gets `flex: none`.
     const still = along === 'Fixed' || clipsContents(node) || node.textTruncation === 'ENDING'
     set(
       'flex',
@@ -120,8 +120,9 @@ function addSizeDeclarations(input: InspectInput, set: SetDeclaration, variableO
 }
 
 /**
- * Returns how the layer's size is determined in CSS. A size is fixed in two cases in which browsers would deviate from
- * the canvas: for an empty frame, which has nothing to hug, and for a rotated layer that fills its parent.
+ * Returns how the layer's width and height are determined in CSS. Usually this is the same as on the canvas, but two
+ * sizes are written as fixed, because browsers would compute others: that of an empty frame that hugs its contents, and
+ * that of a rotated layer that fills its parent.
  */
 function cssSizingModes(input: InspectInput): ReturnType<typeof sizingModesOf> {
   const { width, height } = sizingModesOf(input)
@@ -161,7 +162,8 @@ function constraintsToCss(input: InspectInput): { x: AxisPlacement; y: AxisPlace
     const near = middle ? middle[axis] - own / 2 : 0
     const room = parent.size?.[axis]
     const placed: AxisPlacement = { near: formatPixels(near), far: null, size: formatPixels(own) }
-    // The size of a group depends on its children, so they can't depend on it.
+    // The size of a group depends on its children. So the positions of the children can't depend on the size of the
+    // group.
     if (!room || isGroup(parent)) return placed
     const far = formatPixels(room - near - own)
     if (constraint === 'MAX') return { ...placed, near: null, far }
@@ -169,7 +171,7 @@ function constraintsToCss(input: InspectInput): { x: AxisPlacement; y: AxisPlace
       const off = near - room / 2
       return { ...placed, near: `calc(50% ${off < 0 ? '-' : '+'} ${formatPixels(Math.abs(off))})` }
     }
-    // The sides of a rotated layer aren't parallel to those of its parent, so it can't stretch with it.
+    // The sides of a rotated layer aren't parallel to those of its parent, so the layer can't stretch with the parent.
     if (isTurned || !isFixed) return placed
     if (constraint === 'STRETCH') return { near: formatPixels(near), far, size: null }
     if (constraint === 'SCALE')
@@ -211,8 +213,8 @@ function transformCss(node: EngineNodeChange): string {
 }
 
 /**
- * Adds margins for two cases. A rotated layer needs them because browsers reserve space for the layer as if it weren't
- * rotated. Overlapping layers need negative ones because gaps can't be negative.
+ * Adds margins to a layer in auto layout. A rotated layer needs them because browsers ignore the rotation when they
+ * reserve space for it. Overlapping layers need negative margins because CSS doesn't allow negative gaps.
  */
 function addMarginDeclarations(
   { node, parent, first }: InspectInput,
@@ -277,11 +279,11 @@ const SIDES = ['top', 'right', 'bottom', 'left']
 interface EffectiveTracks {
   tracks: { sizing: { type: string; value: number } }[]
   /**
-   * Whether all tracks must be written, because there are empty ones. Browsers would only create those that contain
-   * something.
+   * Whether all tracks must be written in the code, because some of them are empty. Otherwise, browsers would only
+   * create tracks that contain a layer.
    */
   isWhole: boolean
-  /** Whether there is free space after the last track. */
+  /** Whether free space remains after the last track. */
   rests: boolean
 }
 
@@ -294,7 +296,7 @@ function effectiveGridTracks(input: InspectInput, axis: GridAxis): EffectiveTrac
   const used = axis === 'rows' ? (held?.usedRows ?? tracks.length) : tracks.length
   if (cssSizingModes(input)[axis === 'columns' ? 'width' : 'height'] === 'Hug') {
     while (tracks.length > Math.max(1, used) && tracks.at(-1)?.sizing.type !== 'FIXED') tracks.pop()
-    // The size of this grid depends on its tracks, so there is no remaining space that they could share.
+    // The grid is only as large as its tracks, so there is no remaining space that tracks could share.
     return { tracks: as('HUG', (_, type) => type === 'FLEX'), isWhole: tracks.length > used, rests: false }
   }
   const open = held?.open[axis] ?? []
@@ -327,7 +329,8 @@ function addAutoLayoutDeclarations(
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
     const [columns, rows] = [effectiveGridTracks(input, 'columns'), effectiveGridTracks(input, 'rows')]
-    // Rows are created when layers need them. The stored list may contain empty ones.
+    // The canvas adds rows when layers need them, and so do browsers with `grid-auto-rows`. With `grid-template-rows`,
+    // they would also create stored rows that are empty.
     if (addsRowsAutomatically(node) && !rows.isWhole) set('grid-auto-rows', cssGridAutoRows(rows.tracks))
     else set('grid-template-rows', cssGridTemplate(rows.tracks))
     set('grid-template-columns', cssGridTemplate(columns.tracks))
@@ -345,7 +348,7 @@ function addAutoLayoutDeclarations(
     return
   }
   const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
-  // The z-index of the children must not affect the order of layers outside this one.
+  // This keeps the `z-index` of the children from affecting layers outside this one.
   if (childrenOverlap(node) && node.stackReverseZIndex) set('isolation', 'isolate')
   const wraps = node.stackWrap === 'WRAP'
   set('display', 'flex')
@@ -424,7 +427,8 @@ function addFillAndCornerDeclarations(
 }
 
 /**
- * Whether a layer's stroke can be written as a CSS border, which reduces the space inside the layer as on the canvas.
+ * Whether a layer's stroke can be written as a CSS border. This is only possible if the stroke reduces the space inside
+ * the layer, as a border does.
  */
 const isCssBorder = (node: EngineNodeChange): boolean =>
   valueOrDefault(node, 'strokeAlign') === 'INSIDE' &&
@@ -433,8 +437,8 @@ const isCssBorder = (node: EngineNodeChange): boolean =>
   pseudoElementFillIndex(node) < 0
 
 /**
- * Whether a layer, such as a divider, is thinner than the strokes on both of its sides together. With a CSS border,
- * browsers would make it as thick as these.
+ * Whether a layer, such as a divider, is thinner than the strokes on its two sides together. If the strokes were
+ * written as a CSS border, browsers would make the layer thicker.
  */
 function isSmallerThanBorders(node: EngineNodeChange): boolean {
   if (isDesign(node) || valueOrDefault(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length)
@@ -460,8 +464,9 @@ export function paddingPlusBorderOf(node: EngineNodeChange): number[] {
 }
 
 /**
- * Adds the declarations for a layer's strokes. Returns those that have to be written as shadows, such as a stroke on a
- * single side that takes up no space.
+ * Adds the declarations for a layer's strokes. Some strokes can only be written as shadows, such as a stroke on a
+ * single side that takes up no space. Their shadows are returned, to be written together with the layer's other
+ * shadows.
  */
 function addStrokesAndGetShadows(
   input: InspectInput,
@@ -529,7 +534,7 @@ function addStrokesAndGetShadows(
     return [`inset 0px 0px 0px ${width} ${color}`]
   } else if (strokeWeight > 0 && !needsPseudoElementBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
-    // A border would move the frame's children, whereas its stroke on the canvas is drawn above them.
+    // A CSS border would move the frame's children. On the canvas, the stroke is drawn above them, as a CSS outline is.
     if (strokeAlign !== 'OUTSIDE')
       set('outline-offset', formatPixels(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
   }
@@ -564,14 +569,15 @@ function addEffectDeclarations(
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
-  // If no fill covers the layer completely, its shadow has the shape of the visible contents.
+  // If no fill covers the whole layer, the shadow has the shape of the visible contents. It can't be written as a
+  // `box-shadow` then.
   const cast = text || isVectorClass(node) || visiblePaints(node.fillPaints).every(isTransparentImage)
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = formatCssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     const place = [formatPixels(offset?.x ?? 0), formatPixels(offset?.y ?? 0)]
     const lengths = [...place, formatPixels(radius)]
     if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))
-    // Filters expect half of the blur radius that `box-shadow` and `text-shadow` expect.
+    // For `drop-shadow`, CSS expects half of the blur radius that it expects for `box-shadow` and `text-shadow`.
     else if (type === 'DROP_SHADOW' && cast)
       filters.push(`drop-shadow(${[...place, formatPixels(radius / 2), shade].join(' ')})`)
     else if (type === 'DROP_SHADOW' || (type === 'INNER_SHADOW' && !cast))

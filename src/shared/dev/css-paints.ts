@@ -77,8 +77,8 @@ export function cssGradientAngle(paint: EnginePaint, size: Vector): number {
 const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY_MATRIX) => m00 * m11 - m01 * m10 < 0
 
 /**
- * Returns a function that converts a stop's position to the position in CSS. In CSS, linear gradients reach from corner
- * to corner, and angular ones always run clockwise.
+ * Returns a function that converts the position of a gradient's stop from the canvas to CSS. The positions differ
+ * because linear gradients in CSS always reach from corner to corner, and angular ones always run clockwise.
  */
 function createStopPositionConverter(paint: EnginePaint, size: Vector): (position: number) => number {
   const m = paint.transform ?? IDENTITY_MATRIX
@@ -89,8 +89,8 @@ function createStopPositionConverter(paint: EnginePaint, size: Vector): (positio
 }
 
 /**
- * Converts the positions of an angular gradient. On the canvas it is stretched with the layer, whereas browsers
- * distribute the colours evenly around the centre.
+ * Returns a function that converts the positions of an angular gradient's stops to CSS. On the canvas, the gradient is
+ * stretched with the layer, whereas browsers distribute the colours evenly around the centre.
  */
 function createAngularPositionConverter(
   transform: typeof IDENTITY_MATRIX,
@@ -109,7 +109,7 @@ function createAngularPositionConverter(
   }
 }
 
-/** How often the space between two stops can be halved to insert more stops. */
+/** How often the interval between two stops can be halved. Each time, a stop is added in its middle. */
 const MOST_HALVES = 3
 /** The smallest visible difference, both for a colour channel and for the position of a stop. */
 const LEAST_SEEN = 0.02
@@ -127,8 +127,8 @@ interface PlacedStop extends Stop {
 const mixedChannelsOf = (color: WideColor): Rgb => color.p3 ?? color
 
 /**
- * Returns additional stops between two others, so that browsers show the same colours as the canvas. They are needed
- * because browsers mix colours in proportion to their opacity, whereas on the canvas even a transparent stop influences
+ * Returns additional stops to insert between two stops of a gradient, so that browsers show the same colours as the
+ * canvas. Browsers mix colours in proportion to their opacity, whereas on the canvas even a transparent stop influences
  * the colours next to it.
  */
 function additionalStopsBetween(
@@ -142,7 +142,8 @@ function additionalStopsBetween(
   const clears = b.color.a - a.color.a
   const [from, to] = [mixedChannelsOf(a.color), mixedChannelsOf(b.color)]
   const lent = Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((to[c] - from[c]) * clears))) / 4
-  // The positions agree at every quarter turn, so the difference is measured in between.
+  // At every quarter turn, a stop has the same position on the canvas and in CSS. So the difference between the two is
+  // measured in between.
   const strays = Math.max(
     ...[1 / 8, 3 / 8, 5 / 8, 7 / 8].map((share) => {
       const position = a.position + (b.position - a.position) * share
@@ -158,7 +159,8 @@ function additionalStopsBetween(
 }
 
 /**
- * Returns the stops of a gradient in CSS syntax. If browsers must not mix them in sRGB, the colour space comes first.
+ * Returns the stops of a gradient in CSS syntax. If browsers must mix the colours in another colour space than sRGB,
+ * the space is written before the stops.
  */
 function gradientStopsCss(
   paint: EnginePaint,
@@ -172,7 +174,8 @@ function gradientStopsCss(
   const targetOf = (i: number) => `${paintField}[${paintIndex}].stops[${i}].color`
   const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
   const isBound = ({ target = '' }: { target?: string }) => target in input.variables
-  // The stops of a mirrored gradient are written in reverse order, so its hues would run in the wrong direction.
+  // The stops of a mirrored gradient are written in reverse order. If the browser mixed their colours, it would go
+  // through the hues in the wrong direction.
   const isReversed = place(0) > place(1)
   // Additional stops with fixed colours wouldn't adapt to the value of a variable. Next to a variable, the browser
   // mixes the colours itself.
@@ -251,7 +254,7 @@ function radialGradientEllipse(paint: EnginePaint, size: Vector): string {
   if (!place) return '50% 50% at 50% 50%'
   const { center, end, width } = place.handles
   const arms = [end, width].map(({ x, y }) => ({ x: x - center.x, y: y - center.y }))
-  // After a quarter turn, the handle for the width is vertical.
+  // After a quarter turn, the handle for the width is vertical, so the two handles are swapped.
   if (Math.abs(arms[0].y) > Math.abs(arms[0].x)) arms.reverse()
   const [x, y] = arms.map((arm) => Math.hypot(arm.x, arm.y))
   return `${place.share({ x, y })} at ${place.at}`

@@ -11,8 +11,8 @@ import { formatPixels, formatShortNumber } from './numbers.ts'
 import { visiblePaints } from './paints.ts'
 
 /**
- * Joins CSS values for several sides, and leaves out those that can be omitted. The order is top, right, bottom, left,
- * or row and column.
+ * Joins the CSS values for the sides of a box (top, right, bottom, left) or for rows and columns. Values that CSS
+ * derives from the others are left out, so "4px 8px 4px 8px" becomes "4px 8px".
  */
 export function cssShorthand(values: readonly string[]): string {
   const short = [...values]
@@ -25,8 +25,8 @@ export function cssShorthand(values: readonly string[]): string {
 const turnOf = ({ rotation = 0 }: EnginePaint) => ((rotation % 360) + 360) % 360
 
 /**
- * Returns the index of the topmost fill if it is an image that is rotated or transparent, or -1. CSS backgrounds can't
- * be rotated or transparent, so such an image is shown by a pseudo-element.
+ * Returns the index of the topmost fill if it is a rotated or transparent image, and otherwise -1. CSS backgrounds
+ * can't be rotated or transparent, so such an image is shown by a pseudo-element.
  */
 export function pseudoElementFillIndex({ fillPaints = [] }: EngineNodeChange): number {
   const at = fillPaints.findLastIndex(({ visible }) => visible !== false)
@@ -39,8 +39,8 @@ export function pseudoElementFillIndex({ fillPaints = [] }: EngineNodeChange): n
 }
 
 /**
- * Returns the gradient of a layer's border if a pseudo-element can show it, or else null. That isn't possible if the
- * layer clips its contents and the border is outside.
+ * Returns the gradient of a layer's border if a pseudo-element can show it, and otherwise null. A pseudo-element can't
+ * show a border outside a layer that clips its contents.
  */
 export function pseudoElementBorderPaint(node: EngineNodeChange, clipsContent: boolean): EnginePaint | null {
   const paint = visiblePaints(node.strokePaints)[0]

@@ -220,7 +220,9 @@ const NAME_LENGTH = 10
 
 const shownLine = (node: EngineNodeChange): number => lineHeightOf(typographyOf(node))
 
-/** Whether the parts of a text with this style never share a line with other parts. */
+/**
+ * Whether a style in a text only applies to whole lines, so that no line also contains characters with another style.
+ */
 function coversWholeLines({ textData }: EngineNodeChange, styleId: number): boolean {
   const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
   return ids.every((id, at) => {
@@ -254,7 +256,7 @@ export function styledTextRuns({ node }: Pick<InspectInput, 'node'>): CssRun[] {
     if (!style) continue
     const styled = { ...node, ...style, guid: node.guid, type: node.type }
     const decls = declsOf(styled)
-    // Otherwise, lines would have at least the height of the surrounding text.
+    // Without this, lines with smaller text would be as high as the lines of the surrounding text.
     if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && coversWholeLines(node, id))
       decls.set('display', { property: 'display', value: 'block' })
     const differs =

@@ -41,12 +41,13 @@ export interface InspectInput {
    */
   parentInFlow?: boolean
   /**
-   * Whether the layer is the first one in its row or column. With a negative gap, all others overlap the one before.
+   * Whether the layer is the first one in its row or column. With a negative gap, every other layer overlaps the layer
+   * before it.
    */
   first?: boolean
   /** Number of layers that follow this one in its row or column. */
   after?: number
-  /** Whether the layer has auto layout but no children in it, so there is nothing that it could hug. */
+  /** Whether the layer has auto layout but positions no children. It then can't get its size from its contents. */
   isEmpty?: boolean
   /**
    * Whether this layer determines the height of its row in a grid. This is the case if it fills a row that hugs its
@@ -58,11 +59,14 @@ export interface InspectInput {
    * its contents, and no layer in that column has a width of its own.
    */
   holdsColumn?: boolean
-  /** For a grid, which of its tracks have no layer with a size of its own, and how many rows are used. */
+  /**
+   * For a grid: the number of used rows (`usedRows`), and which columns and rows contain no layer with a size of its
+   * own (`open`).
+   */
   tracks?: Pick<GridCellLayout, 'open' | 'usedRows'>
   /**
-   * Minimum length in pixels of the layers that fill the same row or column. It is the largest space that one of them
-   * needs for its padding and border.
+   * Minimum length in pixels of layers that fill the same row or column. Each of them must have enough space for its
+   * padding and border, so this is the largest of these values.
    */
   fillFrom?: number
   /** Whether the layer has absolutely positioned children. */
@@ -96,7 +100,10 @@ export interface CodeSection {
   lines: CodeLine[]
   /** Number of lines that are visible until the user expands the section. */
   collapseAfterIndex?: number
-  /** For lines that style only a part of a text. "Copy as code" writes them as a separate rule with this selector. */
+  /**
+   * Set for lines that style only a part of a text. "Copy as code" writes them as a separate CSS rule with this
+   * selector.
+   */
   selector?: string
 }
 
@@ -109,7 +116,10 @@ export interface CssDecl {
   /** The same length in another unit, which is shown as a comment. */
   comment?: string
   hint?: CodeHint
-  /** The kind of style from which the declaration can come. Declarations from a style are shown below its name. */
+  /**
+   * The kind of style that can set this property. If a style does, the declaration is shown below the name of the
+   * style.
+   */
   part?: 'font' | 'shadow' | 'effect'
 }
 /** The CSS for a part of a text that is styled differently from the rest. */

@@ -18,8 +18,8 @@ const KEYWORDS = new Set(
 )
 
 /**
- * Collects the variables that occur in a layer's code. Variables without a name in the developers' own code are defined
- * as constants.
+ * Collects the variables that occur in a layer's code. Variables for which developers have set a name are written with
+ * this name. The others are defined as constants.
  */
 export class VariableBindings {
   readonly constants: Constant[] = []

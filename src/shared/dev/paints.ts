@@ -12,7 +12,7 @@ export const isSolidPaint = ({ type }: EnginePaint): boolean => type === 'SOLID'
 export const firstSolidPaint = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
   visiblePaints(paints).find(isSolidPaint)
 
-/** Whether a solid colour or gradient hides at least half of what is below it. */
+/** Whether a paint is a solid colour or gradient that hides at least half of what is below it. */
 const coversPaintsBelow = ({
   type,
   color,
@@ -25,8 +25,8 @@ const coversPaintsBelow = ({
   opacity * Math.min(color?.a ?? 1, ...stops.map((stop) => stop.color.a ?? 1)) >= 0.5
 
 /**
- * Returns the visible paint to write where code can only have one: the topmost that covers those below it. If there is
- * none, returns the lowest.
+ * Selects the visible paint to write in languages that support only one. This is the topmost paint that covers those
+ * below it or, if there is none, the lowest paint.
  */
 export function coveringPaint(paints: readonly EnginePaint[] | undefined): EnginePaint | undefined {
   const visible = visiblePaints(paints)

@@ -18,7 +18,7 @@ export type ShownDevStatus = 'READY_FOR_DEV' | 'COMPLETED' | 'CHANGED'
 export const frameStatusLabel = (id: string): string =>
   FRAME_STATUSES.find((status) => status.id === id)?.label ?? id
 
-/** Returns how a status is shown: its name, its colour, and whether the design has changed since. */
+/** Returns how a status is shown: its name, its colour, and whether the design was changed after it got this status. */
 export const statusAppearance = (statusId: string, devStatus: ShownDevStatus | null) => ({
   label: frameStatusLabel(statusId),
   color: FRAME_STATUSES.find((status) => status.id === statusId)?.color ?? '#757575',
@@ -78,7 +78,7 @@ export function statusTimestamp(pluginData: Entries, info: SectionStatusInfo | u
   return status && status !== 'NONE' ? (info?.lastUpdateUnixTimestamp ?? null) : null
 }
 
-/** Returns the id of the file's version that contains the design as it was when it got its status. */
+/** Returns the id of the version of the file that was saved when the design got its status. */
 export const statusVersionId = (entries: Entries): string | null =>
   valueOf(entries, WORKFLOW_VERSION_KEY) || null
 

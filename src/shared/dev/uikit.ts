@@ -149,8 +149,8 @@ const CORNERS = [
 ] as const
 
 /**
- * Returns the code for the rounded corners of a layer. Each sublayer needs its own, because the view's corner radius
- * doesn't clip them.
+ * Returns the code that rounds the corners of a sublayer. Each sublayer needs this, because the corner radius of its
+ * view doesn't clip it.
  */
 function cornerRadiusLines(node: EngineNodeChange, layerVariable: string): CodeLine[] {
   const corners = uikitCornerRadii(node)

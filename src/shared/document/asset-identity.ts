@@ -17,7 +17,7 @@ import { diffTables } from './diff.ts'
 import type { NodeTable } from './node-table.ts'
 
 /**
- * Returns the nodes that are copies of other files' assets: those that name a source library, and everything inside
+ * Returns all nodes that were copied from libraries. These are the nodes with a source library, and everything inside
  * them.
  */
 export function findNodesCopiedFromLibraries(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
@@ -79,8 +79,8 @@ export function withoutLocalPublishingData(message: Message): Message {
 }
 
 /**
- * Updates the preferred values of component properties after the file's own components have lost their asset keys: the
- * keys are replaced by node ids. Returns null if nothing changes.
+ * Updates the preferred values of component properties, which refer to components by their asset keys. For components
+ * that have lost their key, the key is replaced by the node id. Returns null if nothing changes.
  */
 export function replaceKeysInPreferredValues(
   defs: ComponentPropDef[] | undefined,
@@ -102,8 +102,8 @@ export function replaceKeysInPreferredValues(
 }
 
 /**
- * Returns the change that restores the content of an earlier version, `target`. What has been published since, and
- * under which keys, stays.
+ * Returns the change that restores the content of an earlier version, `target`. Publishing data isn't restored: assets
+ * keep their current keys and published versions.
  */
 export function createRestoreMessage(
   current: NodeTable,

@@ -3,7 +3,7 @@
  * differs.
  */
 export interface BlobDifference {
-  /** The index of the blob that this one is compared with. */
+  /** Index of the earlier blob with which this one is compared. */
   from: number
   /** How many bytes at the beginning are the same. */
   start: number
@@ -21,8 +21,8 @@ export interface BlobDifference {
 const WORD_BYTES = 4
 
 /**
- * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less
- * than half in common.
+ * Returns how `newBytes` differ from `base`, which is the blob with the index `baseIndex`. Returns null if less than
+ * half of the bytes are the same, as storing the difference would save little.
  */
 export function computeDifferenceIfSmall(
   baseIndex: number,

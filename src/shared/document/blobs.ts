@@ -2,7 +2,9 @@ import type { Blob } from '../schema/index.ts'
 import { applyDifference, type BlobDifference, computeDifferenceIfSmall } from './blob-difference.ts'
 import { bytesEqual } from './schema-values.ts'
 
-/** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
+/**
+ * Blobs up to this size are hashed completely. Of a larger blob, only this many bytes are hashed, at regular intervals.
+ */
 const FULLY_HASHED_BYTES = 4096
 /** A placeholder in `items` for a blob that was dropped, or that is stored only as its difference from another one. */
 const NOT_STORED = new Uint8Array()
@@ -16,15 +18,15 @@ export class BlobPool {
   private readonly byHash = new Map<string, number[]>()
   /** The number of items, counted from the start, that are in `byHash` and can therefore be found by their content. */
   private hashedCount = 0
-  /** The same object in all pools that were cloned from each other, see `isRelated`. */
+  /** An object that identifies related pools. Cloned pools share it with their original, see `isRelated`. */
   private family = {}
   /** The indices of temporary blobs, which `dropOrCompressUnused` drops when nothing refers to them any more. */
   private readonly temporary = new Set<number>()
   // Blobs that are stored as their difference from another one, by index.
   private readonly differences = new Map<number, BlobDifference>()
   /**
-   * The total size of the temporary blobs that came since the last call of `dropOrCompressUnused`, in bytes. It tells
-   * when the next call is worthwhile.
+   * Total size of the temporary blobs that were added since the last call of `dropOrCompressUnused`, in bytes. Once it
+   * is large enough, the function should be called again.
    */
   newTemporaryBytes = 0
 
@@ -97,9 +99,9 @@ export class BlobPool {
   }
 
   /**
-   * Drops the temporary blobs that aren't used any more. `used` are those that the document uses. `successors` are
-   * those that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their
-   * difference from that blob.
+   * Drops temporary blobs that nothing uses any more, and compresses those that only undo steps use. `used` contains
+   * the blobs that the document uses. `successors` contains the blobs of undo steps, oldest first, each with the blob
+   * that replaced it. Only the difference between the two is kept.
    */
   dropOrCompressUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
     this.newTemporaryBytes = 0
@@ -149,8 +151,8 @@ export class BlobPool {
   }
 
   /**
-   * Whether one pool was cloned from the other, or both from a third one. If so, a record that both documents share
-   * refers to the same bytes in both.
+   * Whether one pool was cloned from the other, or both were cloned from a third one. If so, the blob indices in a
+   * record that both documents share refer to the same bytes in both pools.
    */
   isRelated(other: BlobPool): boolean {
     return this.family === other.family

@@ -1,7 +1,7 @@
-// Two people's changes can each be valid and still break the document together: a component is deleted while a user
-// places an instance of it, or two frames are moved into each other. An outline detects this without the whole
-// document, since it only knows each node's parent and component. This file also repairs components, while
-// `tree-createRepairMessage.ts` repairs the tree.
+// Two people's changes can each be valid and still break the document together. For example, one person deletes a
+// component while another places an instance of it, or two people move two frames into each other. An outline detects
+// such damage without the whole document: it only knows each node's parent and component. This file also repairs
+// components, and `tree-repair.ts` repairs the tree.
 import {
   DOCUMENT_GUID,
   type GuidText,
@@ -46,8 +46,8 @@ const changesOutline = (change: NodeChange) =>
   change.phase || change.parentIndex || change.type || change.isStateGroup != null || mainComponentOf(change)
 
 /**
- * Returns the components of all instances that a message changes, and the nodes that it removes or that stop being
- * components.
+ * Returns the components of all instances that a message creates or changes (`shown`). Also returns the nodes that the
+ * message removes or turns from components into other layers (`ended`).
  */
 export function affectedComponentsIn({ nodeChanges = [] }: Message): {
   shown: GuidText[]
@@ -66,8 +66,9 @@ export function affectedComponentsIn({ nodeChanges = [] }: Message): {
 }
 
 /**
- * Returns the message that must follow a document's last message so that the instances of certain components
- * (`componentIds`) keep showing them, for example after one was deleted. Null if nothing needs to be done.
+ * Returns a message that makes sure that instances of the components `componentIds` can still show them, for example by
+ * restoring a deleted component. It must follow the last of the document's changes. Returns null if nothing needs to be
+ * repaired.
  */
 export function createComponentRestoreMessage(
   documentAndChanges: readonly Message[],
@@ -85,8 +86,8 @@ export function createComponentRestoreMessage(
 }
 
 /**
- * Returns the document before the last of these changes and the nodes that were removed. `initialDocument` is the
- * document before all of them.
+ * Returns the document before the last of the `changes`, and all nodes that they removed. `initialDocument` is the
+ * document before the first change.
  */
 export function collectRemovedNodes(initialDocument: Message, changes: readonly Message[]): RemovedHistory {
   const before = NodeTable.fromMessage(initialDocument)
@@ -103,7 +104,7 @@ export function collectRemovedNodes(initialDocument: Message, changes: readonly 
 
 /** The damage that a change has done to the document. */
 export interface OutlineDamage {
-  /** Whether layers are inside each other, or inside a removed layer. */
+  /** Whether two layers are inside each other, or a layer is inside a removed one. */
   isOfTree: boolean
   /** Components that instances show although they were removed or aren't components any more. */
   mains: ReadonlySet<GuidText>
@@ -124,9 +125,11 @@ export class Outline {
   }
 
   /**
-   * Whether the next change may conflict with a deletion that its author, or another person, didn't know of. Either it
-   * moves a layer which another user deleted together with its parent, or it deletes a layer together with its parent
-   * after another user had moved the layer out. `isAuthorBehind`: whether the author lacked any changes.
+   * Whether the next change may conflict with a deletion, because one of the two authors didn't know of the other's
+   * change. `isAuthorBehind` says whether the author of the next change hadn't received all earlier changes. There are
+   * two cases:
+   * - The change moves a layer that another user has deleted together with its parent.
+   * - The change deletes a layer together with its parent, but another user has moved the layer out of this parent.
    */
   mayConflictWithDeletion({ nodeChanges = [] }: Message, isAuthorBehind: boolean): boolean {
     const removed = new Set<GuidText>()
@@ -142,8 +145,8 @@ export class Outline {
         return true
     }
     if (!isAuthorBehind || removed.size < 2) return false
-    // Deleting a frame with all its contents removes one subtree. More than one means that a layer may have been moved
-    // out.
+    // Deleting a frame with all its contents removes a single subtree. If several subtrees are removed, a layer may
+    // have been moved out of the frame.
     const tops = [...removed].filter((key) => !removed.has(this.places.get(key)?.parent ?? ''))
     return tops.length > 1
   }
@@ -156,8 +159,8 @@ export class Outline {
       for (const [key, { parent, main }] of this.places)
         if (lost.has(parent!) || lost.has(main!)) suspects.add(key)
     }
-    // An unknown parent was deleted long ago. But if the message's author created it, the message that does so may
-    // still come.
+    // A parent that isn't known here was usually deleted long ago. But if its id belongs to the author of this message,
+    // the message that creates the parent may still arrive.
     for (const key of placed) {
       const { parent } = this.places.get(key)!
       const isKnown = parent === null || this.places.has(parent) || this.gone.has(parent)
@@ -175,8 +178,8 @@ export class Outline {
   }
 
   /**
-   * Applies the changes that repaired this damage. Components that were deleted too long ago to be restored aren't
-   * reported again.
+   * Applies the changes that repaired this damage. Components that couldn't be restored, because they were deleted too
+   * long ago, aren't reported again.
    */
   applyRepairs({ mains }: OutlineDamage, messages: readonly Message[]): void {
     for (const message of messages) this.apply(message)
@@ -257,7 +260,7 @@ class ComponentRepair {
 
   createRepairMessage(nodesToCheck: Set<GuidText>): Message {
     const { places, gone } = this.outline
-    // nodes that are restored on the way are added to the set, and so checked too
+    // the loop also checks nodes that are restored in the meantime, because they are added to the set
     for (const key of nodesToCheck) {
       const { parent, main } = places.get(key)!
       // a restored component that stays in its former parent also needs that parent

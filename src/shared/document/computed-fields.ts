@@ -1,5 +1,6 @@
-// Layout computes many fields of a change from the others. If another client sets such a field at the same moment, the
-// value that a user chose must win over the computed one. So each change lists its computed fields.
+// When a user changes a layer, layout computes many other fields of the same change. If another client sets such a
+// field at the same time, the value that a user chose must win over the computed one. So each change lists its computed
+// fields.
 import {
   type GUID,
   type GuidText,
@@ -14,7 +15,9 @@ import {
  * nothing of it is stored in records.
  */
 const COMPUTED_FIELD = 'laid'
-/** Prefixes of the values `fit`, `put` and `along` of `ComputedFields`, to tell them from names of fields. */
+/**
+ * Prefixes that distinguish the values `fit`, `put` and `along` of `ComputedFields` from field names in the same list.
+ */
 const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
 
 /**
@@ -24,12 +27,12 @@ const [FROM, PUT, ALONG] = ['from=', 'put=', 'along=']
 export interface ComputedFields {
   fields: readonly string[]
   /**
-   * How far a group's origin moved, in the group's own space, because a layer at its edge was moved. Only former builds
-   * moved the origin, so this occurs in their changes and when their steps are undone.
+   * How far the origin of a group was moved because a layer at its edge was moved, in the group's own coordinate
+   * system. Only former builds move the origin, so this only occurs in their changes and when these are undone.
    */
   fit?: Vector | undefined
   /**
-   * Layers in the group that a user moved, although their position relative to the group is unchanged: the group's
+   * Layers in the group that a user moved. Their position relative to the group is unchanged, because the group's
    * origin moved with them.
    */
   put?: readonly GuidText[]
@@ -49,7 +52,10 @@ export function createComputedFieldsEntry(
   return { guid, field: COMPUTED_FIELD, keys }
 }
 
-/** Returns one entry for many layers in which layout changed the same fields: a step may change thousands. */
+/**
+ * Returns a single entry for all layers in which layout changed the same fields. One step may change thousands of
+ * layers, which would otherwise need an entry each.
+ */
 export const createSharedComputedFieldsEntry = (
   fields: readonly string[],
   layers: readonly GuidText[],
@@ -74,7 +80,7 @@ export const isComputedFieldsEntry = ({ field }: ItemChange): boolean => field =
 
 const NOTHING: ReadonlyMap<GuidText, ComputedFields> = new Map()
 
-/** Returns what only layout changed in a message, by layer. */
+/** Returns the fields that only layout has changed in a message, by layer. */
 export function computedFieldsByLayer({ itemChanges }: Message): ReadonlyMap<GuidText, ComputedFields> {
   if (!itemChanges?.some(isComputedFieldsEntry)) return NOTHING
   const found = new Map<GuidText, ComputedFields>()

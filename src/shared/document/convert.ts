@@ -122,8 +122,8 @@ export function convertForeignMessage(
 }
 
 /**
- * Redirects references to the nodes and property definitions that this document contains, for example from a
- * component's library key to its local copy.
+ * Redirects references to nodes and property definitions that this document contains itself. For example, a component's
+ * library key is replaced by the id of its local copy.
  */
 function resolveLocalReferences(
   nodes: NodeChange[],

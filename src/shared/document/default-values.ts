@@ -11,7 +11,7 @@ import { valuesEqual } from './schema-values.ts'
 const EMPTY: never[] = []
 
 /**
- * The default value of each layer field: what a layer has where its record contains no value. The canvas, panels,
+ * The default value of each layer field, which applies if the layer's record contains no value. The canvas, panels,
  * motion, Dev Mode and plugins all use these defaults, so that they agree. The engine reads them through `layer.get`,
  * other code through `valueOrDefault`.
  */
@@ -63,8 +63,8 @@ type Effective<K extends keyof NodeChange> = K extends FieldWithDefault
   ? NonNullable<NodeChange[K]>
   : NodeChange[K]
 /**
- * A layer's record, or a part of it with at least the requested field, the field that this takes its value from (see
- * `FALLBACK_FIELDS`), and the type.
+ * A layer's record or a part of it. A part must contain the requested field, the field from which it takes its value
+ * (see `FALLBACK_FIELDS`), and the layer's type.
  */
 type PartialRecord = { readonly [K in keyof NodeChange]?: unknown }
 
@@ -117,9 +117,9 @@ export const effectiveSideWeight = (node: PartialRecord, side: (typeof BORDER_FI
   valueOrDefault(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
 
 /**
- * Returns the current right and bottom padding if the layer doesn't store them. A missing right padding means the same
- * as on the left. So these values must be written together with a new left or top padding, or the opposite side would
- * change too.
+ * Returns the current right and bottom padding, if the layer doesn't store them. A missing right padding is the same as
+ * the left one, and a missing bottom padding the same as the top one. So when the left or top padding is changed, the
+ * opposite one must be stored, or it would change too.
  */
 export function implicitPaddings(
   node: PartialRecord,
@@ -136,7 +136,8 @@ type PaddingField =
   'stackHorizontalPadding' | 'stackVerticalPadding' | 'stackPaddingRight' | 'stackPaddingBottom'
 
 /**
- * Adds to new paddings of a layer those opposite sides that it doesn't store, so that they keep their current values.
+ * Completes new paddings for a layer. If the left or top padding is set and the layer doesn't store the opposite one,
+ * its current value is added, because it would change too otherwise.
  */
 export function keepImplicitPaddings<Fields extends Partial<Record<PaddingField, number | null>>>(
   node: PartialRecord,

@@ -23,8 +23,8 @@ import { MERGE_SHAPES } from './merge-rules.ts'
 const REPLACES_FIELD = 'madeOf'
 
 /**
- * Identifies a layer inside an instance that was detached, and lists the fields that were bound to component
- * properties.
+ * A layer that was inside an instance before the instance was detached. `bound` lists its fields that were bound to
+ * component properties.
  */
 export interface DetachedLayer {
   instance: GuidText
@@ -69,8 +69,8 @@ export function collectReplacementLayers(
 }
 
 /**
- * Returns the layers that a message changes only because it redirects an edit made inside a detached instance. The
- * instance contains this edit as well, and shows it when detaching is undone.
+ * Returns the layers that a message changes only to redirect an edit from a detached instance. The instance itself
+ * contains this edit as well, and shows it if detaching is undone.
  */
 export const layersWithRedirectedEdits = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
   new Set(
@@ -79,7 +79,10 @@ export const layersWithRedirectedEdits = ({ itemChanges = [] }: Message): Readon
     ),
   )
 
-/** For each kind of binding: the layer's field, and the part of the property's value that it takes. */
+/**
+ * For each type of binding: the layer's field that it sets, and the part of the component property's value that
+ * contains the new value.
+ */
 const PROPERTY_VALUE_FIELDS: Record<
   string,
   [field: keyof NodeChange, value: keyof NonNullable<ComponentPropAssignment['value']>]
@@ -110,7 +113,8 @@ export function redirectEdits(message: Message, replacements: ReplacementLayers)
       }
   }
   const found = changes.createMessage(message)
-  // A redirected edit may concern another detached instance. Its path gets shorter each time, so the recursion ends.
+  // A redirected edit may itself be inside another detached instance. Its path gets shorter each time, so the recursion
+  // ends.
   return found ? [found, ...redirectEdits(found, replacements)] : []
 }
 
@@ -118,8 +122,8 @@ export function redirectEdits(message: Message, replacements: ReplacementLayers)
 const OVERRIDE_FIELDS = ['symbolData', 'componentPropAssignments'] as const
 
 /**
- * Like `redirectEdits`, for the client that detached the instances. It also sends the edits to the instances again:
- * detaching has cleared them there, and undoing it must restore them.
+ * Like `redirectEdits`, but for the client that detached the instances. It also sends the edits to the instances again.
+ * Detaching has cleared them there, and they must be there if detaching is undone.
  */
 export function redirectAndResendEdits(
   message: Message,
@@ -217,7 +221,7 @@ class RedirectedEdits {
     this.#nodes.set(top!, change)
     if (path.length === 0) {
       Object.assign(change, { [field]: value })
-      // the new layer's own list or text is merged with the edit, item by item
+      // lists and texts of the new layer are merged with the edit item by item
       if (MERGE_SHAPES.has(field)) this.#note(top!, field, item, text && { data: text.data })
       return
     }

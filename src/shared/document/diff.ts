@@ -13,8 +13,8 @@ import { type NodeTable, toCreation, withoutDerived } from './node-table.ts'
 import { mapBlobIndices, valuesEqual } from './schema-values.ts'
 
 /**
- * Whether a node can change from one type to another in place. For every other change of type, it is deleted and
- * created again.
+ * Whether a node can change from one type to another without being replaced. For all other changes of type, the node is
+ * deleted and created again.
  */
 export const canChangeTypeInPlace = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
   from === to ||

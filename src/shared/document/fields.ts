@@ -1,7 +1,7 @@
 /**
- * Reads a field by its name. Loops over many fields should use this function: JavaScript engines compile a loop that
- * reads the fields itself for one field name, and recompile it when the name changes. In a step over a thousand layers
- * that would happen twice for each layer.
+ * Reads a field by its name. Loops over many fields should use this function. If a loop reads the fields itself,
+ * JavaScript engines compile it for one field name, and again whenever the name changes. In a step over a thousand
+ * layers, this would happen twice for each layer.
  */
 export const readField = (record: object, field: string): unknown =>
   (record as Record<string, unknown>)[field]

@@ -20,8 +20,8 @@ const DISTINGUISHING_WORDS = [
 const NODES: ReadonlySet<string> = new Set(['NodeChange'])
 
 /**
- * Renames the fields of another program's nodes that have another name in our schema. They are recognised by their
- * type: an unknown field gets the name of one of our fields if no other field comes into question.
+ * Renames fields of another program's nodes that our schema contains under another name. They are recognised by their
+ * type: an unknown field gets the name of one of our fields if that is the only one that matches.
  */
 export function renameForeignFields(
   message: Message,

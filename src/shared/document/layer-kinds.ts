@@ -94,8 +94,8 @@ const PARENTS: ReadonlySet<Type> = new Set([
   'TRANSFORM',
 ])
 /**
- * Whether layers can be moved into a layer of this type. Instances don't accept any, but the slots in them do: those
- * are frames.
+ * Whether layers can be moved into a layer of this type. This isn't possible for instances, only for the slots inside
+ * them, which are frames.
  */
 export const canContainLayers = (type: Type): boolean => PARENTS.has(type)
 
@@ -135,8 +135,8 @@ const MOTION: ReadonlySet<Type> = new Set(['KEYFRAME', 'KEYFRAME_TRACK', 'ANIMAT
  */
 export const isAnimationNode = (type: Type): boolean => MOTION.has(type)
 /**
- * Whether a node of this type is in its parent's list of children. Keyframes, their tracks and animations aren't, nor
- * is a node that has no type yet.
+ * Whether a node of this type is in its parent's list of children. Keyframes, keyframe tracks and animations aren't in
+ * this list, and neither are nodes that have no type yet.
  */
 export const isInChildList = (type: Type): boolean => !!type && type !== 'NONE' && !MOTION.has(type)
 

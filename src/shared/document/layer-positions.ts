@@ -1,6 +1,6 @@
-// Users see the position of a layer on the page, while documents store its position in its parent. If one person moves
-// a layer that another puts into another parent, the two changes can only be combined by way of the position on the
-// page.
+// Users see the position of a layer on the page, while documents store its position in its parent. One person may move
+// a layer while another puts it into a different parent. Such changes can only be combined by means of the position on
+// the page.
 import { areMatricesEqual, invert, multiply, translateMatrix, translation } from '../geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
 import {
@@ -25,7 +25,7 @@ const FIELDS = [
 ] as const
 
 /**
- * The latest position of a layer: its parent, transform and size, and the fields that tell whether auto layout
+ * The latest position of a layer: its parent, transform and size, and the fields that determine whether auto layout
  * positions it.
  */
 export interface LayerPosition extends Pick<NodeChange, 'phase' | (typeof FIELDS)[number]> {
@@ -33,11 +33,14 @@ export interface LayerPosition extends Pick<NodeChange, 'phase' | (typeof FIELDS
   isLaid?: boolean
   /** Whether only layout has set the size. */
   isSizeLaid?: boolean
-  /** How far a group's origin moved because a layer at its edge was moved. Only changes of former builds move it. */
+  /**
+   * How far a group's origin moved because a layer at its edge was moved. Only changes from former builds move the
+   * origin.
+   */
   fit?: Vector
   /**
-   * Set for a layer in a group whose origin moved, if the layer's position in the group is still the same. True if a
-   * user moved the layer, false if it only moved together with the origin.
+   * Set for a layer in a group whose origin moved, if the layer still has the same position relative to the origin.
+   * True if a user moved the layer, false if it only moved together with the group's origin.
    */
   isPut?: boolean
 }
@@ -88,8 +91,8 @@ export function addPositionsFromMessage(positions: LayerPositions, message: Mess
   }
   for (const [key, { fit, put = [], along = [] }] of laid) {
     const group = positions.get(key)
-    // The origin of a group that these changes created hasn't moved. If a large step was split into several messages,
-    // only the one that contains the group counts.
+    // If these changes created the group, its origin hasn't moved. If a large step was split into several messages,
+    // only the message that contains the group counts.
     if (!fit || group?.phase || !message.nodeChanges?.some(({ guid }) => guid && guidKey(guid) === key))
       continue
     const { x, y } = group?.fit ?? { x: 0, y: 0 }
@@ -100,17 +103,23 @@ export function addPositionsFromMessage(positions: LayerPositions, message: Mess
   return positions
 }
 
-/** Limits the search for ancestors, in case layers are inside each other. No document is nested this deeply. */
+/**
+ * Maximum number of ancestors to search, in case two layers are inside each other. No real document is nested this
+ * deeply.
+ */
 const MAX_ANCESTORS = 10_000
 
 /**
- * The positions of all layers as one person sees them: those of the document, replaced by those of the changes that
+ * The positions of all layers as one person sees them. They combine the positions in the document with the changes that
  * this person has.
  */
 export class PositionView {
   readonly #layers: readonly LayerPositions[]
 
-  /** `layers` starts with the document. Later changes take precedence. */
+  /**
+   * The first item of `layers` contains the positions in the document, and the others those in later changes. Later
+   * changes take precedence.
+   */
   constructor(...layers: readonly LayerPositions[]) {
     this.#layers = layers.toReversed()
   }
@@ -163,8 +172,8 @@ export class PositionView {
   }
 
   /**
-   * Combines the transforms of ancestors, innermost first. The result converts positions in the first to positions
-   * outside the last.
+   * Combines the transforms of nested layers, which are listed from the innermost to the outermost. The result converts
+   * a position inside the innermost layer to the coordinate system around the outermost one.
    */
   combineTransforms(ancestors: readonly GuidText[]): Matrix | undefined {
     let space: Matrix | undefined
@@ -182,9 +191,9 @@ export class PositionView {
 }
 
 /**
- * Returns the transform that gives a layer the same position in `newPositions` as in `oldPositions`, although its
- * parent may be another one. The position is kept relative to the nearest ancestor that both have in common, or else on
- * the page.
+ * Returns the transform that keeps a layer in the same place when its parent changes. `oldPositions` are the positions
+ * before, and `newPositions` those after the change. The place is measured relative to the nearest ancestor that both
+ * have in common, or else on the page.
  */
 export function transformKeepingPosition(
   oldPositions: PositionView,
@@ -205,8 +214,8 @@ export function transformKeepingPosition(
 }
 
 /**
- * Returns one person's positions as if their changes hadn't moved the origin of any group. So positions in groups are
- * relative to the same point for everybody. `layersInGroups` are the layers in groups whose origin moved.
+ * Returns one person's positions as if their changes hadn't moved the origin of any group. Positions in a group are
+ * then relative to the same point for everybody. `layersInGroups` are the layers in groups whose origin moved.
  */
 export function withoutGroupOriginShifts(
   documentPositions: LayerPositions,
@@ -245,7 +254,7 @@ const hasSameRotation = (a: Matrix, b: Matrix): boolean =>
 const partDifference = (a: Matrix, b: Matrix, part: keyof Matrix) => Math.abs(a[part] - b[part])
 
 /**
- * Whether a layer got another position on its page, and not only another parent. In a row, a column or a grid only its
+ * Whether a layer was moved or rotated on its page. A change of its parent alone doesn't count. In auto layout, only
  * rotation and scale count, since the position follows from the order of the children.
  */
 export function hasMovedOnPage(before: PositionView, after: PositionView, key: GuidText): boolean {

@@ -5,8 +5,8 @@ import type { Message } from '../schema/index.ts'
 /** The message repeats another client's change. `ackIdForRepeat` adds the number of that change. */
 export const REPEATS_CHANGE = 1
 /**
- * The message changes the positions of layers in their parents, so that layers which were just moved stay where the
- * user dropped them.
+ * The message changes the positions of layers relative to their parents, so that layers which were just moved stay
+ * where the user dropped them on the page.
  */
 export const KEEPS_PAGE_POSITIONS = 2
 /** The message moves layers into another parent, but leaves them at the same position on the page. */

@@ -43,15 +43,15 @@ export function changedItemKeys(field: string, before: unknown, after: unknown):
 }
 
 /**
- * Whether `keys` also contains parts of an item. If a change lists both an item and parts of it, only the parts were
- * changed. Journals contain such changes.
+ * Whether `keys` also contains parts of this item. Changes in stored journals may list an item as well as its parts,
+ * although only these parts were changed.
  */
 export const hasChangedParts = (item: string, keys: readonly string[]): boolean =>
   keys.some((key) => key.startsWith(`${item}#`))
 
 /**
- * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and
- * `changedKeys` are the changed items.
+ * Returns the previous texts of changed items. `before` is the previous value of the field, and `changedKeys` are the
+ * keys of the changed items, some of which are texts.
  */
 export function previousTexts(field: string, before: unknown, changedKeys: readonly string[]): TextBase[] {
   const top = mergeShapeOf(field)
@@ -113,8 +113,8 @@ export function nameAfterTextMerge(
 }
 
 /**
- * Compares two keys in such a way that numbers in them are sorted by value. Ids are numbered consecutively, so older
- * items come first.
+ * Compares two keys so that the numbers in them are sorted by value. Newer items have higher numbers in their ids, so
+ * older items come first.
  */
 function compareKeysNumerically(a: string, b: string): number {
   const [x, y] = [a, b].map((key) => key.replace(/\d+/g, (digits) => digits.padStart(12, '0'))) as [
@@ -130,8 +130,8 @@ function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
 }
 
 /**
- * Returns a field's value `current`, in which the items with these `keys` have the state that they have in `incoming`.
- * With `keysAreExcluded`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier
+ * Merges two values of a field. The result is `current`, but items with these `keys` are taken from `incoming`. With
+ * `keysAreExcluded`, all items except these are taken from `incoming`. If `baseTexts` contains the common earlier
  * version of a text, the characters of both texts are merged.
  */
 export function mergeItems(
@@ -172,7 +172,7 @@ export function mergeItems(
       named.has(joinKeys(at, 'textData')) !== keysAreExcluded
     )
       parts.set('name', nameAfterTextMerge(name, given.get('textData') as TextData, text as TextData))
-    // if nobody else has changed the field, the result is exactly the given value, in its own order
+    // if all items are the same as in the given value, that value is returned, with its own order
     const isAsGiven = shape.isLoose
       ? parts.size > 0 && haveSameOrder(parts, given)
       : parts.size === given.size
@@ -183,8 +183,8 @@ export function mergeItems(
 }
 
 /**
- * Returns the function that merges the texts of a message with other changes. Messages of former builds keep the rules
- * under which they were made.
+ * Returns the function that merges the texts of a message with other changes. Messages from former builds are merged by
+ * the rules of those builds.
  */
 export const textMergerFor = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
   formerMergeRuleFor(texts, isRepeatedChange(message)) ??

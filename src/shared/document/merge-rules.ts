@@ -1,5 +1,5 @@
 /**
- * Defines for each list in a layer's fields what identifies its items. Two people who change different items of a list
+ * Defines how the items of each list in a layer are identified. If two people change different items of a list, they
  * don't overwrite each other's work. Live sessions, offline work, undo and branches all use this table. A new list in
  * the schema doesn't compile until `MERGE_RULES` has an entry for it.
  */
@@ -19,11 +19,11 @@ export type SchemaValueType = Pick<ModelField, 'type' | 'isArray'>
  */
 export interface MergeShape {
   split(value: unknown): PartsByKey
-  /** Puts the parts together again. What doesn't belong to any part is taken from `like`. */
+  /** Joins the parts to a value. Fields that don't belong to any part are taken from `like`. */
   join(parts: PartsByKey, like: unknown): unknown
   /** Returns the shape of a part, or undefined if the part isn't split any further. */
   inner(key: string): MergeShape | undefined
-  /** Returns the schema type of a part, if the whole value has the type `of`. */
+  /** Returns the schema type of the part with this key. `of` is the schema type of the whole value. */
   typeOf(key: string, of: SchemaValueType, model: SchemaModel): SchemaValueType
   /** The order of the parts matters to users. */
   isOrdered?: true
@@ -43,8 +43,8 @@ export const TEXT_SHAPE: MergeShape = {
 }
 
 /**
- * The key that stands for an empty list. In an override, an empty list replaces the component's list, while a missing
- * one doesn't.
+ * The key that stands for an empty list. An override with an empty list replaces the component's list, while an
+ * override without the list doesn't.
  */
 export const EMPTY_LIST_KEY = '-'
 
@@ -76,7 +76,7 @@ function createListShape(keyOf: KeyOf, itemShapeOf: MergeShape['inner'] = () => 
 const typeOfField = (of: SchemaValueType, field: string, model: SchemaModel): SchemaValueType =>
   (of.type && model.definition(of.type).byName.get(field)) || { isArray: false }
 
-/** Returns the shape of a record whose only content is a list, in `listField`. */
+/** Returns the shape of a record that only wraps a list, which is in the field `listField`. */
 function createWrappedListShape(
   keyOf: KeyOf,
   itemShapeOf?: MergeShape['inner'],
@@ -303,7 +303,7 @@ const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
   annotationCategories: createWrappedListShape(({ id }) => idText(id), undefined, 'items'),
   annotationMeasurements: listById,
 
-  // plugins that write to the same layer don't know of each other
+  // each plugin has its own entry, so two plugins that write to the same layer don't overwrite each other's data
   pluginData: createListShape(pluginKey, (key) => JSON_SHAPES.get(key)),
   pluginRelaunchData: createListShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
   librarySubscriptions: createListShape(({ libraryKey }) => String(libraryKey ?? '')),

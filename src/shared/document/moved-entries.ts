@@ -1,11 +1,11 @@
 import { deepEqual } from './schema-values.ts'
 
 /**
- * Finds each entry of a list again after the list was changed. Fills, effects and similar entries have no ids, so
- * keyframes, the panel's rows and open dialogs refer to them by their index.
+ * Finds out where the entries of a list are after the list was changed. Fills, effects and similar entries have no ids,
+ * so keyframes, the panel's rows and open dialogs refer to them by their index.
  */
 
-/** The values of a fill or an effect that doesn't store them. */
+/** Default values for fields that a fill or effect doesn't store. */
 const DEFAULT_VALUES = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
 const isSameEntry = (a: object, b: object) =>
   a === b || deepEqual({ ...DEFAULT_VALUES, ...a }, { ...DEFAULT_VALUES, ...b })
@@ -28,10 +28,7 @@ export function mapOldToNewEntryIndices(
   return isWhole ? [...before.keys()] : mapOldToNewIndices(before.map(looks), after.map(looks))
 }
 
-/**
- * Returns the new index of each entry, as `mapOldToNewEntryIndices` does, for entries that are represented by one
- * comparable value each.
- */
+/** Like `mapOldToNewEntryIndices`, but for lists in which each entry is represented by a number or text. */
 export function mapOldToNewIndices(
   before: readonly (string | number)[],
   after: readonly (string | number)[],
@@ -67,11 +64,13 @@ export function mapOldToNewIndices(
   return to
 }
 
-/** Whether any entry has another index now, or none. */
+/**
+ * Whether any entry was moved or removed. `newIndices` contains the new index of each entry, or null if it was removed.
+ */
 export const hasMovedEntries = (newIndices: readonly (number | null)[]): boolean =>
   newIndices.some((at, i) => at !== i)
 
-/** Assigns ids to the entries of a list. They keep these while other entries are added, removed or moved. */
+/** Assigns ids to the entries of a list. An entry keeps its id when other entries are added, removed or moved. */
 export class EntryIds {
   #list: readonly object[] = []
   #names: readonly number[] = []
@@ -79,8 +78,8 @@ export class EntryIds {
   #made = 0
 
   /**
-   * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
-   * another owner get the previous ids in turn, so that a panel can reuse its rows.
+   * Returns the ids of the entries in a list. `ownerKey` identifies the list, for example by its layer. When the list
+   * of another owner is shown, its entries get the previous ids in the same order, so that a panel can reuse its rows.
    */
   assignIds(entries: readonly object[], ownerKey = ''): readonly number[] {
     if (entries === this.#list && ownerKey === this.#owner) return this.#names

@@ -16,7 +16,7 @@ import {
 const PAGE_CHANNEL = Math.fround(245 / 255)
 export const DEFAULT_PAGE_COLOR: Color = { r: PAGE_CHANNEL, g: PAGE_CHANNEL, b: PAGE_CHANNEL, a: 1 }
 
-/** The backgrounds from which a new document's thumbnail gets one. */
+/** Backgrounds for the thumbnails of new documents. Each thumbnail gets one of them. */
 export const THUMBNAIL_BACKGROUNDS: readonly Paint[] = [
   solidPaint('#3B27D9'),
   diagonalGradient('#000000', '#00C2E8'),

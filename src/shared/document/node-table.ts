@@ -122,7 +122,10 @@ export class NodeTable {
     return record
   }
 
-  /** Returns the ids of all nodes: first the document's tree, then nodes whose parent doesn't exist, then cycles. */
+  /**
+   * Returns the ids of all nodes. First come the nodes in the document's tree, then those whose parent doesn't exist,
+   * and then those that are inside each other.
+   */
   keysInTreeOrder(): GuidText[] {
     const children = new Map<GuidText, Entry[]>()
     const roots: Entry[] = []
@@ -182,7 +185,10 @@ export class NodeTable {
     return message
   }
 
-  /** Creates the collector of blobs for callers that encode the records of `snapshotNodes` themselves. */
+  /**
+   * Creates the object that collects blobs for a message. Only needed by callers that encode the records of
+   * `snapshotNodes` themselves.
+   */
   createMessageBlobs(): MessageBlobs {
     return new MessageBlobs(this.blobs)
   }
@@ -233,9 +239,9 @@ const bySiblingOrder = (a: Entry, b: Entry) =>
 const GLYPH_FIELDS = ['textData', ...TEXT_PROPERTIES] as const
 
 /**
- * Keeps the computed glyphs of texts in a record that was changed, for example moved or recoloured. If a font is
- * missing on this device, they couldn't be computed again. Glyphs inside instances are always kept: the engine
- * recognises and ignores outdated ones.
+ * Keeps the computed glyphs of a text when its record was changed in a way that doesn't affect them, for example when
+ * the text was moved or recoloured. If a font is missing on this device, the glyphs couldn't be computed again. Glyphs
+ * inside instances are always kept, because the engine recognises and ignores outdated ones.
  */
 function copyReusableDerivedData(from: NodeChange, to: NodeChange) {
   if (from.derivedSymbolData) to.derivedSymbolData = from.derivedSymbolData
@@ -271,8 +277,8 @@ export function withoutDerived(node: NodeChange): NodeChange {
 export const toCreation = (node: NodeChange): NodeChange => ({ guid: node.guid, phase: 'CREATED', ...node })
 
 /**
- * Restores a node's previous value of each field that refers to a missing blob. `change` contains the message's blob
- * indices, and `convertedChange` those of the document.
+ * For each field that refers to a missing blob, restores the node's previous value. `change` contains the blob indices
+ * of the message, and `convertedChange` those of the document.
  */
 export function restoreFieldsWithMissingBlobs(
   change: NodeChange,

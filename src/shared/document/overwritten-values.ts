@@ -39,8 +39,8 @@ function refersToBlobs(field: string, value: unknown): boolean {
 }
 
 /**
- * Whether each value that an undo step gave a layer makes sense without the others. The size of a path doesn't, since
- * it belongs to the path's shape, and neither does the transform of a layer that was moved to another parent.
+ * Whether each of the values that an undo step gave to a layer can be used without the others. This isn't true for the
+ * size of a path, which belongs to the path's shape, or for the transform of a layer that was moved to another parent.
  */
 export const areIndependent = (values: Partial<NodeChange>): boolean =>
   Object.entries(values).every(([field, value]) => !IGNORED_FIELDS.has(field) && !refersToBlobs(field, value))
@@ -53,8 +53,8 @@ function pickFields(change: NodeChange, isIncluded: (field: string) => boolean):
 }
 
 /**
- * Returns the values that a message gives to existing layers, except those that layout computed. A message that repeats
- * another change returns none, since its values were set earlier.
+ * Returns the values that a message gives to existing layers, except those that layout computed. For a message that
+ * repeats an earlier change it returns nothing, because that change has set the values already.
  */
 function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
   if (isRepeatedChange(message)) return []
@@ -66,7 +66,8 @@ function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
     const { fields, fit } = laid.get(key) ?? {}
     // With another parent, or in a group whose origin has moved, the same transform means another position.
     const isPlace = (field: string) => field === 'transform' && !!(parentIndex || fit)
-    // A deleted component that has instances is on the hidden page, so this field belongs to the parent.
+    // A deleted component that still has instances is moved to the hidden page and marked with this field. So the field
+    // belongs to the change of the parent.
     const isHiding = (field: string) => field === 'isSoftDeleted' && !!parentIndex
     const isLeftOut = (field: string) => !!fields?.includes(field) || isPlace(field) || isHiding(field)
     const isOwn = (field: string) =>
@@ -78,7 +79,7 @@ function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
   })
 }
 
-/** Adds the values of a later change. A field that already has a first value keeps it. */
+/** Adds the values of a later change. If a field already has a first value, that value is kept. */
 export function addFirstValues(firstValues: FirstValues, message: Message): FirstValues {
   for (const [key, change] of valuesSetByUser(message)) {
     const { clearedFields = [], ...known } = firstValues.get(key) ?? {}
@@ -103,9 +104,12 @@ export function deletedLayersIn({ nodeChanges = [] }: Message): Set<GuidText> {
 }
 
 /**
- * Adds to another person's change what this client's unacknowledged changes overwrite in it. `theirs` is the whole
- * change, and `remainingChange` the part that still applies. `getFirstValues` returns the overwriting values.
- * `reparentedLayers` are new layers that merging has put into another parent than `theirs` says.
+ * Records in another person's change which of its values this client's unacknowledged changes overwrite, so that undo
+ * can restore them.
+ * - `incomingChange`: the other person's whole change
+ * - `remainingChange`: the part of it that isn't overwritten
+ * - `getFirstValues`: returns the local values that overwrite it
+ * - `reparentedLayers`: new layers that merging has put into another parent than the other person did
  */
 export function addOverwrittenValues(
   remainingChange: Uint8Array | undefined,

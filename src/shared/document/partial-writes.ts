@@ -7,8 +7,8 @@ type Fields = Readonly<Record<string, unknown>>
 type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 
 /**
- * The field with the kind of each record type. If a user changes the kind, the new record keeps no fields of the old
- * one.
+ * For each type of record, the field that contains its kind: a paint, for example, can be a solid colour or an image.
+ * If a user changes the kind, the record loses the fields of the old kind.
  */
 const KIND_FIELDS: Readonly<Record<string, string>> = {
   Paint: 'type',
@@ -17,8 +17,8 @@ const KIND_FIELDS: Readonly<Record<string, string>> = {
   PrototypeAction: 'connectionType',
 }
 /**
- * Kinds that are similar, such as linear and radial gradients. If one is changed to another, the record keeps the
- * fields that both have.
+ * Matches kinds that are similar to each other, such as linear and radial gradients. When one is changed to the other,
+ * the record keeps the fields that both have.
  */
 const SIMILAR_KINDS = /GRADIENT|SHADOW|BLUR/
 
@@ -46,7 +46,7 @@ const DEPENDENT_FIELDS: Readonly<Record<string, readonly string[]>> = {
 
 /**
  * Applies the changes of a plugin or an agent, which sees only a part of the record `fullValue`. `partialBefore` is
- * what it would write if it had changed nothing, and `partialAfter` is what it wrote. Only the differences between the
+ * what it would write without changing anything, and `partialAfter` is what it wrote. Only the differences between the
  * two are applied, and everything else in `fullValue` stays. `type` is the schema type of the record, or of each record
  * in a list.
  */
@@ -143,8 +143,8 @@ function matchFormerIndices(
 ) {
   const free = new Set(partialBefore.keys())
   const shift = partialBefore.length - partialAfter.length
-  // Most lists are changed in one place, so the items before and after it are found by their distance from the start or
-  // the end.
+  // Most lists are changed in only one place. Items before this place have the same distance from the start as before,
+  // and items after it the same distance from the end.
   const places = partialAfter.map((each, i) =>
     [i, i + shift].find((place) => deepEqual(partialBefore[place], each) && free.delete(place)),
   )

@@ -49,9 +49,9 @@ export const changedFieldNames = (change: NodeChange): string[] => [
 ]
 
 /**
- * Returns another client's change without the fields and items that this client's unacknowledged changes also set. The
- * service will apply the local changes later, so their values win. Returns the same bytes if nothing was left out, and
- * undefined if nothing remains.
+ * Removes from another client's change what this client's unacknowledged changes also set. The service will apply the
+ * local changes later, so their values win. Returns the same bytes if nothing was removed, and undefined if nothing
+ * remains.
  */
 export function removePendingFields(
   encodedMessage: Uint8Array,
@@ -79,9 +79,9 @@ export function removePendingFields(
 }
 
 /**
- * Applies the local changes `getPendingMessages` to layers that another client's change creates again. Such a change
- * replaces the whole layer on this client, but the service will apply the unacknowledged local changes to the new
- * layer.
+ * Applies local changes again to layers that another client's change has just created again. Such a change replaces the
+ * whole layer on this client, but the service will apply the unacknowledged local changes (`getPendingMessages`) to the
+ * new layer.
  */
 export function reapplyPendingToRecreatedLayers(
   encodedMessage: Uint8Array,
@@ -106,8 +106,8 @@ export function reapplyPendingToRecreatedLayers(
 }
 
 /**
- * Returns the items that a change still sets after leaving out those that unacknowledged local changes also set. Null
- * if none had to be left out.
+ * Removes items that unacknowledged local changes also set from a change. Returns the remaining items, or null if
+ * nothing had to be removed.
  */
 function removePendingItems(
   change: NodeChange,
@@ -134,7 +134,7 @@ function removePendingItems(
 }
 
 function removeFields(change: NodeChange, fields: ReadonlySet<string>): NodeChange | undefined {
-  // the unacknowledged change creates the layer again, or removes it too
+  // the unacknowledged change creates or removes the whole layer, so nothing of the other change remains
   if (fields.has('*')) return undefined
   if (change.phase === 'REMOVED') return change
   const kept: Record<string, unknown> = { guid: change.guid }

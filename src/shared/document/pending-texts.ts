@@ -43,17 +43,17 @@ export interface TextLocation {
 export type TextBeforeChange = TextBase & Pick<TextLocation, 'isShown'>
 
 /**
- * Texts by their place in the document, as JSON can store them: each encoded as Base64, or null if an instance shows
- * its component's text.
+ * Texts that can be stored as JSON, by their location in the document. Each text is encoded as Base64. Null means that
+ * an instance shows its component's text.
  */
 export type StoredTexts = Record<string, string | null>
 
-/** A text as the service has it, so without this client's unacknowledged changes. */
+/** A text as it is at the service, which doesn't have this client's unacknowledged changes yet. */
 interface ServiceText {
   text: TextData | undefined
   /** The number of the last change that is included. */
   upTo: number
-  /** The text as `StoredTexts` contains it, encoded when first needed. */
+  /** The text in the form for `StoredTexts`. It is only encoded when it is needed. */
   written?: string | null
 }
 
@@ -71,8 +71,8 @@ interface TextChange {
 const locationKey = ({ guid, field, key }: TextLocation) => `${guidKey(guid)}/${field}#${key}`
 
 /**
- * The results of `mergeableTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined for each
- * incoming message.
+ * Caches the results of `mergeableTextsIn`. Thousands of messages may be unacknowledged, and all of them are examined
+ * for each incoming message.
  */
 const typedTextsCache = new WeakMap<Message, [key: string, place: TextLocation][]>()
 
@@ -117,14 +117,14 @@ export const mayChangeTextOrName = ({ nodeChanges = [] }: Message): boolean =>
 const isSameGuid = (a: GUID | undefined, b: GUID) => a?.sessionID === b.sessionID && a.localID === b.localID
 
 /**
- * Up to this many unacknowledged changes of a text are applied again one by one. If there are more, consecutive ones
- * are combined.
+ * Maximum number of unacknowledged changes of a text that are applied again one by one. If there are more, consecutive
+ * changes are combined.
  */
 const MAX_SEPARATE_CHANGES = 16
 
 /**
- * Merges other people's typing with those changes of this client that the service hasn't acknowledged yet. The service
- * will put the others' changes first. So this class keeps each text as the service has it, and applies the
+ * Merges other people's typing with this client's changes that the service hasn't acknowledged yet. The service will
+ * put the other people's changes first. So this class stores each text as it is at the service, and applies the
  * unacknowledged changes to it again whenever another change arrives.
  */
 export class PendingTexts {
@@ -139,18 +139,18 @@ export class PendingTexts {
   >()
   /**
    * Texts for which many unacknowledged changes were combined. The service merges each change separately, which can
-   * give a different text, so `takeMergedTexts` returns these texts again when few changes are left.
+   * result in a different text. So `takeMergedTexts` returns these texts again once only a few changes are left.
    */
   readonly #combined = new Map<string, TextLocation>()
 
-  /** `isJoining`: whether the caller passes on what `takeMergedTexts` returns. */
+  /** `isJoining`: whether the caller uses `takeMergedTexts`, which returns one result for several incoming changes. */
   constructor(private readonly isJoining = false) {}
 
   get size(): number {
     return this.#texts.size
   }
 
-  /** Whether `takeMergedTexts` has something to return, now or later. */
+  /** Whether `takeMergedTexts` has texts to return, now or after more changes were acknowledged. */
   get isCollecting(): boolean {
     return this.#collected.size + this.#combined.size > 0
   }
@@ -179,7 +179,7 @@ export class PendingTexts {
         const text = message?.nodeChanges?.[0]?.textData
         this.#texts.set(key, { text, upTo: 0, written })
       }
-      // more changes may have been waiting when the texts were merged
+      // many changes may have been combined before the texts were stored, so these texts may have to be corrected later
       for (const [key, place] of pendingMessages.flatMap(mergeableTextsIn))
         if (place.field === 'textData' && this.#texts.has(key)) this.#combined.set(key, place)
     } catch {
@@ -188,8 +188,8 @@ export class PendingTexts {
   }
 
   /**
-   * Returns the texts that both the incoming change and unacknowledged changes (`pendingMessages`) write to, and whose
-   * state at the service isn't known yet.
+   * Finds texts that both the incoming change and unacknowledged changes (`pendingMessages`) edit, but whose state at
+   * the service isn't known yet.
    */
   findUnknownTexts(incoming: Message, pendingMessages: readonly Message[]): TextLocation[] {
     return changedTextsIn(pendingMessages).filter(
@@ -197,15 +197,15 @@ export class PendingTexts {
     )
   }
 
-  /** Stores how a text is at the service. */
+  /** Stores the state that a text has at the service. */
   setServiceText(place: TextLocation, text: TextData | undefined): void {
     this.#texts.set(locationKey(place), { text, upTo: 0 })
   }
 
   /**
-   * Returns messages that set the known texts to their state at the service. They are needed after reading a document
-   * from the journal without the `pendingMessages` changes, since the journal only contains other people's typing
-   * merged with these changes.
+   * Returns messages that set the known texts to their state at the service. They are needed when a document was read
+   * from the journal without the unacknowledged changes (`pendingMessages`). The journal only contains other people's
+   * typing after it was merged with these changes.
    */
   createMessagesWithServiceTexts(pendingMessages: readonly Message[]): Message[] {
     return changedTextsIn(pendingMessages).flatMap((place) => {
@@ -234,8 +234,8 @@ export class PendingTexts {
   }
 
   /**
-   * Applies a change to the known texts as soon as its position among everybody's changes is final. A change with a
-   * number (`sequenceNumber`) is applied only once.
+   * Applies a change to the known texts once its position in the order of all changes is final. `sequenceNumber` is the
+   * number of the change, which prevents it from being applied twice.
    */
   applyTextChanges(message: Message, sequenceNumber?: number): void {
     for (const [key, known] of this.#texts) {
@@ -248,8 +248,8 @@ export class PendingTexts {
 
   /**
    * Adds this client's unacknowledged typing to the texts in another person's change. `left` is the encoded part of
-   * that change which local changes don't overwrite. Texts of layers that were deleted here (`removed`) stay as the
-   * other person wrote them, since undo restores the layers with these texts.
+   * that change which local changes don't overwrite. Texts of layers that were deleted on this client (`removed`) stay
+   * as the other person wrote them, because undo restores the layers with these texts.
    */
   mergeWithPending(
     left: Uint8Array,
@@ -280,8 +280,8 @@ export class PendingTexts {
   }
 
   /**
-   * Applies the unacknowledged changes to a text as the service has it. Also returns the name of the text's layer, and
-   * a value of the field that contains the text.
+   * Applies the unacknowledged changes to a text as it is at the service. Also returns the name of the text's layer,
+   * and a value of the field that contains the text.
    */
   #reapplyPending(
     place: TextLocation,
@@ -308,10 +308,7 @@ export class PendingTexts {
     return { text, name, from }
   }
 
-  /**
-   * Whether another person's change does nothing except write to a layer's own text, and this class already keeps that
-   * text.
-   */
+  /** Whether another person's change only edits a layer's own text, and this class already stores that text. */
   canCollectIncomingText(incoming: Message): boolean {
     const [[key, place] = [], ...more] = mergeableTextsIn(incoming)
     if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
@@ -319,8 +316,8 @@ export class PendingTexts {
   }
 
   /**
-   * Merges another person's change into the kept text. `takeMergedTexts` later returns one result for all changes that
-   * were collected in this way.
+   * Merges another person's change into the stored text. After several such changes, `takeMergedTexts` returns a single
+   * result for all of them.
    */
   collectIncomingText(incoming: Message): void {
     const [[key, place]] = mergeableTextsIn(incoming) as [[string, TextLocation]]
@@ -375,7 +372,7 @@ export interface MergedText {
   named: Message | undefined
 }
 
-/** Whether `next` begins with the text that `change` produced, so that both can be merged as one change. */
+/** Whether `next` starts from the text that `change` resulted in. If so, both can be merged as one change. */
 const continuesFrom = (change: TextChange, next: TextChange | null | undefined): boolean =>
   change.merge === mergeText &&
   next?.merge === mergeText &&
@@ -391,7 +388,8 @@ function changedTextsIn(messages: readonly Message[]): TextLocation[] {
   const places = new Map<string, TextLocation>()
   for (const message of messages)
     for (const [key, change] of mergeableTextsIn(message)) {
-      // keeps the first change of each text, since later ones begin with a text that was already edited here
+      // keeps only the first change of each text, because later ones start from a text that was already edited on this
+      // client
       if (!places.has(key)) places.set(key, change)
     }
   return [...places.values()]
@@ -432,8 +430,8 @@ function textChangeIn(message: Message, place: TextLocation): TextChange | null 
 }
 
 /**
- * Returns the key of the layer's name if it is in the same field as the text, which is so in an instance's overrides.
- * Otherwise returns null.
+ * Returns the key under which an instance's overrides contain the name of the text's layer. Returns null if the text
+ * isn't in an override, as the name is then in a field of its own.
  */
 export const layerNameKeyFor = (key: string) =>
   key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null

@@ -18,7 +18,9 @@ import {
 import type { ImportReport } from './schema-conversion.ts'
 import { mapNestedValues, type RecordValues, type ReplaceValue } from './schema-values.ts'
 
-/** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
+/**
+ * Maximum number of ancestors to search for the component that contains a layer. Only damaged files have deeper trees.
+ */
 const MOST_ANCESTORS = 400
 
 /**
@@ -38,7 +40,10 @@ export class PropertyDefinitionMap {
     this.merged.set(guidKey(from), to)
   }
 
-  /** Returns the id of the definition that replaces `id`. It can depend on the `component` in which `id` is used. */
+  /**
+   * Returns the id of the definition that replaces the definition `id`. The result can depend on the component in which
+   * `id` is used.
+   */
   resolveReplacement(id: GUID, component: GuidText | undefined): GUID {
     const key = guidKey(id)
     const own = component === undefined ? undefined : this.byComponent.get(component)?.get(key)

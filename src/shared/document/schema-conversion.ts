@@ -44,7 +44,8 @@ const isNumber = (type: string | undefined) =>
   type === 'float' || INTEGERS.has(type!) || BIG_INTEGERS.has(type!)
 
 /**
- * Converts values from one schema to another. Fields that have the same name and a compatible type in both are kept.
+ * Converts values from one schema to another. Fields are kept if both schemas have a field with this name and a
+ * compatible type.
  */
 export class SchemaConverter {
   constructor(
@@ -117,7 +118,9 @@ export class SchemaConverter {
     return !field.isArray && isNumber(source.type) && isNumber(field.type)
   }
 
-  /** Whether a list contains texts in one schema and values of an enumeration in the other. These can be converted. */
+  /**
+   * Whether a list contains texts in one schema and values of an enumeration in the other. Such lists can be converted.
+   */
   private isNameList(source: ModelField, field: ModelField): boolean {
     const isTheirEnum = this.theirs.has(source.type!) && this.theirs.definition(source.type!).kind === 'ENUM'
     return (source.type === 'string' && this.isEnum(field.type!)) || (field.type === 'string' && isTheirEnum)
@@ -179,7 +182,7 @@ export function convertMessageByFieldNames(
     sessionID: top.sessionID ?? 0,
     ackID: top.ackID ?? 0,
     nodeChanges,
-    // none is omitted, so that the indices of blobs stay valid
+    // invalid blobs are replaced by empty ones and not omitted, so that the indices of the others stay valid
     blobs: (blobs ?? []).map((blob) => ({
       bytes: blob?.bytes instanceof Uint8Array ? blob.bytes : new Uint8Array(),
     })),

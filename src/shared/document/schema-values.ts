@@ -1,11 +1,11 @@
-// Functions that convert, search and compare values of any schema type. Values are never modified: a changed copy
-// shares all unchanged parts with the original.
+// Functions that convert, search and compare values of any schema type. Functions that change a value return a copy,
+// which shares all unchanged parts with the original. Only with `canModify` they modify the value itself.
 import type { NodeChange, SchemaModel } from '../schema/index.ts'
 import { readField } from './fields.ts'
 
 export type RecordValues = Record<string, unknown>
 
-/** Where a value is in the value that contains it. */
+/** Tells where a nested value was found: in which field of which schema type. */
 export interface ValueLocation {
   /** Whether the value is an element of a list. */
   inArray: boolean
@@ -21,9 +21,9 @@ const TOP: ValueLocation = { inArray: false, field: '', parent: '' }
 export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocation) => unknown
 
 /**
- * Replaces every nested value of the `targetTypes` types by the result of `replaceValue`, innermost first. Returns the
- * same object if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of
- * being copied.
+ * Replaces every nested value whose schema type is in `targetTypes` by the result of `replaceValue`, innermost values
+ * first. Returns the same object if nothing changed. With `canModify`, `value` is modified itself instead of being
+ * copied.
  */
 export function mapNestedValues(
   model: SchemaModel,
@@ -99,7 +99,7 @@ function mapList(
   return copy ?? list
 }
 
-/** Calls `visit` for every nested value of the `targetTypes` types, outermost first. */
+/** Calls `visit` for every nested value whose schema type is in `targetTypes`, outermost values first. */
 export function visitNestedValues(
   model: SchemaModel,
   typeName: string,
@@ -157,11 +157,15 @@ export function valuesEqual(
   return recordsEqual(model, type, a as RecordValues, b as RecordValues, blobA, blobB)
 }
 
-/** Returns a value as bytes, or null. Byte arrays that went through JSON have become lists of numbers. */
+/**
+ * Returns the bytes of a value, or null if it contains none. JSON turns byte arrays into lists of numbers, so these are
+ * accepted too.
+ */
 const asBytes = (value: unknown): Uint8Array | null =>
   Array.isArray(value) ? Uint8Array.from(value) : value instanceof Uint8Array ? value : null
 
-// Whether equal values may still refer to different blobs. In two documents, the same index can mean different bytes.
+// Whether equal values may still refer to different blobs. Values refer to blobs by index, and in two documents the
+// same index can mean different bytes.
 const mayReferToDifferentBlobs = (model: SchemaModel, type: string, blobA: BlobLookup, blobB: BlobLookup) =>
   blobA !== blobB && model.canContain(type, model.definitionsWithBlobs())
 
@@ -220,8 +224,8 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
 }
 
 /**
- * Returns a node in which every blob index is replaced by the result of `newIndexOf`. If nothing changed, the same
- * object is returned. With `canModify`, the node belongs to the caller and is modified itself.
+ * Replaces every blob index in a node by the result of `newIndexOf`. Returns the same object if nothing changed. With
+ * `canModify`, the node itself is modified instead of being copied.
  */
 export function mapBlobIndices(
   model: SchemaModel,

@@ -1,7 +1,10 @@
 import { type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
 import type { ImportReport } from './schema-conversion.ts'
 
-/** Moves layers that fill an instance's slot into that instance. Other programs store them separately, on the page. */
+/**
+ * Moves layers that fill an instance's slot into the instance. In files from other programs, these layers are stored
+ * separately, on the page.
+ */
 export function moveSlotContentIntoInstances(nodes: NodeChange[], report: ImportReport): NodeChange[] {
   const byGuid = new Map<GuidText, NodeChange>()
   for (const node of nodes) if (node.guid) byGuid.set(guidKey(node.guid), node)

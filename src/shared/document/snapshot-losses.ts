@@ -4,7 +4,7 @@ import type { NodeTable } from './node-table.ts'
 
 export interface LossReport {
   missingNodes: number
-  /** How many layers lost their value of a field, by field name. */
+  /** For each field name, how many layers lost their value of this field. */
   droppedFields: Map<string, number>
   total: number
   /** Descriptions of the first few losses, such as "12:34 (TEXT) textData". */
@@ -12,7 +12,10 @@ export interface LossReport {
 }
 
 const MOST_EXAMPLES = 8
-/** Fields that a snapshot may lack: those that only describe a change, the time of the last edit, and computed ones. */
+/**
+ * Fields that may be missing in a snapshot without being a loss: fields that only describe a change, the time of the
+ * last edit, and computed values.
+ */
 const IGNORED_FIELDS: ReadonlySet<string> = new Set([
   'guid',
   'phase',
@@ -22,9 +25,9 @@ const IGNORED_FIELDS: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Lists the layers and fields that the stored document (`stored`) has but a snapshot written by the engine lacks.
- * `changedByUser` contains fields that may be missing because the user changed them, by layer. The field "*" stands for
- * the whole layer.
+ * Finds data that a snapshot written by the engine has lost: layers and fields that the stored document (`stored`) has
+ * but the snapshot lacks. `changedByUser` lists the fields of each layer that may be missing because the user changed
+ * them. The field "*" stands for the whole layer.
  */
 export function findSnapshotLosses(
   stored: NodeTable,
@@ -67,8 +70,8 @@ export function findSnapshotLosses(
 }
 
 /**
- * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
- * are only kept for their instances, so a snapshot may omit those that have none.
+ * Returns a function that tells whether a layer belongs to a deleted component without instances. A snapshot may omit
+ * such layers, because deleted components are kept only for their instances.
  */
 function createPurgeableNodeCheck(table: NodeTable): (node: NodeChange) => boolean {
   let used: Set<GuidText> | undefined

@@ -39,8 +39,8 @@ export function applyMessageToTree(tree: LayerTree, message: Message): LayerTree
 }
 
 /**
- * Collects the nodes that messages created or moved, and those that they removed. If several messages concern a node,
- * the last one counts.
+ * Collects the nodes that messages created or moved (`placed`), and the nodes that they removed (`removed`). If several
+ * messages concern the same node, the last one counts.
  */
 export function collectPlacedAndRemoved(messages: Iterable<Message>): {
   placed: Set<GuidText>
@@ -64,7 +64,10 @@ export function collectPlacedAndRemoved(messages: Iterable<Message>): {
   return { placed, removed }
 }
 
-/** Follows a node's parents. If they lead into a cycle, returns the nodes on that cycle, otherwise null. */
+/**
+ * Checks whether a node's chain of parents leads into a cycle. Returns the nodes on the cycle, or null if there is
+ * none.
+ */
 export function findCycleFrom(tree: LayerTree, start: GuidText): GuidText[] | null {
   const path = new Map<GuidText, number>()
   for (let key = start; ; ) {
@@ -78,14 +81,11 @@ export function findCycleFrom(tree: LayerTree, start: GuidText): GuidText[] | nu
 }
 
 export interface RepairInput {
-  /**
-   * The tree on this client, after the other person's change was applied to it as far as local changes don't overwrite
-   * it.
-   */
+  /** The tree on this client, with both sides' changes: first those of other users, then this client's own. */
   local: LayerTree
-  /** The tree at the service, without this client's unacknowledged changes. */
+  /** The tree at the service. It contains the other users' changes, but not this client's unacknowledged ones. */
   room: LayerTree
-  /** The tree before this client's unacknowledged changes. */
+  /** The tree before both sides' changes. Nodes that were deleted earlier are still in it. */
   ancestry: LayerTree
   /** The nodes that the unacknowledged changes created or moved. */
   placed: ReadonlySet<GuidText>
@@ -97,13 +97,16 @@ export interface TreeRepairs {
   /** The nodes that have to be moved, with their new parents. */
   corrections: NodeChange[]
   /**
-   * The other nodes of repaired cycles, with their present parents. These are sent again so that all clients agree on
+   * The other nodes of repaired cycles. They keep their parents, which are sent again so that all clients agree on
    * them.
    */
   reasserts: NodeChange[]
 }
 
-/** Finds cycles and nodes without an existing parent that result from two people's changes, and returns the repairs. */
+/**
+ * Finds damage that simultaneous changes of two users caused, and returns how to repair it. The damage is either a
+ * cycle or a node whose parent doesn't exist.
+ */
 export function findTreeRepairs(input: RepairInput): TreeRepairs {
   const structure: LayerTree = new ChangedMap(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
@@ -149,8 +152,9 @@ export function findTreeRepairs(input: RepairInput): TreeRepairs {
 }
 
 /**
- * Returns the nodes whose parent is gone, because one person placed them in it while another removed it. `placed` and
- * `removed` are the changes of the same person. The whole document is searched only if there can be such nodes.
+ * Returns the nodes whose parent no longer exists, because one user removed it while another user placed nodes in it.
+ * `placed` and `removed` are the changes of the same user. The whole document is searched only if these changes can
+ * have caused such damage.
  */
 export function* findOrphans(
   structure: LayerTree,
@@ -169,14 +173,15 @@ const isSamePlace = (a: ParentIndex | null | undefined, b: ParentIndex): boolean
   a != null && guidKey(a.guid) === guidKey(b.guid) && a.position === b.position
 
 /**
- * Returns the page for layers whose own page is gone: the first one that isn't the thumbnail page, where nobody would
- * look for them. `pages` are in the document's order.
+ * Returns the page for layers whose own page was deleted. This is the first page that isn't the thumbnail page, where
+ * users wouldn't look for them. `pages` are in the document's order.
  */
 export const choosePageForLostLayers = (pages: readonly GuidText[]): GuidText | undefined =>
   pages.find((page) => page !== THUMBNAIL_PAGE) ?? pages[0]
 
 /**
- * Returns the nearest ancestor of a missing parent that still exists and isn't inside the node that needs a new parent.
+ * Returns the new parent for a node whose parent was deleted: the deleted parent's nearest ancestor that still exists
+ * and isn't inside the node itself.
  */
 export function findNewParent(
   tree: LayerTree,
@@ -195,8 +200,8 @@ export function findNewParent(
 }
 
 /**
- * Returns the position for a node whose parent is gone. If siblings that were in front of it have the same new parent,
- * it is placed behind them.
+ * Returns a node's position in its new parent, after its old parent was deleted. If siblings that preceded the node now
+ * have the same new parent, the node is placed behind them.
  */
 function positionBehindSiblings(
   tree: LayerTree,
@@ -215,7 +220,7 @@ function positionBehindSiblings(
   return beside + position
 }
 
-/** Whether a node is inside another one, or the same. */
+/** Whether the node `key` is inside `ancestor`, or is the same node. */
 function isInsideOrSame(tree: LayerTree, key: GuidText, ancestor: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {

@@ -7,7 +7,7 @@ export const MAX_EXPORTED_FILES = 5000
 const RESERVED_NAMES = /^(con|prn|aux|nul|com\d|lpt\d)$/i
 
 /**
- * The maximum length of a name in UTF-8 bytes. File systems accept 255, and some are needed for a number that
+ * The maximum length of a name in UTF-8 bytes. File systems accept 255. The rest is reserved for a number that
  * distinguishes equal names.
  */
 const MAX_NAME_BYTES = 240
@@ -29,8 +29,8 @@ function shortenName(part: string): string {
 }
 
 /**
- * Splits a name into folders and a file name. The resulting path is valid on every system and can't leave the folder to
- * which it is relative.
+ * Splits a name into folders and a file name. The resulting path is valid on every system and can't lead out of the
+ * export's folder.
  */
 export function safePathParts(name: string): string[] {
   const parts = name
@@ -42,7 +42,7 @@ export function safePathParts(name: string): string[] {
         .trim(),
     )
     .filter((part) => part !== '' && part !== '.' && part !== '..')
-    // a leading dot would hide the file, so it gets a prefix
+    // a leading dot would hide the file, and reserved names can't be used, so both get a prefix
     .map((part) =>
       shortenName(/^\./.test(part) || RESERVED_NAMES.test(part.split('.')[0]!) ? `_${part}` : part),
     )
@@ -60,8 +60,8 @@ const SLIDE_NAME = /^\d{2,3}[ .]/
 const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
 
 /**
- * Puts all slides of an export into a new folder, such as "Deck 2", if its folder already contains slides. Numbering
- * each file separately would mix the new slides with the old ones.
+ * Moves all slides of an export to a new folder, such as "Deck 2", if the intended folder already contains slides. If
+ * only single files were renamed, the new slides would be mixed with the old ones.
  */
 function moveSlidesToUnusedFolder(
   paths: readonly string[][],
@@ -74,7 +74,7 @@ function moveSlidesToUnusedFolder(
   for (const [folder, files] of folders) {
     const names = files.map((parts) => parts.at(-1)!)
     const kinds = new Set([...SLIDE_KINDS, ...names.map((name) => splitExt(name)[1])])
-    // slides in another format have the same numbers
+    // checks all formats, because slides in another format have the same numbers
     const isTaken = (place: string) =>
       names.some((name) => [...kinds].some((kind) => pathExists(`${place}/${splitExt(name)[0]}${kind}`)))
     if (!folder || names.length < 2 || !names.every((name) => SLIDE_NAME.test(name)) || !isTaken(folder))
@@ -107,7 +107,7 @@ export function planExportPaths(
   pathExists: (path: string) => boolean = () => false,
 ): string[] {
   const planned = new Set<string>()
-  /** Folders that other files need. No file can have the same name. */
+  /** Folders that the export creates. A file can't have the same path as one of them. */
   const folders = new Set<string>()
   const all = moveSlidesToUnusedFolder(names.map(safePathParts), pathExists)
   for (const parts of all) {

@@ -16,7 +16,7 @@ export interface EncodedImage {
   blob: Blob
   /** The alpha channel, compressed with zlib. Null if it wasn't requested or the image is opaque. */
   alpha: Uint8Array<ArrayBuffer> | null
-  /** The memory of the pixels, which a worker returns so that it can be used again. */
+  /** The memory of the encoded pixels. The worker returns it, so that it can be used for the next image. */
   room?: ArrayBuffer
 }
 export type EncodeReply = { id: number } & (EncodedImage | { error: string })
@@ -74,8 +74,8 @@ function extractAlpha(pixels: Uint8ClampedArray): EncodedImage['alpha'] {
 /** How many images are encoded at the same time, while the page draws the next ones. */
 export const MAX_PARALLEL_IMAGES = 4
 /**
- * If the images being encoded have more pixels than this, the next ones are drawn later. Otherwise they could fill the
- * memory.
+ * If the images that are being encoded have more pixels than this in total, the next ones must wait. Otherwise they
+ * could fill the memory.
  */
 export const MAX_PIXELS_IN_PROGRESS = 16_000_000
 /** How long an idle worker is kept, in milliseconds. It occupies memory as long as it exists. */
@@ -84,8 +84,8 @@ const IDLE_MS = 10_000
 const MAX_SPARE_BYTES = 2 ** 27
 
 /**
- * Memory of images that were encoded, in which the next ones are drawn. Allocating new memory would take a third of the
- * drawing time.
+ * Pixel buffers of images that were already encoded. The next images are drawn in them, because allocating new memory
+ * would take a third of the drawing time.
  */
 export const spareBuffers: ArrayBuffer[] = []
 
@@ -118,7 +118,7 @@ function acquireEncoder(): Encoder | null {
 function startEncoderWorker(): Encoder | null {
   let worker: Worker
   try {
-    // the build recognises a worker's code only in this form
+    // the build bundles a worker's code only if the worker is created in exactly this form
     worker = new Worker(new URL('./encode-worker.ts', import.meta.url), {
       type: 'module',
       name: 'Image encode',

@@ -4,7 +4,10 @@ import type { ExportSettings, ImageType } from '../schema/index.ts'
 export type ExportImageFormat = Exclude<ImageType, 'MP4' | 'WEBM' | 'GIF' | 'LOTTIE' | 'DOTLOTTIE'>
 
 interface ImageFormatInfo {
-  /** The extension of exported files, with its dot. Without the dot, other programs use it to request a format. */
+  /**
+   * The extension of exported files, including the dot. Without the dot, it is also the name of the format in the REST
+   * API.
+   */
   extension: string
   label: string
   mime: string
@@ -15,7 +18,7 @@ interface ImageFormatInfo {
   isVector: boolean
   /** The initial quality of images in the file, from 0 to 1. Null if users can't choose it. */
   quality: number | null
-  /** Whether images are scaled for the export, so that users can choose the method. */
+  /** Whether users can choose how images are scaled for the export. */
   isResampled: boolean
   /** Whether the export can also show layers that overlap the exported ones. */
   takesOthers: boolean

@@ -117,8 +117,8 @@ export async function encodePixels(
 const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
 
 /**
- * Returns where the header chunk of a PNG ends and where its resolution is stored, if it is. Null if the file isn't a
- * PNG.
+ * Finds where the header chunk of a PNG ends (`end`) and where its resolution is stored (`density`, null if there is
+ * none). Returns null if the file isn't a PNG.
  */
 function findPngDensityOffsets(png: Uint8Array): { end: number; density: number | null } | null {
   if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
@@ -153,8 +153,8 @@ export function addDpiIfMissing(png: Uint8Array, dpi: number): Uint8Array {
 }
 
 /**
- * Returns the size of the layers that a PNG shows, in layer units. Null if the file doesn't state a resolution of at
- * least two pixels for each unit.
+ * Returns the size in layer units at which a high-resolution PNG should be inserted. Returns null if the file doesn't
+ * state a resolution of at least two pixels for each unit.
  */
 export function sizeOfHighDpiPng(png: Uint8Array): { x: number; y: number } | null {
   const { density = null } = findPngDensityOffsets(png) ?? {}

@@ -4,8 +4,8 @@ import type { CopyAge } from '../store/index.ts'
 import type { MissingContent } from './render-export.ts'
 
 /**
- * Returns a message about the images and fonts that are missing in an exported file, or an empty text. It is shown
- * wherever a file is exported or shared.
+ * Returns a message about images and fonts that are missing in an exported file, or an empty text if none are. The
+ * message is shown wherever a file is exported or shared.
  */
 export function missingContentMessage({ images, texts }: MissingContent): string {
   const sentences = [
@@ -26,8 +26,8 @@ export function missingContentMessage({ images, texts }: MissingContent): string
 }
 
 /**
- * Returns a message about copies of files that may lack other people's latest changes, because the service couldn't be
- * reached. Empty if none do.
+ * Returns a warning that copies of files may lack other users' latest changes, because the service couldn't be reached.
+ * Returns an empty text if all copies are up to date.
  */
 export function outdatedCopiesMessage(copies: readonly CopyAge[]): string {
   const times = copies.flatMap(({ seenAt }) => (seenAt === undefined ? [] : [seenAt ?? 0]))

@@ -6,8 +6,8 @@ interface Placed {
 }
 
 /**
- * Sorts frames in rows from top to bottom, and within each row from left to right. Frames that only touch vertically
- * are in different rows.
+ * Sorts frames into rows from top to bottom, and each row from left to right. Frames are in the same row if they
+ * overlap vertically. Touching edges aren't enough.
  */
 export function sortByReadingOrder<T extends Placed>(frames: readonly T[]): T[] {
   const rows: { top: number; bottom: number; frames: T[] }[] = []

@@ -57,7 +57,7 @@ interface CompressedImage {
   jpeg: Uint8Array<ArrayBuffer>
   alpha: Uint8Array<ArrayBuffer> | null
 }
-/** An image of a PDF that still has to be compressed. `take` gives the result to the engine. */
+/** An image in a PDF that still has to be compressed. `take` passes the compressed image to the engine. */
 export interface UncompressedImage {
   pixels: Uint8ClampedArray<ArrayBuffer>
   width: number
@@ -88,20 +88,19 @@ const isVector = ({ imageType }: Setting): boolean =>
   isImageFormat(imageType) && IMAGE_FORMATS[imageType].isVector
 
 /**
- * How long the engine may draw at a time, in milliseconds. Longer pauses would be noticeable while the user works on
- * the page.
+ * How long the engine may draw without a pause, in milliseconds. If it took longer, the user would notice the delay.
  */
 const MAX_DRAWING_MS = 50
 
-/** What is needed to write a PDF one page at a time. */
+/** Options for writing a PDF one page at a time. */
 export interface PageByPageOptions {
   /** Compresses an image in a worker while the next pages are drawn. */
   compress(picture: UncompressedImage): Promise<CompressedImage>
-  /** Memory of compressed images, which is used for the next ones. */
+  /** Pixel buffers of images that are already compressed. They are reused for the next images. */
   spare: ArrayBuffer[]
   /**
-   * Lets the page respond between two pages of the PDF. Returns false to stop the export, for example because the
-   * document has changed. Without this function, everything is drawn at once.
+   * Called after each page of the PDF, so that the editor can respond to the user in between. Returns false to stop the
+   * export, for example because the document has changed. Without this function, the whole PDF is drawn at once.
    */
   between?(done: number, pages: number): Promise<boolean>
 }
@@ -118,7 +117,7 @@ export function renderEngineExport(
 ): Promise<ExportFile> {
   const render = () => renderExport(engine, images, layerIds, settings, byPage)
   if (!isVector(settings)) return render()
-  // the engine can hold the image files of only one export, and drops them when it ends
+  // the engine can hold the image files of only one export at a time, so vector exports run one after another
   const file = (runningExports.get(engine) ?? Promise.resolve()).then(render)
   runningExports.set(engine, file)
   return file
@@ -167,7 +166,10 @@ function exportProfile(settings: Setting, own: ColorProfile): ColorProfile {
   return settings.colorProfile === 'DISPLAY_P3_V4' ? 'DISPLAY_P3' : own
 }
 
-/** Repeats a request until fonts and images are loaded. When nothing more arrives, the engine uses what it has. */
+/**
+ * Repeats a request to the engine until all fonts and images are loaded. If loading stalls, the engine continues
+ * without the missing ones.
+ */
 async function requestWhenReady<T extends { status: string }>(
   engine: ExportingEngine,
   ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & PendingAssets),
@@ -251,8 +253,8 @@ async function writePdfPages(
 }
 
 /**
- * The most images that are converted for the engine at the same time. Converting one takes several frames on a busy
- * page.
+ * The most images that are converted for the engine at the same time. On a busy page, a single conversion takes as long
+ * as several animation frames, so converting images one by one would be slow.
  */
 const MAX_PARALLEL_CONVERSIONS = 32
 /** The size that is assumed for an image whose header doesn't state it. */
@@ -279,7 +281,8 @@ export async function provideExportImages(
     const data = files[i]
     if (!data) continue
     await running.room()
-    // If one fails, the other conversions are still awaited, or the engine would keep images that arrive later.
+    // All conversions are awaited, even if one fails. Otherwise the engine would keep images that arrive after the
+    // export has ended.
     const one = hand(hash, data).catch((error) => failures.push(error))
     running.track(one, readImageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
@@ -299,7 +302,7 @@ async function convertForEmbedding(
     isSvg ? { kind: 'file', width, height, data } : { kind: 'jpeg', width, height, data, alpha: null }
   const stays = canEmbedJpegUnchanged(data, isSvg, profile)
   const isWhole = data.at(-2) === 0xff && data.at(-1) === 0xd9
-  // decoding such a file isn't necessary and would take a third of the export's time
+  // a complete JPEG that stays unchanged needn't be decoded, which would take a third of the export's time
   const size = stays && isWhole && readImageInfo(data)
   if (size) return asItIs(size)
   const type = sniffMime(data)

@@ -21,7 +21,7 @@ const UNITS: Record<Constraint['type'], string> = {
   CONTENT_HEIGHT: 'h',
 }
 
-/** Returns the size of an export as text that `parseScale` can read: "2x", "512w" or "300h". */
+/** Returns the size of an export as text that `parseExportSize` can read: "2x", "512w" or "300h". */
 export function exportSizeText({ constraint }: Setting): string {
   const { type = 'CONTENT_SCALE', value = 1 } = constraint ?? {}
   return `${Math.round(value * 100) / 100}${UNITS[type]}`

@@ -6,8 +6,8 @@ export type Constraint = NonNullable<ExportSettings['constraint']>
 export type Setting = Partial<ExportSettings>
 
 /**
- * How long an export waits for the next missing font or image, in milliseconds. After that, it is drawn with what is
- * there.
+ * How long an export waits for the next missing font or image, in milliseconds. After that, the file is drawn without
+ * the missing ones.
  */
 export const READY_TIMEOUT_MS = 10_000
 
@@ -76,7 +76,10 @@ const scaleOf = (setting: Setting): number => {
 
 const hasAutoSuffix = (setting: Setting): boolean => (setting.suffix ?? '') === scaleSuffix(scaleOf(setting))
 
-/** Returns the setting that is added to a layer's existing ones, with the first scale that isn't used yet. */
+/**
+ * Returns a new export setting for a layer. Its scale is the first of 1, 2 and 3 that none of the existing settings
+ * has.
+ */
 export function nextExportSetting(existing: readonly Setting[]): Setting {
   const used = new Set(existing.map(scaleOf))
   const scale = [1, 2, 3].find((s) => !used.has(s)) ?? 1
@@ -91,7 +94,10 @@ export function nextExportSetting(existing: readonly Setting[]): Setting {
   }
 }
 
-/** Changes the size of an export setting. If the file name's suffix says the scale, it is updated. */
+/**
+ * Changes the size of an export setting. If the suffix of the file name is the usual one for the old scale, such as
+ * "@2x", it is changed too.
+ */
 export function withExportSize(setting: Setting, constraint: Constraint): Setting {
   const next = { ...setting, constraint }
   return hasAutoSuffix(setting) ? { ...next, suffix: scaleSuffix(scaleOf(next)) } : next

@@ -2,7 +2,7 @@ import { flag, list, number, oneOf, optional, text, typedAs, valuesByName } from
 import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
-/** A face of a font that the user has uploaded, as the settings show it. */
+/** A font face that the user has uploaded, as listed in the settings. */
 export interface UploadedFace extends FontFaceEntry {
   fileName: string
 }

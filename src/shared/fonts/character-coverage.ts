@@ -76,7 +76,7 @@ function findBestCmapSubtable(cmap: DataView): { format: 4 | 12; at: number } | 
     if (platform !== 0 && !(platform === 3 && (encoding === 1 || encoding === 10))) continue
     const at = cmap.getUint32(8 + i * 8)
     const format = cmap.getUint16(at)
-    // the other formats map all characters to one glyph, or only contain variants of characters
+    // skips all other formats, which map every character to the same glyph or only contain variants of characters
     if (format === 12 || (format === 4 && !best)) best = { format, at }
   }
   return best

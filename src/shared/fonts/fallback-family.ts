@@ -5,7 +5,9 @@
 export const fallbackFamilyFor = (codePoint: number): string =>
   `Any font with U+${codePoint.toString(16).toUpperCase().padStart(4, '0')}`
 
-/** Returns the character that such a name stands for, or null if it is the name of a real family. */
+/**
+ * Returns the character for which a name from `fallbackFamilyFor` stands. Returns null for the name of a real family.
+ */
 export function characterOfFallbackFamily(family: string): number | null {
   const digits = /^Any font with U\+([0-9A-F]{4,6})$/.exec(family)?.[1]
   return digits ? Number.parseInt(digits, 16) : null

@@ -25,8 +25,8 @@ interface Table {
 export const isCollection = (header: DataView): boolean => header.getUint32(0) === 0x74746366 // "ttcf"
 
 /**
- * Returns the faces in a font file. Each named instance of a variable font counts as one. `idOf` returns the id for the
- * font at an index of a collection.
+ * Returns the faces in a font file. Each named instance of a variable font counts as a face. `idOf` returns the id for
+ * a font by its index in a collection.
  */
 export async function readFontFaces(
   font: FontReader,

@@ -2,7 +2,10 @@ import { FONT_STYLE_NAME_BY_WEIGHT } from '../text/styles.ts'
 import type { GoogleFamily } from './face.ts'
 import { compareByWeight, compareFamilies } from './match.ts'
 
-/** Reads the data of the Google Fonts service. The main process uses it, and so do pages that run without one. */
+/**
+ * Reads the data of the Google Fonts service. This code runs in the main process, and in pages of the web version,
+ * which has no main process.
+ */
 
 export interface GoogleFontsUrls {
   /** The URL of the list with all families. */
@@ -14,7 +17,10 @@ export interface GoogleFontsUrls {
   repository: string
   /** The URL for the download of a family. The family's name is appended. */
   downloads: string
-  /** The URL that returns a style sheet for `?family=…&text=…`, with a font that contains only these characters. */
+  /**
+   * The URL of a style sheet with a font that contains only certain characters. The family and the characters are
+   * appended as `?family=…&text=…`.
+   */
   subset: string
 }
 
@@ -36,7 +42,7 @@ export const createMirrorUrls = (baseUrl: string): GoogleFontsUrls => {
   }
 }
 
-/** The folders by licence, in which the families are. Most are in the first. */
+/** The folders of the repository, one for each licence. Most families are in the first one. */
 export const LICENCE_FOLDERS = ['ofl', 'apache', 'ufl'] as const
 
 export function googleStyleName(weight: number, italic: boolean): string {

@@ -1,7 +1,7 @@
 import { compareNames } from '../text-rules.ts'
 import type { FileFontScope, FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
 
-/** The font family that is part of the application. */
+/** The font family that is shipped with the application. */
 export const BUNDLED_FAMILY = 'Inter'
 
 /**
@@ -80,7 +80,10 @@ export function matchFace(
   )
 }
 
-/** Returns the style that is most similar to `wanted`. A text gets it when its font family is changed. */
+/**
+ * Returns the style that is most similar to `wanted`. This keeps a text's style as far as possible when its font family
+ * is changed.
+ */
 export function closestStyleName(styles: readonly string[], wanted: string): string {
   const key = normalizeStyleName(wanted)
   return (
@@ -114,8 +117,8 @@ export function sharedFacesForFile(
 }
 
 /**
- * Combines the faces of all sources in one list. If several sources have a family, only the first is used: installed
- * fonts, the team's, the organisation's, the application's own, then Google Fonts.
+ * Combines the faces of all sources in one list. If several sources have the same family, only the first source's faces
+ * are used. The order is: installed fonts, the team's, the organisation's, the application's own, Google Fonts.
  */
 export function mergeFaces(
   local: readonly FontFaceEntry[],
@@ -165,7 +168,10 @@ export interface FontFamilyGroup {
   popularity?: number
 }
 
-/** Sorts families in the same order for every language, so that a list stays the same when the language is changed. */
+/**
+ * Compares the names of two families for sorting. The order is the same in every language, so a list doesn't change
+ * when the user changes the language.
+ */
 export const compareFamilies = (a: string, b: string): number =>
   compareNames(a, b) || (a < b ? -1 : a > b ? 1 : 0)
 

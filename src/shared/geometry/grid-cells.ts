@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../schema/index.ts'
 import { type GridAxis, MAX_GRID_TRACKS, tracksOf } from './grid-tracks.ts'
 import { sizingOf } from './sizing.ts'
 
-/** The cells that a child occupies: the first column and row, and how many of each. */
+/** The cells that a child of a grid occupies: its first column and row, and how many columns and rows it spans. */
 export interface Place {
   column: number
   row: number
@@ -10,7 +10,7 @@ export interface Place {
   rows: number
 }
 
-/** The cells that a child asks for. */
+/** The cells that are set in a child's own fields. `assignCells` adapts them to the grid. */
 export interface RequestedCells {
   /** The index of the column to which the child is anchored, or -1 if there is none. */
   column: number
@@ -21,7 +21,7 @@ export interface RequestedCells {
 
 /**
  * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
- * With `shouldReflow`, each child gets the next free cells, whichever column and row it is anchored to.
+ * With `shouldReflow`, each child gets the next free cells, and its own column and row are ignored.
  */
 export function assignCells(
   items: readonly RequestedCells[],
@@ -73,8 +73,8 @@ export interface GridCellLayout {
   /** The cells of each child, in the order of the children. */
   places: readonly Place[]
   /**
-   * Which columns and rows contain only children that fill them. These share the space that the others leave. Rows that
-   * were added as needed are included.
+   * Whether each column and row contains only children that fill it. Such columns and rows share the space that the
+   * others leave. Automatically added rows are included.
    */
   open: Readonly<Record<GridAxis, readonly boolean[]>>
   /** The number of rows up to the last one with a child. */

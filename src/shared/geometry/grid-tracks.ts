@@ -63,8 +63,8 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
 })
 
 /**
- * Returns ids for the tracks at these indices, which stay valid when the tracks are moved. Rows that were added for
- * their content have no id yet, so their index is used.
+ * Returns the ids of the tracks at these indices. The ids stay valid when tracks are moved. Rows that were added
+ * automatically have no id yet, so their index is used.
  */
 export function stableTrackIds(node: EngineNodeChange, axis: GridAxis, indices: readonly number[]): string[] {
   const tracks = tracksOf(node, axis)
@@ -72,8 +72,8 @@ export function stableTrackIds(node: EngineNodeChange, axis: GridAxis, indices: 
 }
 
 /**
- * Returns the present indices of the tracks with these names from `stableTrackIds`. Tracks that were removed are left
- * out.
+ * Returns the current indices of tracks by their ids from `stableTrackIds`. Tracks that were removed in the meantime
+ * are left out.
  */
 export function findTrackIndicesByIds(
   node: EngineNodeChange,
@@ -133,8 +133,8 @@ export function setTrackCount(
 }
 
 /**
- * Removes a track. Its children move to the one before it, or to the next if it was the first. Returns null if it can't
- * be removed.
+ * Removes a track. Its children move to the previous track, or to the next one if the first track is removed. Returns
+ * null if the track doesn't exist or is the only one.
  */
 export function removeTrackAt(
   node: EngineNodeChange,
@@ -161,7 +161,9 @@ function reanchorItems(
     .map(({ guid }) => ({ guid, fields: { [anchor]: newTrackId } }))
 }
 
-/** Moves tracks in front of the one that is now at the index `toIndex`, and keeps their order. */
+/**
+ * Moves the tracks at `fromIndices` in front of the track that is now at `toIndex`. The moved tracks keep their order.
+ */
 export function reorderTracks(
   node: EngineNodeChange,
   axis: GridAxis,
@@ -202,7 +204,7 @@ export function makeFlexibleTracksHug(node: EngineNodeChange, axis: GridAxis): P
   return flexible.length > 0 ? setTrackSizing(node, axis, flexible, { type: 'HUG', value: 1 }) : {}
 }
 
-/** Returns how many tracks a child can span from the one where it starts. */
+/** Returns how many tracks a child can span, counted from the track where it starts. */
 export function maxSpanOf(grid: EngineNodeChange, item: EngineNodeChange, axis: GridAxis): number {
   if (axis === 'rows' && addsRowsAutomatically(grid)) return MAX_GRID_TRACKS
   const tracks = tracksOf(grid, axis)

@@ -4,17 +4,23 @@ import { maxOf, minOf } from '../min-max.ts'
 export interface Span {
   from: number
   to: number
-  /** Whether the layer is rotated in the group. Resizing the group then keeps its size and only moves its centre. */
+  /**
+   * Whether the layer is rotated in the group. A rotated layer keeps its size when the group is resized, and only its
+   * centre moves.
+   */
   turned: boolean
-  /** Set for a nested group that contains rotated layers. These can prevent it from becoming as short as wanted. */
+  /**
+   * Set for a nested group that contains rotated layers. Rotated layers keep their size, so they can prevent the group
+   * from becoming as short as wanted.
+   */
   content?: GroupContent
 }
 
-/** The layers of a group whose length is limited by rotated ones. */
+/** The layers of a group that can't have any length, because some of its layers are rotated. */
 export interface GroupContent {
   spans: readonly Span[]
   length: number
-  /** The length of the group if all its layers had the same centre. It can't be shorter. */
+  /** The minimum length of the group. It has this length if all its layers have the same centre. */
   shortest: number
 }
 
@@ -40,13 +46,19 @@ const scaledLength = (spans: readonly Span[], by: number) => {
   return to - from
 }
 
-/** Returns a group's layers for the `content` of its span, or undefined if the group can have any length. */
+/**
+ * Returns the value for the `content` of a group's span. Returns undefined if the group contains no rotated layers,
+ * since it can then have any length.
+ */
 export function limitingContentOf(spans: readonly Span[]): GroupContent | undefined {
   if (!spans.some(hasRotatedLayers)) return
   return { spans, length: scaledLength(spans, 1), shortest: scaledLength(spans, 0) }
 }
 
-/** Returns the length that a group gets if it is resized to `wanted`. Rotated layers can keep it longer. */
+/**
+ * Returns the length that a group really gets when it is resized to `wanted`. Rotated layers can make it longer than
+ * that.
+ */
 export const lengthOfGroup = ({ spans, length, shortest }: GroupContent, wanted: number): number =>
   Math.max(wanted, shortest, length > MIN_LENGTH ? scaledLength(spans, (wanted / length) * LEAST_SHARE) : 0)
 
@@ -56,14 +68,14 @@ const hasRotatedLayers = ({ turned, content }: Span) => turned || !!content
 const LEAST_SHARE = 0.5
 
 /**
- * Crossed bars are rarely drawn around exactly the same centre. They still count as crossed if their centres are at
- * most this share of the shortest bar apart.
+ * Layers count as crossing each other if their centres are at most this share of the shortest layer apart. The bars of
+ * a drawn cross rarely have exactly the same centre.
  */
 const MAX_CROSSING_OFFSET = 0.25
 
 /**
- * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
- * With `toleratesCenterOffset`, neither can rotated layers whose centres are almost the same.
+ * Whether a group can become longer, either because its layers grow or because they move apart. Rotated layers with the
+ * same centre can do neither. With `toleratesCenterOffset`, the centres may also be slightly apart.
  */
 export function canGrowTogether(spans: readonly Span[], toleratesCenterOffset: boolean): boolean {
   const near = toleratesCenterOffset ? MAX_CROSSING_OFFSET * minOf(spans.map(({ from, to }) => to - from)) : 0
@@ -73,8 +85,7 @@ export function canGrowTogether(spans: readonly Span[], toleratesCenterOffset: b
 }
 
 /**
- * Anything shorter counts as having no length, for example the width of a vertical line. Rotating it leaves rounding
- * errors.
+ * Lengths below this count as zero, for example the width of a vertical line. Rotating the line leaves rounding errors.
  */
 const MIN_LENGTH = 1e-6
 
@@ -93,7 +104,8 @@ export function computeResizeMapping(
   wantedLength: number,
 ): LinearMapping & { length: number } {
   const now = scaledEnds(spans, 1)
-  // a rotated layer alone may already have this length, and then the others could grow without any visible effect
+  // Nothing changes if the layers already have this length. A rotated layer alone may determine it, and the other
+  // layers would then grow without changing the total.
   if (hasLength(now.to - now.from, wantedLength)) return { by: 1, shift: 0, length: wantedLength }
   const share = now.to - now.from > MIN_LENGTH ? wantedLength / (now.to - now.from) : 1
   const isLimited = spans.some(hasRotatedLayers)
@@ -107,8 +119,8 @@ export function computeResizeMapping(
 }
 
 /**
- * Finds the factor for the distances between layers with which they have the wanted length together. The length grows
- * with the factor. Returns null if no factor is enough.
+ * Finds the scale at which the layers together have the wanted length. `lengthAt` returns their length at a scale and
+ * grows with it. Returns null if no scale is large enough.
  */
 function findScaleForLength(lengthAt: (by: number) => number, wantedLength: number): number | null {
   const shortest = lengthAt(0) + 1e-9

@@ -155,7 +155,7 @@ export function unionBoxes(boxes: readonly Box[]): Box | null {
   return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-/** Returns the box, larger by `by` on each side. */
+/** Enlarges a box by the length `by` on each side. */
 export function expandBox(box: Box, by: number): Box {
   return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
 }
@@ -208,8 +208,8 @@ export const toSinglePrecision = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Mat
 })
 
 /**
- * Returns the same matrix if a file can store it without rounding, otherwise a rounded copy. Large steps contain
- * thousands, most of which needn't be copied.
+ * Returns the same matrix if a file can store it without rounding, otherwise a rounded copy. A large change contains
+ * thousands of matrices, and most of them needn't be copied.
  */
 export function ensureSinglePrecision(m: Matrix): Matrix {
   const exact =

@@ -31,7 +31,7 @@ const hasLayout = (node: SizingNode | null | undefined): node is SizingNode =>
   isAutoLayoutMode(node?.stackMode)
 
 /**
- * Whether a container's primary sizing field applies to this axis. The other field applies to the other axis. In a
+ * Whether `stackPrimarySizing` determines a container's size on this axis. If not, `stackCounterSizing` does. In a
  * grid, the primary axis is horizontal.
  */
 const isPrimary = (node: SizingNode, axis: Axis) => (node.stackMode === 'VERTICAL') === (axis === 'y')
@@ -94,7 +94,10 @@ export function sizingChanges(
   return { node: fields, parent: parentFields }
 }
 
-/** Returns the fields that give a layer a fixed size on an axis if it fills its parent there. Otherwise none. */
+/**
+ * If a layer fills its parent on an axis, returns the fields that give it a fixed size instead. Otherwise returns no
+ * fields.
+ */
 export const fixedSizingIfFilling = (
   node: SizingNode,
   parent: SizingNode | null | undefined,

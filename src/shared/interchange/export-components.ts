@@ -26,7 +26,7 @@ const NO_IDS: IdReplacements = new Map()
 /** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
 
-/** Replaces all values of the `targets` types in a node, at any depth. */
+/** Replaces all values in a node whose schema type is in `targets` by the result of `hook`, at any depth. */
 const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: ReplaceValue) =>
   mapNestedValues(MODEL, 'NodeChange', node, targets, hook) as NodeChange
 
@@ -209,12 +209,15 @@ function createUnusedIdGenerator(nodes: NodeChange[]) {
   }
 }
 
-/** The nodes after each variant got copies of its set's properties, and the ids of the copies. */
+/** The result of copying the properties of each component set to its variants: all nodes, and the ids of the copies. */
 interface VariantCopies {
   nodes: NodeChange[]
-  /** For each variant: the ids of its copies, by the ids of the set's properties. */
+  /** For each variant, maps the ids of the set's properties to the ids of the variant's copies. */
   ofVariant: Map<GuidText, IdReplacements>
-  /** The ids of the copies, by the ids of the set's properties, for all properties that occur in only one set. */
+  /**
+   * Maps the ids of the sets' properties to the ids of their copies. Used for instances whose component isn't in the
+   * document. Properties that occur in several sets are left out.
+   */
   anywhere: IdReplacements
 }
 
@@ -251,8 +254,8 @@ function copyPropertiesToVariants(sourceNodes: NodeChange[]): VariantCopies {
       ofVariant.set(guidKey(variant.guid), ids)
       nodes[at] = { ...variant, componentPropDefs: [...(variant.componentPropDefs ?? []), ...implicit] }
       const open = new Set([at])
-      // New layers are added to the set while the loop runs. It contains each only once, so the loop ends even if
-      // layers are inside each other.
+      // `open` grows while the loop runs. It contains each layer only once, so the loop ends even if damaged layers are
+      // inside each other.
       for (const next of open) {
         nodes[next] = remapPropRefs(nodes[next]!, ids)
         for (const child of below(nodes[next]!)) open.add(child)

@@ -47,7 +47,7 @@ const DEVICES: readonly Device[] = [
   {
     preset: 'SURFACE_PRO_8',
     theirs: 'MICROSOFT_SURFACE_PRO_8',
-    // misspelled in the format itself
+    // the other programs' format misspells this name
     models: [['PLATINUM', 'PLATNUM'], ...sameNames('GRAPHITE')],
   },
   {

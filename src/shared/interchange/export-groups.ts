@@ -7,7 +7,7 @@ const TOLERANCE = 0.001
 
 /**
  * Moves the origin of each group to the top left corner of its contents, where other programs expect it. In our
- * documents, a group keeps its origin when its layers are moved. No layer moves on the page.
+ * documents, a group keeps its origin when its layers are moved. The layers keep their positions on the page.
  */
 export function moveGroupOriginsToTopLeft(nodes: readonly NodeChange[]): NodeChange[] {
   const layers = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))

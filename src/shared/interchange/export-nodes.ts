@@ -61,7 +61,7 @@ const PLAIN_LINE = {
   isFirstLineOfList: false,
 } as const
 
-/** Adds a record for each paragraph to a text that has none. */
+/** Adds the list of lines to a text that has none, with one plain record for each paragraph. */
 export function addMissingLineRecords(textData: TextData | undefined): TextData {
   if (textData?.lines?.length) return textData
   const characters = textData?.characters ?? ''

@@ -2,8 +2,8 @@ import { isComponent } from '../document/layer-kinds.ts'
 import { type GUID, type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
 
 /**
- * Overrides of instances identify layers by a key that stays the same when layers are copied. Other programs don't know
- * these keys, so this function replaces them by the ids of the layers.
+ * Replaces the keys by which overrides identify the layers of an instance by the ids of these layers. The keys stay the
+ * same when layers are copied, but other programs don't know them.
  */
 export function resolveOverridePathsToGuids(nodes: NodeChange[]): NodeChange[] {
   const keyed = nodes.filter((node) => node.layerKey && node.guid)
@@ -24,8 +24,8 @@ export function resolveOverridePathsToGuids(nodes: NodeChange[]): NodeChange[] {
       const path = guids.map((key, at): GUID => {
         const name = guidKey(key)
         const own = main && layers.get(guidKey(main))?.get(name)
-        // if a component property has swapped the instance's component, the key isn't found there and is searched in
-        // all components
+        // A component property may have replaced the instance's component by another one. The key isn't found in the
+        // original component then, so all components are searched.
         const layer = own ?? byGuid.get(name) ?? anywhere.get(name)
         if (layer)
           main = swappedComponentAt(entries, guids.slice(0, at + 1)) ?? layer.symbolData?.symbolID ?? main

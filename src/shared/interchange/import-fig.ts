@@ -44,7 +44,7 @@ export async function prepareFigImport(
 ): Promise<PreparedFigImport> {
   if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
   if (bytes.length > MAX_FIG_BYTES) throw fileTooLargeError()
-  // images are already compressed, so they don't become larger when unpacked
+  // images are already compressed and hardly grow when unpacked, so their limit depends on the size of the file
   const codecs = createSizeLimitedCodecs(MAX_UNPACKED_BYTES + 2 * bytes.length)
   try {
     const file = readFigFile(bytes, codecs)
@@ -65,7 +65,7 @@ export async function prepareFigImport(
       images,
       blobRefs: [...table.imageHashes()].sort(),
       derivedDataVersion: table.derivedDataVersion,
-      // a file that already has the current schema needs no conversion
+      // without a conversion, there is nothing to report
       report: report.nodesIn > 0 ? report : null,
     }
   } catch (error) {
@@ -146,8 +146,7 @@ const fromHex = (text: string) =>
   Uint8Array.from(text.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
 
 /**
- * Makes references to images use the images' real hashes, and removes references to small previews that the file
- * doesn't contain.
+ * Corrects the hashes in references to images, and removes references to small previews that the file doesn't contain.
  */
 function repairImageReferences(
   message: Message,

@@ -16,7 +16,10 @@ interface Unpacker {
   push(chunk: Uint8Array, final: boolean): void
 }
 
-/** Returns decompressors that fail if all data unpacked so far exceeds `maxUnpackedBytes` bytes. */
+/**
+ * Returns decompressors with a common limit. They fail as soon as they have unpacked more than `maxUnpackedBytes` bytes
+ * in total.
+ */
 export function createSizeLimitedCodecs(maxUnpackedBytes = MAX_UNPACKED_BYTES): CanvasCodecs {
   let left = maxUnpackedBytes
   const unpack = (make: (take: (chunk: Uint8Array) => void) => Unpacker) => (bytes: Uint8Array) => {

@@ -7,8 +7,8 @@ import { type GUID, guidKey } from '../schema/index.ts'
  */
 const MAX_LAYER_DEPTH = 4096
 /**
- * How deeply components can be nested, where each contains an instance of the next. Deeper ones can't be drawn or
- * edited.
+ * How many components can be nested, each with an instance of the next one inside. If there are more, the document
+ * can't be drawn or edited.
  */
 const MAX_COMPONENT_DEPTH = 256
 
@@ -41,7 +41,7 @@ export function isNestedTooDeeply({ nodes }: Nodes): boolean {
   return componentNestingDepth(groupNestedComponents({ nodes }, components)) > MAX_COMPONENT_DEPTH
 }
 
-/** Returns the components whose instances each component contains. */
+/** Returns, for each component, the components of which it contains instances. */
 function groupNestedComponents({ nodes }: Nodes, componentByLayer: ReadonlyMap<string, string | null>) {
   const shown = new Map<string, Set<string>>()
   for (const [key, { type, symbolData }] of nodes) {
@@ -54,8 +54,8 @@ function groupNestedComponents({ nodes }: Nodes, componentByLayer: ReadonlyMap<s
 }
 
 /**
- * Returns how many components are nested in each other through instances. Not recursive, since a file from elsewhere
- * could nest enough of them to overflow the stack.
+ * Returns the length of the longest chain of components in which each contains an instance of the next. Works without
+ * recursion, because a malicious file could otherwise overflow the stack.
  */
 function componentNestingDepth(nestedComponents: ReadonlyMap<string, ReadonlySet<string>>): number {
   const lengths = new Map<string, number>()
@@ -66,7 +66,7 @@ function componentNestingDepth(nestedComponents: ReadonlyMap<string, ReadonlySet
       const component = open.at(-1)!
       const inner = nestedComponents.get(component) ?? []
       if (lengths.has(component)) {
-        // by now all components inside this one were counted, unless they contain each other
+        // this is the second visit, so all components inside this one have been counted, unless they contain each other
         open.pop()
         let length = 1
         for (const each of inner) length = Math.max(length, 1 + (lengths.get(each) ?? 0))

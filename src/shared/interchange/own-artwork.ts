@@ -7,7 +7,7 @@ const isUnexportable = (node: NodeChange): boolean =>
   node.strokeBrush !== undefined ||
   (node.type === 'TEXT_PATH' && node.textPathStart !== undefined) ||
   (node.stackMode === 'GRID' && hasTrackSizes(node)) ||
-  // overrides don't say what kind of layer they change, so any of them may concern such artwork
+  // an override doesn't say what kind of layer it changes, so these fields count in every override
   (node.symbolData?.symbolOverrides ?? []).some(
     (each) => each.strokeBrush !== undefined || hasTrackSizes(each),
   )

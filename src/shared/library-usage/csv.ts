@@ -1,6 +1,6 @@
 /** Matches a text that spreadsheets would run as a formula. */
 const FORMULA = /^[=+\-@\t\r]/
-/** Matches a text that was protected from this by an apostrophe. */
+/** Matches a formula that `escapeCsvCell` has disabled with a leading apostrophe. */
 const PROTECTED_FORMULA = /^'[=+\-@\t\r]/
 const QUOTED = /[",\r\n]/
 

@@ -14,8 +14,8 @@ export type VariableSource = keyof typeof VARIABLE_FIELDS
 export const VARIABLE_SOURCES = Object.keys(VARIABLE_FIELDS) as VariableSource[]
 
 /**
- * The ids of the component, styles and variables that a layer uses. For a changed layer, only those in the changed
- * fields.
+ * The ids of the component, the styles and the variables that a layer uses. For a change of a layer, only the
+ * references in the changed fields are included.
  */
 export interface LayerReferences {
   /** The main component of an instance. Null for other layers. */
@@ -24,7 +24,7 @@ export interface LayerReferences {
   vars: Partial<Record<VariableSource, readonly string[]>>
 }
 
-/** Returns the ids of the variables that are bound in one of these fields, without duplicates. */
+/** Returns the ids of the variables that are bound in the layer's field for `source`, without duplicates. */
 export function boundVariableIdsOf(node: NodeChange, source: VariableSource): string[] {
   const bound: (Id | undefined)[] | undefined =
     source === 'params'
@@ -34,8 +34,8 @@ export function boundVariableIdsOf(node: NodeChange, source: VariableSource): st
 }
 
 /**
- * Returns the library assets that a layer uses. With `isFullRecord`, fields that `node` lacks count as empty, because
- * the layer is new or was read completely. Otherwise only its changed fields are returned.
+ * Returns the library assets that a layer uses. With `isFullRecord`, `node` is the complete layer, so fields that it
+ * lacks count as empty. Otherwise `node` is a change, and only the assets in its changed fields are returned.
  */
 export function layerReferencesOf(node: NodeChange, isFullRecord: boolean): LayerReferences {
   const changed = isFullRecord ? null : new Set(changedFieldNames(node))

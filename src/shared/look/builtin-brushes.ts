@@ -6,7 +6,10 @@ export interface BuiltinBrush {
   readonly key: string
   readonly name: string
   readonly type: 'STRETCH' | 'SCATTER'
-  /** Returns the outline as an SVG path. It is generated on demand, because that would slow down the editor's start. */
+  /**
+   * Returns the outline as an SVG path. Outlines are generated only when they are needed, so that they don't slow down
+   * the editor's start.
+   */
   artwork(): string
   readonly settings?: Partial<ScatterStroke>
 }

@@ -25,8 +25,8 @@ export const isProgressiveBlur = (effect: Effect) =>
   isBlurType(effect.type) && effect.blurOpType === 'PROGRESSIVE'
 
 /**
- * Returns default values for the properties that an effect of this type needs but doesn't have. With
- * `isHorizontalBlur`, a progressive blur runs from left to right, because lines have no height.
+ * Returns default values for the properties that `effect` lacks but needs for this type. With `isHorizontalBlur`, a
+ * progressive blur runs from left to right instead of downwards. Lines need this, because they have no height.
  */
 export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizontalBlur = false): Effect {
   // existing values are kept, even if they are 0

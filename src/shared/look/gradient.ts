@@ -28,12 +28,16 @@ interface GradientPaint {
 
 export const isGradient = (paint: { type?: string }): boolean => !!paint.type?.startsWith('GRADIENT_')
 
-/** Maximum number of additional stops between two stops. Drawing so many takes no more time. */
+/**
+ * Maximum number of additional stops between two stops. A gradient with this many stops is drawn as fast as one with
+ * two.
+ */
 const MAX_ADDED_STOPS = 64
 
 /**
- * Returns a gradient's stops in order, with additional ones in between. If colours are then simply mixed between
- * neighbouring stops, the gradient looks as in the paint's own colour space. Canvas, SVG and PDF all use these stops.
+ * Returns a gradient's stops in order, and adds stops where its colour space requires them. With these, a renderer can
+ * simply mix the RGB values of neighbouring stops and still shows the correct colours. Canvas, SVG and PDF all use
+ * these stops.
  */
 export function bakeColorSpaceIntoStops(paint: GradientPaint): Stop[] {
   const stops = sortStops(paint.stops ?? [])
@@ -84,8 +88,8 @@ function createIntermediateStops(
 }
 
 /**
- * Returns the positions between two stops, from 0 to 1, at which others are needed. There are most where simply mixed
- * colours would differ most.
+ * Returns the positions between two stops, from 0 to 1, at which additional stops are needed. Most of them are where
+ * the renderer's colours would deviate most from the correct ones.
  */
 function findNeededStopPositions(
   colorAt: (t: number) => Rgba,

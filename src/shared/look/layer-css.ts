@@ -81,8 +81,8 @@ function boxDeclarations(node: StyledNode, parent: StyledNode | null | undefined
 }
 
 /**
- * Returns the CSS for a layer's size in auto layout. On an axis on which it fills its parent, it stretches; otherwise
- * it has a fixed size.
+ * Returns the CSS for a layer's size in auto layout. The layer is stretched on an axis on which it fills its parent,
+ * and has a fixed size on any other axis.
  */
 function autoLayoutSizeDeclarations(node: StyledNode, parent: StyledNode): string[] {
   const lines: string[] = []
@@ -178,7 +178,7 @@ function flexContainerDeclarations(node: StyledNode): string[] {
     `align-items: ${align};`,
     `padding: ${padding.join(' ')};`,
     `gap: ${formatPixels(node.stackSpacing)};`,
-    // a layer's size includes its padding
+    // in our documents, a layer's size includes its padding, but not in CSS by default
     ...(padding.some((side) => side !== formatPixels(0)) ? [BORDER_BOX] : []),
     '',
   ]

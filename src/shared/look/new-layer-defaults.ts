@@ -1,6 +1,6 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 
-/** Returns an opaque grey fill, from 0 for black to 1 for white. */
+/** Returns an opaque grey fill. `brightness` is 0 for black and 1 for white. */
 export const createGreyFill = (brightness: number) => ({
   type: 'SOLID' as const,
   color: { r: brightness, g: brightness, b: brightness, a: 1 },
@@ -14,7 +14,7 @@ export const BLACK_FILL = createGreyFill(0)
 export const GREY_FILL = createGreyFill(217 / 255)
 export const WHITE_FILL = createGreyFill(1)
 
-/** Initial properties of new layers, by the types' names for plugins. */
+/** Initial properties of new layers, by layer type. The types have the names that plugins use. */
 export const NEW_LAYER_DEFAULTS = {
   RECTANGLE: { type: 'ROUNDED_RECTANGLE', name: 'Rectangle', fillPaints: [GREY_FILL] },
   ELLIPSE: { type: 'ELLIPSE', name: 'Ellipse', fillPaints: [GREY_FILL] },

@@ -114,7 +114,10 @@ export const PATHFINDER_PRECISION_RANGE = { min: 0.001, max: 100 } as const
 
 export const VECTORIZE_RENDER_SIZE = { min: 16, max: 4096, area: 16_700_000 } as const
 export const MAX_DETECTED_COLORS = 32
-/** Options for tracing an image the first time. This uses all colours, to find out how many the image has. */
+/**
+ * Options for tracing an image for the first time. The maximum number of colours is used, to find out how many colours
+ * the image has.
+ */
 export const VECTORIZE_DEFAULTS = {
   mode: 'FULL_COLOR',
   colors: MAX_DETECTED_COLORS,

@@ -1,7 +1,7 @@
 /**
- * An outline as documents store it: one byte per command, and the points of all commands in a row, with control points
- * before end points. It contains only lines, quadratic and cubic curves, so that every export and renderer draws
- * exactly the same curve.
+ * An outline as documents store it. `verbs` contains one byte for each command, and `points` contains the points of all
+ * commands, with control points before end points. There are only lines, quadratic and cubic curves, so that every
+ * export and renderer draws exactly the same curve.
  */
 export interface PathData {
   readonly verbs: Uint8Array

@@ -66,7 +66,7 @@ function mapIfChanged<Item>(items: readonly Item[], scale: (item: Item) => Item)
   return next.some((item, i) => item !== items[i]) ? next : (items as Item[])
 }
 
-/** Scales the styles of single points or ranges of text. */
+/** Scales the special styles that single points of a path or ranges of a text have. */
 function scaleStyleOverrides<Holder extends { styleOverrideTable?: NodeChange[] }>(
   holder: Holder,
   factor: number,

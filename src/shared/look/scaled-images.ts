@@ -1,6 +1,6 @@
 /**
- * Creates smaller copies of images, which are drawn instead of the originals when these are shown small. Runs on the
- * page and in the worker that decodes images.
+ * Creates smaller copies of images. A copy is drawn instead of the original when the image is shown at a small size.
+ * This code runs on the page and in the worker that decodes images.
  */
 
 export interface ScaledImage {

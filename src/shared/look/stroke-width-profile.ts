@@ -1,6 +1,7 @@
 /**
- * Width of a stroke at a position on its path, from 0 to 1. `ascent` and `descent` are the widths on the two sides of
- * the path, in stroke weights. 0.5 on each side is the normal width, which also applies to parts without width points.
+ * The width of a stroke at one point of its path. `position` is 0 at the start of the path and 1 at its end. `ascent`
+ * and `descent` are the widths on the two sides of the path, as multiples of the stroke weight. The normal width is 0.5
+ * on each side, also for strokes without width points.
  */
 export interface WidthPoint {
   position: number

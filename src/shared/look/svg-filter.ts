@@ -2,11 +2,11 @@ import { rgbToHex } from '../design/color.ts'
 import type { Matrix } from '../geometry/matrix.ts'
 import type { Color, Effect } from '../schema/index.ts'
 
-/** How a layer casts its shadows. */
+/** The properties of a layer that determine how its shadows look. */
 export interface ShadowShape {
   /**
-   * Whether the shadow has the shape of the layer's outline, however translucent the fill is. Otherwise it has the
-   * shape of what is visible.
+   * Whether the shadow has the shape of the layer's whole outline, even if the fill is semi-transparent. Otherwise it
+   * has the shape of the visible parts.
    */
   whole: boolean
   /** Whether the shadow can have a spread. Only those of rectangles and ellipses can. */
@@ -41,7 +41,8 @@ export function createSvgFilterElements(
 ): string[] {
   const scale = Math.sqrt(Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10))
   const thin = whole && !covered && effects.some(({ type }) => type !== 'FOREGROUND_BLUR')
-  // some programs can't give "SourceAlpha" another colour, so shadows made from it would be black
+  // Shadows aren't made from "SourceAlpha", because some programs can't give it another colour and would draw black
+  // shadows.
   const shape = thin ? 'shape' : 'SourceGraphic'
   const hard =
     '<feColorMatrix in="SourceGraphic" type="matrix" values="0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 127 0" result="shape"/>'

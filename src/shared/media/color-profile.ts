@@ -38,8 +38,8 @@ export async function prepareImageForDecoding(bytes: Uint8Array): Promise<Prepar
 }
 
 /**
- * Removes the colour chunks of a PNG in sRGB. Many programs write the usual gamma into their files, and browsers show
- * such images too dark, unlike the canvas.
+ * Removes the colour chunks of a PNG in sRGB, so that browsers show it in the same colours as the canvas. Many programs
+ * write the usual gamma into their files, which makes browsers show the images too dark.
  */
 export async function removeSrgbColorChunks(bytes: Uint8Array): Promise<Uint8Array> {
   if (!isPng(bytes)) return bytes
@@ -51,7 +51,7 @@ export async function removeSrgbColorChunks(bytes: Uint8Array): Promise<Uint8Arr
 const MAX_PROFILE_LENGTH = 16 * 2 ** 20
 
 /**
- * Decompresses a colour profile. Returns null if it is damaged or too large, and the image then counts as one without a
+ * Decompresses a colour profile. Returns null if it is damaged or too large. The image is then treated as if it had no
  * profile.
  */
 async function decompressProfile(bytes: Uint8Array): Promise<Uint8Array | null> {
@@ -98,7 +98,7 @@ function stripPngColorChunks(bytes: Uint8Array): StrippedPng {
       if (type === 'gAMA' && chunk.length >= 4)
         found.gamma = Math.abs(dataViewOf(chunk).getUint32(0) - DEFAULT_PNG_GAMMA) > 500
       const name = type === 'iCCP' ? chunk.indexOf(0) : -1
-      // the name ends with a zero byte, and a byte for the compression method follows
+      // skips the profile's name, which ends with a zero byte, and the byte for the compression method
       if (name >= 0 && name + 2 <= chunk.length) found.iccp = chunk.subarray(name + 2)
     }
     if (type === 'IEND') break
@@ -236,6 +236,7 @@ export function classifyIccProfile(icc: Uint8Array | null | undefined): ColorPro
   if (colorants.length === 9) return 'OTHER'
   const name = readIccProfileName(icc, tags)
   if (/display\s*p3/i.test(name)) return 'DISPLAY_P3'
-  // an unreadable profile is ignored; profiles of greyscale images and printing inks have other tags
+  // An unreadable profile is ignored. Any other unknown profile, such as that of a greyscale image, means that the
+  // browser has to convert the colours.
   return tags.size === 0 || /srgb/i.test(name) ? 'SRGB' : 'OTHER'
 }

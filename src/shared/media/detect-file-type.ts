@@ -20,7 +20,7 @@ export function detectAudioType(bytes: Uint8Array): string | null {
   if (hasTextAt(bytes, 'ftyp', 4)) return 'audio/mp4'
   if (hasTextAt(bytes, 'ID3')) return 'audio/mpeg'
   if (bytes.length < 2 || bytes[0] !== 0xff) return null
-  // MP3 and AAC start with the same eleven bits; the two bits of the layer are 0 only in AAC
+  // MP3 and AAC files start with the same eleven bits. Only in AAC files, the two bits for the layer are 0.
   if ((bytes[1]! & 0xf6) === 0xf0) return 'audio/aac'
   return (bytes[1]! & 0xe0) === 0xe0 ? 'audio/mpeg' : null
 }

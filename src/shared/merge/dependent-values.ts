@@ -5,23 +5,23 @@ import { FIELDS_BY_PROPERTY } from '../variables/fields.ts'
 import { type Id, idText } from '../variables/values.ts'
 
 /**
- * Values that must all come from one side of a merge: a style hides the fields that it covers, and a binding hides its
- * field's own value.
+ * A group of values that a merge must take from the same file, because one of them hides the others. For example, a
+ * style hides the fields that it covers, and a variable binding hides its field's own value.
  */
 export interface DependentValues {
-  /** Fields as `opacity`, items of a keyed field as `parameterConsumptionMap#OPACITY`. */
+  /** Names of the values: `opacity` for a field, or `parameterConsumptionMap#OPACITY` for an item of a field. */
   names: readonly string[]
   /** The name under which a review lists the conflict. */
   told: string
 }
 
 type FieldNames = ReadonlySet<string>
-/** Reads a field or an item on both sides. */
+/** Returns the values that a field or an item has in the two files. */
 type ReadBothValues = (name: string) => readonly [mine: unknown, theirs: unknown]
 
 /**
- * Returns the groups of values that both files changed differently. `changedByTarget` and `changedBySource` are the
- * names of the fields and items that each file changed.
+ * Returns the groups of dependent values that both files of a merge changed in different ways. `changedByTarget` and
+ * `changedBySource` are the names of the fields and items that each file changed.
  */
 export const findDependentValueConflicts = (
   changedByTarget: FieldNames,
@@ -60,10 +60,11 @@ function findStyleConflicts(
 // ---------------------------------------------------------------- bindings
 
 /**
- * For bindings that set only a part of a field: reads this part. For example, a bound width doesn't affect the height.
+ * For bindings that set only a part of a field: functions that read this part. For example, a bound width doesn't
+ * affect the height.
  */
 const BOUND_PART_READERS: Readonly<Partial<Record<VariableField, (value: NodeChange) => unknown>>> = {
-  // formatting alone doesn't conflict with a binding
+  // compares only the characters, because formatting doesn't conflict with a binding
   TEXT_DATA: ({ textData }) => textData?.characters,
   WIDTH: ({ size }) => size?.x,
   HEIGHT: ({ size }) => size?.y,
@@ -115,8 +116,8 @@ function findBindingConflicts(
 }
 
 /**
- * Matches the text of a component property or of its value in an instance, and `rest`, which has the variable that
- * replaces the text.
+ * Matches the keys of two items that depend on each other: the text of a component property, and `rest`, which contains
+ * the variable that replaces this text. Values that instances set for such a property have the same items.
  */
 const COMPONENT_PROPERTY_TEXT = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:text|rest)$/
 

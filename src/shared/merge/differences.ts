@@ -183,7 +183,7 @@ function compareItems(
   return changes
 }
 
-/** Whether the items that are in both lists have another order. */
+/** Whether the items that both lists contain are in a different order. */
 function isReordered(old: ItemsByKey, now: ItemsByKey): boolean {
   const left = [...old.keys()].filter((key) => now.has(key))
   const right = [...now.keys()].filter((key) => old.has(key))

@@ -10,11 +10,11 @@ import { parentKeyOf } from './merged-document.ts'
 /** Fields that only record who edited a layer and when. */
 export const EDIT_INFO_FIELDS: ReadonlySet<string> = new Set(['editInfo', 'editScopeInfo'])
 
-/** Whether only an edit's time differs, for example because a user undid a change. */
+/** Whether only the information about the last edit changed, for example because a user undid a change. */
 export const isOnlyEditInfoChanged = ({ phase, fields, items }: NodeChanges): boolean =>
   phase === 'updated' && items.length === 0 && fields.every(({ field }) => EDIT_INFO_FIELDS.has(field))
 
-/** Whether a field is written when a library is published, which happens in the main file. */
+/** Whether a field is written automatically when a library is published. This always happens in the main file. */
 export const isPublishingField = (field: string): boolean =>
   ASSET_BOOKKEEPING.has(field) || field === 'thumbnailInfo'
 

@@ -15,7 +15,7 @@ import { MODEL, type SchemaModel } from '../schema/index.ts'
 /** Stands for a missing field or item in comparisons. It is never stored or sent. */
 export const MISSING_VALUE: unique symbol = Symbol('absent')
 
-/** Fields that identify a node or a change. Two documents can't differ in them. */
+/** Fields that identify a node or describe a change. They are ignored when documents are compared. */
 export const IDENTITY_FIELDS: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
 export type ItemsByKey = Map<string, unknown>
@@ -29,7 +29,8 @@ export interface KeyedField {
   isText(itemKey: string): boolean
   itemEqual(itemKey: string, a: unknown, b: unknown, blobA: BlobLookup, blobB: BlobLookup): boolean
   /**
-   * Creates a value from items. `items` must have read all of them from other values before. `order` gives their order.
+   * Creates a field's value from its items, in the order `order`. Each item must have been read by the method `items`
+   * before.
    */
   rebuild(items: ItemsByKey, order: Iterable<string>): unknown
 }
@@ -43,7 +44,7 @@ interface ItemPosition {
   shape: MergeShape | undefined
   /** The items that this one contains, as far as they have been read. */
   inside: Map<string, ItemPosition>
-  /** The last value that was read here. `rebuild` takes from it everything that isn't an item. */
+  /** The last value that was read at this position. `rebuild` copies everything from it that isn't an item. */
   like?: unknown
 }
 
@@ -71,7 +72,7 @@ function createKeyedField(field: string, shape: MergeShape, model: SchemaModel):
   const take = (holder: ItemPosition, value: unknown, items: ItemsByKey) => {
     if (value != null && value !== MISSING_VALUE) holder.like = value
     for (const [key, part] of holder.shape!.split(value)) {
-      // an empty list counts as an item only among the overrides of an instance, where it replaces a list
+      // an empty list is an item only in an override of an instance, where it replaces the list of the component
       if (key === EMPTY_LIST_KEY && !holder.holder?.holder) continue
       const place = placeIn(holder, key)
       if (place.shape && place.shape !== TEXT_SHAPE) take(place, part, items)
@@ -107,7 +108,7 @@ function createKeyedField(field: string, shape: MergeShape, model: SchemaModel):
         const place = places.get(itemKey)
         if (place && items.has(itemKey)) partsOf(place.holder!).set(place.key, items.get(itemKey))
       }
-      // create inner values first; `found` lists them after those that contain them
+      // creates inner values before the values that contain them, which come first in `found`
       let whole: unknown
       for (const [place, parts] of [...found].reverse()) {
         whole = place.shape!.join(parts, place.like)
@@ -119,8 +120,8 @@ function createKeyedField(field: string, shape: MergeShape, model: SchemaModel):
 }
 
 /**
- * Returns the fields that consist of items, by name. Use new ones for each comparison, because they remember the items
- * that they have read.
+ * Returns the fields that consist of items, by name. Call this function again for each comparison, because the returned
+ * fields remember the items that they have read.
  */
 export function createKeyedFields(model: SchemaModel = MODEL): Map<string, KeyedField> {
   // a layer's own text is merged together with its bindings and styles instead

@@ -33,14 +33,14 @@ export interface MergeResult {
   /** Ids of the conflicts that no user has decided yet. */
   unresolved: string[]
   stats: MergeStats
-  /** Turns the current document of the receiving file into the merged one. */
+  /** The changes that turn the receiving file's current document into the merged one. */
   batch: Message
 }
 
 /**
- * Merges the changes that were made in one file, since the branch was created or last updated, into the other file. If
- * both files changed the same thing differently, this is a conflict. Until a user decides, the receiving file's value
- * stays, and nothing is removed that the other file changed.
+ * Merges a branch into its main file, or the main file into the branch. If both files changed the same thing
+ * differently, this is a conflict. Until a user decides, the receiving file's value stays, and nothing is removed that
+ * the other file changed.
  */
 export function mergeDocuments(
   input: MergeInput,
@@ -90,7 +90,7 @@ function createReviewChunks(state: MergeState): { chunks: MergeChunk[]; stats: M
 
   for (const [key, delta] of changes.source) {
     if (isOnlyEditInfoChanged(delta)) continue
-    // both files made the same change
+    // both files made the same change, so there is nothing to review
     if (changes.target.has(key) && compareDocuments(target, source, { model, keys: [key] }).deltas.size === 0)
       continue
     const display = displayOf(key)

@@ -96,7 +96,10 @@ function createNodeUpdate(
   return Object.keys(written).length > 0 ? { guid: mergedNode.guid, ...written } : undefined
 }
 
-/** Returns a function that counts a node's ancestors. It remembers the results, and ends if ancestors form a loop. */
+/**
+ * Returns a function that counts a node's ancestors. The results are cached. If damaged ancestors form a loop, the
+ * function still ends.
+ */
 function createDepthLookup(getNode: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
   const known = new Map<GuidText, number>()
   return (key) => {

@@ -28,7 +28,7 @@ function setOrDeleteField(record: Fields, field: string, value: unknown) {
   else record[field] = value
 }
 
-/** Applies the changes that the source file made to a node to the target file's record of it. */
+/** Merges the changes that the source file made to a node into the target file's version of the node. */
 export function mergeNode(
   state: MergeState,
   sourceDelta: NodeChanges,
@@ -78,8 +78,8 @@ function hasTypeConflict(state: MergeState, sourceDelta: NodeChanges, targetDelt
   if (!old || isCompatibleType(here, there)) return false
   const changesKind = ({ items, fields }: NodeChanges) =>
     items.length > 0 || fields.some(({ field }) => !TYPE_INDEPENDENT_FIELDS.has(field))
-  // if only one file changed the type, and the other nothing that depends on it, the new type is taken without a
-  // conflict
+  // It is no conflict if only one file changed the type, and the other file changed nothing that depends on it. The new
+  // type is taken then.
   return (here !== old.type || changesKind(targetDelta)) && (there !== old.type || changesKind(sourceDelta))
 }
 
@@ -116,8 +116,8 @@ function resolveTypeConflict(
 // ---------------------------------------------------------------- positions
 
 /**
- * Merges a node's parent and position. Returns true if those of the source file are taken. If only the order among the
- * same siblings differs, the target file's order stays.
+ * Merges a node's parent and its position among its siblings. Returns true if those of the source file are taken. If
+ * the files only sorted the same siblings differently, the target file's order stays.
  */
 function mergePosition(
   state: MergeState,
@@ -162,8 +162,8 @@ export function copyPosition(result: Fields, from: NodeChange) {
 // ---------------------------------------------------------------- values that belong together
 
 /**
- * Merges values that must all come from the same file. Each `DependentValues` is one conflict. Returns the names of the
- * fields and items that were decided.
+ * Merges groups of values that must come from the same file. Each group is one conflict. Returns the names of all
+ * fields and items in these groups, so that they aren't merged separately.
  */
 function mergeDependentValues(
   state: MergeState,
@@ -221,7 +221,10 @@ function mergeDependentValues(
   return decided
 }
 
-/** Splits a name of a `DependentValues` into the field and, for an item of a keyed field, the item's key. */
+/**
+ * Splits a name from a `DependentValues` into the field and the key of the item. The key is null if the name means the
+ * whole field.
+ */
 function splitUnitName(name: string): readonly [field: string, itemKey: string | null] {
   const end = name.indexOf('#')
   return end < 0 ? [name, null] : [name.slice(0, end), name.slice(end + 1)]
@@ -287,7 +290,7 @@ function tryMergeText(
 }
 
 /**
- * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
+ * Decides which value a field gets if the two files gave it different values. Returns true for the source file's value.
  */
 function resolveFieldToSource(
   state: MergeState,
@@ -369,12 +372,12 @@ function mergeItems(
   }
 }
 
-/** Matches the start of the keys that belong to one layer of an instance. */
+/** Matches the first part of an item's key, which identifies a layer inside an instance. */
 export const INSTANCE_LAYER_KEY = /^symbolOverrides#[^#]*#/
 
 /**
- * Merges values of layers inside an instance that must all come from the same file, as `mergeDependentValues` does for
- * other layers. Here the fields are items, whose keys begin with the layer's path.
+ * Does the same as `mergeDependentValues`, but for the layers inside an instance. Their fields are stored as items of
+ * the instance, and the items' keys begin with the layer's path.
  */
 function resolveOverrideConflicts(
   state: MergeState,

@@ -43,7 +43,7 @@ function breakParentCycles(state: MergeState) {
   }
 }
 
-/** Gives a parent to every layer whose parent was removed. Returns true if there were any. */
+/** Moves every layer whose parent was removed to another parent. Returns true if there were such layers. */
 function reparentOrphans(state: MergeState): boolean {
   const { merged } = state
   const orphans = new Set<GuidText>()
@@ -76,7 +76,7 @@ function isSelfOrDescendantOf({ merged }: MergeState, key: GuidText, ancestorKey
   return false
 }
 
-/** Gives different order keys to siblings that have the same one, because one of them comes from the other file. */
+/** Gives siblings different order keys. Two siblings can have the same key if one of them comes from the other file. */
 function makeOrderKeysUnique(state: MergeState) {
   const { merged } = state
   const parents = new Set([...state.nodesMovedBySource].map((key) => parentKeyOf(merged.get(key))))
@@ -105,8 +105,8 @@ function makeOrderKeysUnique(state: MergeState) {
 const orderKeyOf = (node: NodeChange) => node.parentIndex?.position ?? ''
 
 /**
- * Returns an order key between two others. Returns undefined if there is none, which happens with keys from other
- * programs. Equal keys are then kept, as they do no harm.
+ * Returns an order key between two others. Returns undefined if there is no such key, which can happen with keys from
+ * other programs. Siblings then keep the same key, which does no harm.
  */
 function tryOrderKeyBetween(low: string, high: string | undefined): string | undefined {
   try {

@@ -19,7 +19,7 @@ export interface MergeInput {
 
 export interface MergeOptions {
   model?: SchemaModel
-  /** Returns the number of a published version of a library component, to find out which of two is newer. */
+  /** Returns the version number of a published library component, to find out which of two versions is newer. */
   libraryVersion?(libraryKey: string, assetKey: string, versionHash: string): number | null | undefined
 }
 
@@ -30,7 +30,10 @@ export interface MergeOptions {
 export type ConflictKind = 'removed' | 'type' | 'place' | 'field' | 'item'
 
 export interface MergeConflict {
-  /** Always the same when the same documents are merged, so that a user's choice can be found again. */
+  /**
+   * Identifies the conflict. The id is the same each time the same documents are merged, so that the user's choice can
+   * be found again.
+   */
   id: string
   kind: ConflictKind
   guid: GuidText
@@ -69,13 +72,16 @@ export class MergeState {
   readonly merged: MergedDocument
   readonly conflicts = new Map<string, MergeConflict>()
   readonly unresolved: string[] = []
-  /** Nodes of library components of which one version was taken completely. */
+  /** Nodes of library components that were taken completely from one file. They aren't merged any further. */
   readonly finishedNodes = new Set<GuidText>()
-  /** New nodes that aren't added, because their parent isn't. */
+  /**
+   * New nodes that aren't added to the merged document, because the layer in which they were created was removed or
+   * taken from the other file.
+   */
   readonly omittedNodes = new Set<GuidText>()
   /** Nodes whose position is taken from the given file, because their former parent was restored or removed. */
   readonly places = new Map<GuidText, MergeRole>()
-  /** Nodes that have the same position as in the source file. */
+  /** Nodes whose position was taken from the source file. */
   readonly nodesMovedBySource = new Set<GuidText>()
   private readonly imports = new Map<NodeTable, Map<GuidText, NodeChange>>()
 

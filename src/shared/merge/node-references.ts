@@ -4,8 +4,8 @@ import { type NodeChanges, readField } from './differences.ts'
 import { MISSING_VALUE } from './keyed-fields.ts'
 
 /**
- * Types of the schema that refer to other nodes, and the fields that contain the reference. A node's parent doesn't
- * count as one.
+ * Schema types that refer to other nodes, with the fields that contain the references. The reference to a node's parent
+ * isn't included.
  */
 const REFERENCE_FIELDS_BY_TYPE: ReadonlyMap<string, readonly string[]> = new Map([
   ['NodeChange', ['overriddenSymbolID', 'strokeBrush']],
@@ -25,7 +25,7 @@ const REFERENCE_TYPES: ReadonlySet<string> = new Set(REFERENCE_FIELDS_BY_TYPE.ke
 
 type Id = { sessionID?: unknown; localID: number } | null | undefined
 
-/** Adds the ids of the nodes that a field's value refers to. */
+/** Adds the ids of all nodes to which a field's value refers to `references`. */
 export function collectReferences(
   model: SchemaModel,
   field: string,

@@ -8,8 +8,8 @@ import { findNewReferences } from './node-references.ts'
 import { collectionOf } from './review-chunks.ts'
 
 /**
- * Returns the node with which another one is removed and restored: the collection for a variable, and the parent for
- * all others.
+ * Returns the node to which another node belongs: the collection for a variable, and the parent for all other nodes.
+ * Both are removed and restored together.
  */
 export function removalParentOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
   const collection = record?.type === 'VARIABLE' ? collectionOf(record) : undefined
@@ -57,7 +57,10 @@ export function mergeRemovals(state: MergeState, remover: MergeRole) {
   }
 }
 
-/** Returns the removed nodes that the other file changed (`touched`), and those that it newly refers to (`needed`). */
+/**
+ * Returns the removed nodes that the other file changed (`touched`), and the removed nodes to which it has added
+ * references (`needed`).
+ */
 function findChangesToRemovedNodes(
   state: MergeState,
   keeper: MergeRole,
@@ -119,7 +122,7 @@ export function resolveRemovalConflict(
   })
 }
 
-/** Removed layers with all their descendants in the file that still has them. */
+/** Restores or removes layers that only one file has removed, together with all their descendants. */
 class RemovedSubtrees {
   readonly givenUp = new Set<GuidText>()
 

@@ -32,7 +32,7 @@ export interface MergeChunk {
   canvasName: string
   canvasIsInternal: boolean
   nodeChanges: { guid: GuidText; phase: ChangeDetail['phase'] }[]
-  /** Indices of the chunks that contain nodes to which this chunk's changes refer. */
+  /** Indices of the chunks on which this one depends, because its changes refer to nodes in them. */
   chunksAffectingThisChunk: number[]
   /** The node's ancestors, starting with its parent. */
   parentHierarchyGuids: GuidText[]

@@ -6,8 +6,8 @@ import { type MergeRole, type MergeState, oppositeRole } from './merge-state.ts'
 import { removalParentOf, resolveRemovalConflict } from './removals.ts'
 
 /**
- * Handles components, variables and styles that one file marked as deleted and the other still shows. Returns those
- * that stay and have to be shown again.
+ * Handles components, variables and styles that only one file marked as deleted. Returns those that are kept and have
+ * to be shown again.
  */
 export function mergeSoftDeletions(state: MergeState, remover: MergeRole): Set<GuidText> {
   const keeper = oppositeRole(remover)

@@ -20,8 +20,7 @@ export class MergeInvalidError extends Error {
 }
 
 /**
- * Returns the layers that form a loop, in which each is an ancestor of itself, if the node's ancestors lead to one.
- * Returns null if there is none.
+ * Checks whether a node's chain of parents leads into a loop. Returns the layers on the loop, or null if there is none.
  */
 export function findParentCycle(merged: MergedDocument, startKey: GuidText): GuidText[] | null {
   const way = new Map<GuidText, number>()

@@ -22,8 +22,8 @@ export const NO_TRANSFORM_CHANGE: Readonly<TransformChange> = {
 }
 
 /**
- * Returns the matrix for these changes around `origin`, a point in the layer's coordinates. The layer's own transform
- * must be multiplied by it.
+ * Returns the matrix for a change of a layer's transform. `origin` is the point around which the layer rotates and
+ * scales, in the layer's coordinates. To apply the change, multiply the layer's own transform by this matrix.
  */
 export function transformChangeToMatrix(change: TransformChange, origin: { x: number; y: number }): Matrix {
   const turn = -change.rotation / DEGREES_PER_RADIAN

@@ -80,7 +80,6 @@ export interface CompiledStylePreset {
   output: PresetOutput
 }
 
-/** Returns the presets of a built-in style. */
 export const builtinStylePresets = ({ presets }: AnimationStyle): StylePreset[] =>
   presets.map(({ preset, offsetMs, props }) => {
     const definition = findPreset(preset)

@@ -3,14 +3,17 @@ import type { Easing } from './easing.ts'
 import type { KeyframeValue } from './keyframe-fields.ts'
 import { type TrackKeyframe, trackValueAt } from './track-value.ts'
 
-/** Calculates how a layer's animation clips change one of its fields at a time. */
+/** Calculates how animation clips change a field of a layer at a given time. */
 
 /** The track of an animation clip for one field. */
 export interface FieldClip {
   startUs: number
   durationUs: number
   operation: TrackOperation
-  /** Keyframes in order. Their times start with the clip, and are meant for a clip of the length `builtUs`. */
+  /**
+   * Keyframes in order. Their times are relative to the clip's start, and assume that the clip has the length
+   * `builtUs`.
+   */
   keys: readonly TrackKeyframe[]
   /** The clip's length when the keyframes were created. If the clip is longer now, they are played more slowly. */
   builtUs: number
@@ -19,8 +22,8 @@ export interface FieldClip {
 }
 
 /**
- * How clips change a field. The layer's value is replaced by `set`, if there is one, then multiplied by `scale` and
- * added to `offset`. The lists have one number per component, such as x and y.
+ * How clips change a field. If there is a `set`, it replaces the layer's value. The result is then multiplied by
+ * `scale`, and `offset` is added. The lists have one number per component, such as x and y.
  */
 export interface ClipEffect {
   set: KeyframeValue | null
@@ -48,7 +51,10 @@ function clipValueAt(clip: FieldClip, timeUs: number): KeyframeValue | null {
   return trackValueAt(clip.keys, progress * clip.builtUs, 'NONE', clip.easing)
 }
 
-/** Whether a clip makes a layer appear: at its end, the layer looks as without the clip, but not at its start. */
+/**
+ * Whether a clip makes a layer appear. This is the case if the clip changes the layer's appearance at its start, but no
+ * longer at its end.
+ */
 function isEntranceClip({ operation, keys }: FieldClip): boolean {
   const [first, last] = [keys[0], keys.at(-1)]
   if (operation === 'SET' || !first || !last) return false
@@ -74,7 +80,7 @@ export function combinedClipEffectAt(clips: readonly FieldClip[], timeUs: number
 
 function selectEffectiveClips(clips: readonly FieldClip[], timeUs: number): readonly FieldClip[] {
   const started = clips.filter(({ startUs }) => startUs <= timeUs)
-  // before the first clip, the layer looks as at that clip's start
+  // before the first clip starts, the layer already looks as at the start of this clip
   if (!started.length) return clips.slice(0, 1)
   const entrance = started.findLast(isEntranceClip)
   if (!entrance) return started
@@ -95,8 +101,8 @@ const combineComponents = (
   )
 
 /**
- * Returns a field's value with the effect of its clips. `trackValue` is the value from the layer's own track. It takes
- * precedence over values that clips set.
+ * Returns a field's value with the effect of its clips. `trackValue` is the value from the layer's own keyframes. If it
+ * exists, it is used instead of the value that clips set.
  */
 export function applyClipEffect(
   layerValue: KeyframeValue,
@@ -113,8 +119,8 @@ export function applyClipEffect(
 }
 
 /**
- * Returns the value to store so that users see `displayedValue` after the clips' effect. If clips make every value 0,
- * `displayedValue` itself is stored.
+ * Returns the value that a field must have so that its clips change it to `displayedValue`. If the clips change every
+ * value to 0, `displayedValue` itself is returned.
  */
 export function removeClipEffect(
   displayedValue: KeyframeValue,

@@ -34,7 +34,7 @@ export function clipTrackToRecords(
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({
       keyframeTimeUs: BigInt(timeUs),
       keyframeValue: keyframeValueToData(field, value),
-      // without an easing of its own, a keyframe uses the clip's, also when that changes later
+      // a keyframe without its own easing uses the clip's, even if the clip's easing is changed later
       ...(easing && !isSameEasing(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),
   }

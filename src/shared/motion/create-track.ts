@@ -3,8 +3,8 @@ import type { Easing } from './easing.ts'
 import type { KeyframeField, KeyframeValue } from './keyframe-fields.ts'
 
 /**
- * Functions with which presets create their tracks. A track's values can replace the layer's own values, be added to
- * them or multiply them.
+ * Functions that presets use to create their tracks. The values of a track replace the layer's own values, are added to
+ * them, or are multiplied with them.
  */
 
 export type TrackOperation = 'SET' | 'OFFSET' | 'SCALE'

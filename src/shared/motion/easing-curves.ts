@@ -7,8 +7,8 @@ import {
 } from './easing.ts'
 
 /**
- * Calculates easings, which convert a progress between 0 and 1 to an eased one. Curves and springs may exceed 1 on the
- * way.
+ * Calculates easings. An easing converts the progress of an animation, from 0 to 1, to the progress of the animated
+ * value. In between, the value may exceed 1.
  */
 
 export interface Spring {

@@ -109,7 +109,7 @@ export function easingFromData(data: EasingData | undefined): Easing {
   try {
     bounce = springToBounce({ mass, stiffness, damping })
   } catch {
-    // an invalid spring gets the default bounce above
+    // an invalid spring keeps the default bounce
   }
   return { type, easingFunctionSpring: { bounce: Math.round(bounce * 1000) / 1000 } }
 }

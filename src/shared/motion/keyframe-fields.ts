@@ -9,7 +9,10 @@ export type KeyframeField =
       type: 'INDEXED_ITEM'
       collection: 'fills' | 'strokes' | 'effects'
       index: number
-      /** Part of a paint from another program's document. Such tracks are kept and listed, but can't be edited. */
+      /**
+       * The animated part of a paint, in documents from other programs. Its track is kept and listed, but can't be
+       * edited.
+       */
       propertyId?: string
       /** The animated property of an effect. */
       field?: string
@@ -179,7 +182,10 @@ export const PLAYBACK_LABELS: Readonly<Record<Playback, string>> = {
   PING_PONG: 'Ping-pong',
 }
 
-/** Frame rates to which keyframes can snap. `rate` is a fraction in steps per second: numerator and denominator. */
+/**
+ * Frame rates to which keyframes can snap. `rate` is the number of steps per second as a fraction: numerator and
+ * denominator.
+ */
 export const SNAPPING_FRAME_RATES = [
   ...([10, 20, 100] as const).map((rate) => ({ unit: 'ms', rate: [rate, 1] }) as const),
   ...(

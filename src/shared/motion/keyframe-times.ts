@@ -38,8 +38,8 @@ export function applyTimeChange(timeUs: number, change: TimeChange): number {
 }
 
 /**
- * Combines separate tracks for x and y into one. It has a keyframe wherever one of them has. `missingValue` is the
- * value for a missing track.
+ * Combines separate tracks for x and y into one track. It has a keyframe at each time at which at least one of them has
+ * a keyframe. `missingValue` is used for an axis without a track.
  */
 export function combineAxisKeyframes(
   xKeyframes: readonly TrackKeyframe[],

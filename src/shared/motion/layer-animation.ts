@@ -9,7 +9,7 @@ import {
 import type { TimelineTrack } from './timeline-records.ts'
 import { toXY, trackValueAt } from './track-value.ts'
 
-/** Calculates the animated values of a layer at a time, from its tracks and clips. */
+/** Calculates the animated values of a layer at a given time, from its tracks and clips. */
 
 export interface AnimatedFieldValue {
   field: KeyframeField
@@ -24,8 +24,8 @@ export interface LayerAnimations {
 const NEUTRAL_NUMBERS: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
 /**
- * Returns the initial value of movements, rotations and scales: 0 if they are added, 1 if they are multiplied. A layer
- * doesn't store these fields. Returns null for all others.
+ * Returns the value with which a movement, rotation or scale has no effect: 0 if it is added, 1 if it is multiplied.
+ * Returns null for all other fields, whose values without animation are stored in the layer.
  */
 function neutralValueOf(field: KeyframeField): KeyframeValue | null {
   const spec = keyframeFieldSpecOf(field)
@@ -36,7 +36,6 @@ function neutralValueOf(field: KeyframeField): KeyframeValue | null {
     : { type: 'FLOAT', value: still }
 }
 
-/** Limits a value to the range of its field. */
 function clampFieldValue(field: KeyframeField, value: KeyframeValue): KeyframeValue {
   const unit = (number: number) => Math.min(1, Math.max(0, number))
   if (value.type === 'COLOR') {
@@ -61,7 +60,10 @@ interface FieldAnimations {
   track: TimelineTrack | undefined
   clips: readonly FieldClip[]
 }
-/** Animated fields of each layer. They are needed for every frame, and change only if the animation does. */
+/**
+ * Caches the animated fields of each layer. They are needed for every frame, but change only if the animation is
+ * edited.
+ */
 const fieldsByLayer = new WeakMap<LayerAnimations, readonly FieldAnimations[]>()
 
 function animatedFieldsOf(animations: LayerAnimations): readonly FieldAnimations[] {

@@ -10,8 +10,8 @@ import {
 } from './keyframe-fields.ts'
 
 /**
- * Checks and copies the animations that plugins and agents write. `inputPath` is the position in the caller's argument,
- * with which error messages start. Callers see these messages as they are.
+ * Checks and copies the animations that plugins and agents write. `inputPath` says where a value is in the caller's
+ * argument. Error messages start with it, and callers see them unchanged.
  */
 
 export class MotionInputError extends Error {
@@ -112,7 +112,7 @@ export function parseEasingOrVariable(
   inputPath = 'easing',
 ): EasingOrVariable {
   const given = asUnknownFields(input)
-  // also accept the short form in which tracks are read, so that callers can write back what they have read
+  // also accepts the short form in which tracks are returned, so that callers can write back what they have read
   const own = given.type === undefined && typeof given.variable === 'string'
   if (given.type !== 'VARIABLE_ALIAS' && !own) return parseEasing(input, inputPath)
   const id = String(own ? given.variable : given.id)

@@ -17,8 +17,8 @@ import {
 } from './presets.ts'
 
 /**
- * Reads animation presets and their settings from plugins and agents, for which each preset is an animation style.
- * Times are in seconds.
+ * Reads animation presets and their settings from plugins and agents, which call each preset an animation style. Times
+ * are in seconds.
  */
 
 /** The style id that plugins use for each preset key. */
@@ -167,8 +167,8 @@ export function parseStyleTiming(
 }
 
 /**
- * Creates an entry for one of the file's own animation styles. These can't contain each other, so it rejects ids for
- * which `isCustomStyleId` returns true.
+ * Creates an entry for a custom animation style from the id of a built-in one. Custom styles can't contain each other,
+ * so ids for which `isCustomStyleId` returns true are rejected.
  */
 export function parseStyleEntry(
   findVariable: FindVariable,

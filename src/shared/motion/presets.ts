@@ -20,7 +20,9 @@ export interface PresetDefinition {
   key: string
   name: string
   props: readonly PresetPropDefinition[]
-  /** The preset is only for texts, or only for layers with strokes. */
+  /**
+   * The only kind of layer that can have the preset: texts, or layers with strokes. Missing if all layers can have it.
+   */
   needs?: 'text' | 'strokes'
 }
 

@@ -3,7 +3,8 @@ import type { Easing } from './easing.ts'
 import type { KeyframeField, KeyframeValue, Playback } from './keyframe-fields.ts'
 
 /**
- * The animations of a design after animation clips were converted to keyframes. Times start with the design's timeline.
+ * The animations of a design after its animation clips were converted to keyframes. Times are relative to the start of
+ * the design's timeline.
  */
 export interface ResolvedMotion {
   root: string

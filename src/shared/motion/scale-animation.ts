@@ -18,7 +18,7 @@ function scaleKeyframeDistances(
   by: number,
 ): Partial<NodeChange> {
   const field = readKeyframeField(track.keyframeBindingLocation)
-  // a factor doesn't depend on the layer's size
+  // a track with the operation `SCALE` contains factors, which don't depend on the layer's size
   if (!field || !isLengthField(field) || track.keyframeOperation === 'SCALE') return {}
   const { floatValue, vectorValue } = keyframeValue?.value ?? {}
   const value = {

@@ -2,7 +2,7 @@ import type { TextElementDelayOrder } from '../schema/index.ts'
 
 /** Calculates the order in which several layers, or the letters, words or lines of a text, start their animation. */
 
-/** Returns the position of each element in a shuffled order. The order is always the same for the same `count`. */
+/** Shuffles elements, and returns the new position of each. The result is always the same for the same `count`. */
 export function seededShufflePositions(count: number): number[] {
   const row = Array.from({ length: count }, (_, i) => i)
   let seed = (2654435769 ^ count) >>> 0
@@ -18,7 +18,7 @@ export function seededShufflePositions(count: number): number[] {
   return places
 }
 
-/** Returns for each element the number of delays before it starts. The first elements have none. */
+/** Returns how many delays each element waits before it starts. The first elements don't wait. */
 export function staggerSteps(count: number, order: TextElementDelayOrder = 'LEFT_RIGHT'): number[] {
   if (order === 'RANDOM') return seededShufflePositions(count)
   const middle = (count - 1) / 2

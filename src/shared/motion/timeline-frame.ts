@@ -43,7 +43,7 @@ export function requireTimelineFrameId(readLayer: ReadLayer, id: string): string
 }
 
 /**
- * Returns what kind of layer it is if its size follows from its content, so that width and height can't be animated.
+ * Returns the kind of a layer whose size depends on its content, so that its width and height can't be animated.
  * Returns null for all other layers.
  */
 export const contentSizedLayerLabel = (kind: LayerKind): 'group' | 'vector' | 'boolean group' | null => {

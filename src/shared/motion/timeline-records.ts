@@ -95,7 +95,7 @@ export function readKeyframeValue(
   const stored = storedValueFormatOf(field)
   if (stored === 'percent') return { type: 'FLOAT', value: floatValue / 100 }
   if (stored !== 'radians') return { type: 'FLOAT', value: floatValue }
-  // documents store numbers with 32 bits, so 90 degrees would be read as 90.0000025
+  // rounds the angle, because documents store 32-bit numbers and 90 degrees would be read as 90.0000025
   return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS_PER_DEGREE) * 1e5) / 1e5 + 0 }
 }
 
@@ -207,7 +207,7 @@ export interface Timeline {
 const DEFAULT_DURATION_US = 5_000_000
 export const MAX_DURATION_US = 600_000_000
 
-/** Reads the timeline of a top-level frame. What isn't stored gets default values. */
+/** Reads the timeline of a top-level frame. Missing settings get default values. */
 export function readTimeline(topLevelFrame: NodeChange): Timeline {
   const data = topLevelFrame.timelineDefinitions?.entries?.[0]?.data
   const { numerator = 60, denominator = 1 } = data?.keyframeSnappingFps ?? {}

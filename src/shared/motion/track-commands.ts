@@ -54,8 +54,9 @@ export const trackToPlugin = (track: TimelineTrack): PluginTrack => ({
 })
 
 /**
- * Returns the tracks by the names of their fields, and those of paints and effects by index. Tracks for a paint's
- * opacity and other parts are left out, because plugins have no names for them.
+ * Returns an object with a layer's tracks, by the names of their fields. Tracks of paints and effects are grouped by
+ * the index of the paint or effect. Tracks for a paint's opacity and other parts are left out, because plugins have no
+ * names for them.
  */
 export function tracksToPlugin(tracks: readonly TimelineTrack[]): Record<string, unknown> {
   const set: Record<string, unknown> = {}
@@ -101,8 +102,8 @@ export function parseKeyframes(
 }
 
 /**
- * For each field, those that can't be animated at the same time. Either x and y have a track each, or both have a
- * common one.
+ * For each field, the fields that can't have a track at the same time. x and y have either separate tracks or a common
+ * one.
  */
 const INCOMPATIBLE_FIELDS: Readonly<Record<string, readonly string[]>> = {
   TRANSLATION_XY: ['TRANSLATION_X', 'TRANSLATION_Y'],
@@ -142,7 +143,10 @@ export interface AnimatedLayer {
   tracks: readonly TimelineTrack[]
 }
 
-/** Returns the commands that give a track the wanted keyframes. With `keepExisting`, its other keyframes are kept. */
+/**
+ * Returns the commands that write keyframes to a layer's track. With `keepExisting`, the track's other keyframes are
+ * kept, otherwise they are removed.
+ */
 export function createTrackCommands(
   layer: AnimatedLayer,
   field: KeyframeField,
@@ -255,7 +259,10 @@ export function createReplaceTracksCommands(
   ]
 }
 
-/** Checks changes to a timeline and returns the arguments for the command. `duration` is in seconds. */
+/**
+ * Checks the new settings of a timeline. Returns the arguments for the command that applies them. `duration` is in
+ * seconds.
+ */
 export function parseTimelineChange({
   duration,
   playback,

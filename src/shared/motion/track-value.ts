@@ -3,7 +3,7 @@ import { DEFAULT_KEYFRAME_EASING, type Easing } from './easing.ts'
 import { evaluateEasing } from './easing-curves.ts'
 import type { KeyframeValue } from './keyframe-fields.ts'
 
-/** Calculates the value of a track at a time. Times are whole microseconds. */
+/** Calculates a track's value at a given time. Times are whole microseconds. */
 
 export type XY = readonly [number, number]
 
@@ -60,7 +60,7 @@ function interpolateKeyframes(from: TrackKeyframe, to: TrackKeyframe, easedProgr
       },
     }
   const [start, end] = [toXY(a), toXY(b)]
-  // there is nothing between a colour and a number, so the value changes at the end
+  // a colour and a number can't be mixed, so the value changes only at the end
   if (!start || !end) return easedProgress >= 1 ? b : a
   const [out, into] = [from.pathHandles?.out, to.pathHandles?.in]
   const [x, y] =
@@ -79,7 +79,10 @@ export function toXY(value: KeyframeValue): XY | null {
 const CURVE_SAMPLES = 64
 const NO_HANDLE: XY = [0, 0]
 
-/** Returns the point that is the fraction `progress` of the length along the curve from `start` to `end`. */
+/**
+ * Returns a point on the curve from `start` to `end`. `progress` is the part of the curve's length that lies before
+ * this point, from 0 to 1.
+ */
 export function pointAlongCurve(
   start: XY,
   startHandle: XY = NO_HANDLE,

@@ -19,7 +19,7 @@ type Point = { x: number; y: number }
 export interface GradientPosition {
   from: Point
   to: Point
-  /** For radial gradients, where the last stop is on the other axis. */
+  /** Only for radial gradients: the position of the last stop on the other axis. */
   side?: Point
 }
 export type ScenePaint =
@@ -45,8 +45,9 @@ export interface ScenePath {
   evenOdd: boolean
   paint: ScenePaint
   /**
-   * The layer's list that contains the paint, at the position `index`. A stroke can also be drawn as a filled area.
-   * Null if only a part of the layer has this paint, such as some letters of a text. Such paints can't be animated.
+   * The layer's list that contains the paint, at the position `index`. This is `strokes` even for a stroke that is
+   * drawn as a filled area. Null if only a part of the layer has this paint, such as some letters of a text. Such
+   * paints can't be animated.
    */
   source: 'fills' | 'strokes' | null
   index: number
@@ -84,7 +85,7 @@ interface FilledArea {
 /** A layer's shadows and blurs, for formats that support them. */
 export interface SceneEffects extends ShadowShape {
   list: readonly Effect[]
-  /** Whether all effects are shadows of the layer's outline. Its child layers don't cast any then. */
+  /** Whether all effects are shadows of the layer's outline. In this case, the child layers don't cast shadows. */
   isOutline: boolean
   /** The same shadows as shapes, if they end at the layer's outline. SVG filters would leave a light line there. */
   shadows?: readonly SceneShadow[]
@@ -139,7 +140,7 @@ export interface SceneLayerSample {
   h: number
   /** Colours of the fills in their order, with null for gradients and images. */
   fills: readonly (Rgba | null)[]
-  /** Colours of the strokes, in the same form. */
+  /** Colours of the strokes in their order, with null for gradients and images. */
   strokes: readonly (Rgba | null)[]
   /** Stroke weight. */
   sw: number
@@ -150,7 +151,10 @@ export interface SceneLayerSample {
   trim: readonly [start: number, end: number] | null
   /** Data of all paths, if any of them differs from the layer without animation. */
   paths?: readonly string[]
-  /** Where each path's gradient is, if that has changed. Null for other paints. */
+  /**
+   * The position of each path's gradient, or null for other paints. Missing if no gradient differs from the layer
+   * without animation.
+   */
   gradients?: readonly (GradientPosition | null)[]
   clip?: string
   /** Only present if they differ from the layer without animation. */

@@ -88,8 +88,8 @@ const DEV_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
 const REVIEW_KINDS = new Set(['branch_review_request', 'branch_review'])
 
 /**
- * Returns the link to the comment, the designs that are ready for development, or the branch review. Returns null if
- * the notification isn't about a file.
+ * Returns a link that opens what a notification is about: a comment, the designs that are ready for development, or a
+ * branch review. Returns null if the notification isn't about a file.
  */
 export function notificationLink({ kind, fileKey, threadId }: NotificationItem): string | null {
   if (!fileKey) return null
@@ -108,8 +108,8 @@ interface OrganizationLocation {
 }
 
 /**
- * Returns the organization that the notification is about, and the team or folder in it, if the user has become a
- * member there.
+ * Returns where the user has become a member, according to a notification: the organisation, and the team or folder if
+ * there is one. Returns null for all other notifications.
  */
 export function joinedOrganizationOf({
   kind,

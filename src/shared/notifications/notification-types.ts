@@ -28,13 +28,13 @@ export interface NotificationPage {
   unread: number
   /** Number of requests that the user hasn't answered yet. */
   pending: number
-  /** Value with which older notifications can be requested. */
+  /** Cursor for requesting older notifications. */
   next?: string
 }
 
 export const NO_NOTIFICATIONS: NotificationPage = { items: [], unread: 0, pending: 0 }
 
-/** Data of the store's topic `notifications`. */
+/** The data that the store publishes under the topic `notifications`. */
 export interface NotificationEvent {
   unread: number
   pending: number

@@ -56,8 +56,8 @@ function parseDomainRule(entry: unknown): DomainRule | null {
 }
 
 /**
- * Returns what is wrong with an entry, or null if it is valid. Entries need a scheme so that people who review the
- * manifest know which one is meant.
+ * Returns what is wrong with an entry, or null if it is valid. An entry must name its scheme, so that the people who
+ * review the manifest know which one is meant.
  */
 export function findDomainEntryError(entry: unknown): 'scheme' | 'url' | null {
   if (!parseDomainRule(entry)) return 'url'
@@ -104,7 +104,6 @@ export const isUrlAllowed = (entries: readonly string[], address: string): boole
 export const isHostNamedExplicitly = (entries: readonly string[], address: string): boolean =>
   findMatchingRules(entries, address).some(({ host }) => !host.startsWith('*'))
 
-/** Returns the error message for a URL that a plugin isn't allowed to access. */
 export const urlNotAllowedMessage = (address: string): string =>
   `Failed to fetch: ${address} isn't in the plugin's allowed domains (networkAccess in its manifest)`
 
@@ -137,7 +136,7 @@ export function createPluginWindowCsp(allowedDomains: readonly string[]): string
     'img-src': ['data:', 'blob:', ...sources],
     'media-src': ['data:', 'blob:', ...sources],
     'connect-src': sources,
-    // embedded pages must be encrypted, so that nobody can change them on their way
+    // embedded pages must use HTTPS, so that they can't be manipulated on the way
     'frame-src': sources.filter((source) => source.startsWith('https:')),
     'worker-src': ['blob:'],
     'form-action': [],

@@ -4,7 +4,10 @@
  */
 const SANDBOX_PERMISSIONS = 'allow-scripts allow-forms allow-downloads'
 
-/** Number of messages that may wait for the editor. If a page sends more, they wait in the page's own process. */
+/**
+ * The most messages from a plugin's page that the editor may not have confirmed yet. Further messages wait in the
+ * page's own process.
+ */
 const MAX_UNCONFIRMED_MESSAGES = 100
 
 /**

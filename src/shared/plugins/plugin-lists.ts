@@ -1,6 +1,6 @@
 import type { PluginEditor } from './plugin-manifest.ts'
 
-/** What lists of saved and recent plugins store about each plugin. */
+/** A plugin in the user's list of saved or recently used plugins. */
 export interface PluginReference {
   id: string
   name: string
@@ -40,7 +40,7 @@ function parsePluginSource(value: unknown): PluginReference['source'] | null {
     : null
 }
 
-/** Returns a key that doesn't depend on the plugin's version and name. */
+/** Returns a key that identifies a plugin. It stays the same when the plugin gets a new version or name. */
 const pluginReferenceKey = ({ id, kind, source }: Pick<PluginReference, 'id' | 'kind' | 'source'>): string =>
   `${source.type}:${kind}:${id}`
 export const isSamePlugin = (a: PluginReference, b: PluginReference): boolean =>

@@ -61,7 +61,7 @@ const isNonEmptyString = (value: unknown): value is string => typeof value === '
 const MAX_KEY_LENGTH = 200
 const MAX_MENU_DEPTH = 8
 
-/** Returns those of the named fields whose values have the right type. */
+/** Returns the fields in `names` whose values have the given type. */
 const pickFieldsOfType = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
   Object.fromEntries(names.filter((name) => typeof item[name] === type).map((name) => [name, item[name]]))
 
@@ -176,7 +176,7 @@ function parseStringList(value: unknown, field: string, errors: string[]): strin
   return void errors.push(`${field} must be a list of texts`)
 }
 
-/** Returns a list whose items must have all the named text fields. Otherwise adds an error. */
+/** Returns `value` if it is a list in which every item has texts for all `requiredKeys`. Otherwise adds an error. */
 function parseRecordList<Item>(
   value: unknown,
   field: string,
@@ -201,7 +201,7 @@ export function parseManifest(raw: unknown, { development = false } = {}): Manif
   const warnings: string[] = []
   for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
     if (!isNonEmptyString(raw[field])) errors.push(`The manifest needs a "${field}"`)
-  // the application stores its own data in documents under such ids
+  // the application stores its own data in documents under such ids, so plugins can't use them
   if (isNonEmptyString(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')

@@ -40,7 +40,7 @@ export interface PreviewOptions {
   expiresInDays: 7 | 30 | null
 }
 
-/** What the computer that published a preview stores about it. */
+/** A preview that was published from this device, as stored on the device. */
 export interface PreviewRecord {
   previewId: string
   fileKey: string
@@ -58,7 +58,7 @@ export interface PreviewRecord {
 export const PREVIEW_FORMAT = 'mirelo-preview-1'
 export const PREVIEW_DOCUMENT_NAME = 'document.fig'
 export const PREVIEW_ID_PATTERN = /^[0-9A-Za-z]{22}$/
-/** If a preview is saved as an HTML file, the id of the element that contains the package. */
+/** The id of the HTML element that contains the package, if the preview was saved as an HTML file. */
 export const EMBEDDED_PACKAGE_ELEMENT_ID = 'mirelo-preview'
 /** The text in the preview's HTML template that is replaced by the package. */
 export const EMBEDDED_PACKAGE_PLACEHOLDER = '<!--preview-data-->'

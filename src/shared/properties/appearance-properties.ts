@@ -95,7 +95,7 @@ const sideWeightProperty = (
   },
 })
 
-/** The document uses `NONE` instead of `DISABLED`. */
+/** The values that plugins and agents use. Documents store `NONE` instead of `DISABLED`. */
 const TRUNCATIONS = ['DISABLED', 'ENDING'] as const
 const textTruncationProperty: LayerProperty = {
   fields: ['textTruncation'],

@@ -42,7 +42,7 @@ export const PROPERTIES: PropertiesByName = {
 const findProperty = (properties: PropertiesByName, name: string) =>
   Object.hasOwn(properties, name) ? properties[name] : undefined
 
-/** Returns the values of those named properties that apply to the layer. */
+/** Returns the values of the properties in `names`. Properties that don't apply to the layer are left out. */
 export function readProperties(
   node: Layer,
   parent: Layer | null,
@@ -77,7 +77,7 @@ export interface ConvertOptions {
 export const propertyNameOfField = (field: string, properties = PROPERTIES): string | undefined =>
   Object.keys(properties).find((name) => properties[name]!.fields[0] === field)
 
-/** The property that is meant by names from CSS and other web technologies. */
+/** Maps names from CSS and other web technologies to our properties, to suggest the right name to callers. */
 const PROPERTIES_BY_WEB_NAME: Readonly<Record<string, string>> = {
   gap: 'itemSpacing',
   flexDirection: 'layoutMode',
@@ -106,7 +106,10 @@ const PROPERTIES_BY_WEB_NAME: Readonly<Record<string, string>> = {
   textTransform: 'textCase',
 }
 
-/** Suggests a property for an unknown name. */
+/**
+ * Returns the part of an error message that suggests the right name for an unknown property. Returns an empty text if
+ * there is no suggestion.
+ */
 function formatPropertySuggestion(unknownName: string, properties: PropertiesByName): string {
   const writes = propertyNameOfField(unknownName, properties)
   if (writes) return ` (the document's ${unknownName} is "${writes}")`
@@ -131,7 +134,7 @@ export function propertiesToFields(
   for (const name of Object.keys(propertyValues))
     if (!findProperty(properties, name) && !skip?.has(name))
       refuse(name, `unknown property${formatPropertySuggestion(name, properties)}`)
-  // a style can have these values although it isn't a layer of the right type
+  // a style can contain values for any type of layer, so it isn't checked whether they apply
   const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
   for (const [name, property] of Object.entries(properties)) {
     const value = Object.hasOwn(propertyValues, name) ? propertyValues[name] : undefined

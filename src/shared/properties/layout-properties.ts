@@ -77,7 +77,8 @@ const counterSpacingProperty: LayerProperty = {
   read: (node) => (node.stackWrap === 'WRAP' ? valueOrDefault(node, 'stackCounterSpacing') : 0),
   toFields(value, { node }) {
     if (value === null) return { stackCounterSpacing: valueOrDefault(node, 'stackSpacing') }
-    // a negative distance can't be set here, but may result from the distance between layers
+    // The current value is always accepted. It can be negative if it follows the distance between layers, although a
+    // negative value can't be set here.
     if (value === valueOrDefault(node, 'stackCounterSpacing')) return {}
     if (typeof value !== 'number' || value < 0)
       rejectValue('Expected a number greater than or equal to 0, or null')

@@ -76,12 +76,13 @@ const sizingProperty = (axis: Axis): LayerProperty => ({
     if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') rejectValue("an absolute layer can't fill")
     if (wanted === 'HUG' && !isAutoLayoutMode(node.stackMode) && !isText(node.type))
       rejectValue('HUG needs an auto layout frame or a text')
-    // a frame that fills its parent may also store that it adapts to its content, which must not be lost
+    // Nothing is written if the sizing stays the same. A frame that fills its parent may also store that it adapts to
+    // its content, and this must not be lost.
     if (node.stackMode !== 'GRID' && sizingOf(node as never, parent as never, axis) === wanted) return {}
     const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
     const fields = changes as Layer
-    // if the parent adapts to this layer, the layer must still adapt to its own content, which would be cut off
-    // otherwise
+    // If the parent adapts to this layer, the layer must still adapt to its own content. Otherwise the content would be
+    // cut off.
     if (held && hugsContent(node as never, axis)) {
       const { stackPrimarySizing: _, stackCounterSizing: _own, textAutoResize: _text, ...filling } = fields
       return filling

@@ -63,7 +63,7 @@ const STRING_SCHEMA = { type: 'string' }
 type CheckApplicability = LayerProperty['on']
 type Field = keyof Layer
 
-/** Returns the field whose value is used if a layer has no value for `name`, if there is one. */
+/** Returns the field that contains the default value for `name`. The list is empty if there is no such field. */
 const defaultValueFieldOf = (name: Field): Field[] =>
   name in FALLBACK_FIELDS ? [FALLBACK_FIELDS[name as keyof typeof FALLBACK_FIELDS]] : []
 

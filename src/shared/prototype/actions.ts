@@ -119,7 +119,7 @@ const NAVIGATIONS: Readonly<Partial<Record<NavigationType, ActionKind>>> = {
   SCROLL_TO: 'SCROLL_TO',
 }
 
-/** The fields that determine an action's kind. The engine's records and those of the pages both have them. */
+/** The fields that determine an action's kind. They are the same in the engine's records and in those of the pages. */
 export interface ActionType {
   connectionType?: ConnectionType
   navigationType?: NavigationType

@@ -54,15 +54,17 @@ export function mergeInheritedInteractions(
   return [...list, ...(own ?? []).filter((each) => rest.has(each))]
 }
 
-/** Whether an instance's own interaction disables one of its component's, because both have the same trigger. */
+/**
+ * Whether an instance's own interaction replaces one of its component's. This happens if both have the same trigger.
+ */
 export const replacesInheritedInteraction = (inherited: readonly Interaction[], own: Interaction): boolean =>
   !inherited.some((each) => areInteractionsEqual(each, own)) &&
   inherited.some((each) => !each.isDeleted && idOf(each) !== idOf(own) && haveSameTrigger(each, own))
 
 /**
- * Returns what an instance has to store after a user turned the list `displayed` into `edited`: the interactions that
- * were changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the
- * component.
+ * Returns the interactions that an instance has to store after a user changed the list `displayed` to `edited`. These
+ * are the changed and added ones, and the removed ones, which are marked as deleted. Returns undefined if the instance
+ * doesn't differ from its component.
  */
 export function createInteractionOverrides(
   displayed: InteractionList,

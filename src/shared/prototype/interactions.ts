@@ -38,8 +38,9 @@ export function replaceLiveInteractions<I extends { isDeleted?: boolean }>(
 }
 
 /**
- * Returns the current index of an interaction in the list of live ones, or -1. Interactions are found by id, as their
- * index changes when others are removed. Those without an id are assumed to have kept their `index`.
+ * Returns the current index of an interaction in the list of live ones, or -1 if it was removed. Interactions are found
+ * by their id, because the index changes when others are removed. Only an interaction without an id is assumed to have
+ * kept its `index`.
  */
 export const indexOfInteraction = (
   live: readonly { id?: GUID | GuidText }[],

@@ -13,7 +13,7 @@ export const isScreen = (layer: LayerKind, parentType: string | null | undefined
 export type PresentationScale = 'ACTUAL' | 'FIT' | 'FIT_WIDTH' | 'FILL' | 'RESPONSIVE'
 
 interface PresentationContext {
-  /** A fixed order of the player's scales, which takes precedence unless a device is shown. */
+  /** The order in which the player offers the scales, if it is fixed. Ignored when a device is shown. */
   scaleOrder?: readonly PresentationScale[]
   /** Whether the prototype is shown inside a device. */
   device?: boolean
@@ -22,7 +22,7 @@ interface PresentationContext {
   firstFrameWidth?: number
 }
 
-/** First screens that are wider than this, in pixels, are treated as web pages. */
+/** If the first screen is wider than this, in pixels, the prototype is shown like a web page. */
 const PAGE_WIDTH = 1024
 
 /** Returns the scales in the order in which the player offers them. The first one is the default. */

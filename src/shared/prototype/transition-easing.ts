@@ -9,11 +9,10 @@ import {
 import type { EasingType } from '../schema/index.ts'
 
 /**
- * The easings of transitions between screens. They are the same as in animations, but stored as a type with a list of
- * numbers.
+ * The easings of transitions between screens. Animations use the same easings, but prototypes store them as a type and
+ * a list of numbers.
  */
 
-/** The physical parameters of a spring. */
 export type SpringParameters = readonly [mass: number, stiffness: number, damping: number]
 type Numbers = readonly number[]
 
@@ -53,7 +52,7 @@ const SMALLEST_RATIO = 0.01
 const SHORTEST = 0.001
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 
-/** Returns a spring with the same damping ratio and mass for another duration. */
+/** Returns a spring that takes about `seconds` to come to rest. Its mass and damping ratio stay the same. */
 export function changeSpringDuration(spring: SpringParameters, seconds: number): SpringParameters {
   const [mass] = spring
   const ratio = Math.max(SMALLEST_RATIO, dampingRatio(spring))
@@ -63,7 +62,7 @@ export function changeSpringDuration(spring: SpringParameters, seconds: number):
   return [mass, frequency ** 2 * mass, 2 * ratio * frequency * mass]
 }
 
-/** Returns the curve to show in the curve editor. Null for preset easings, which have no numbers of their own. */
+/** Returns the curve to show in the curve editor. Returns null for preset easings, which can't be edited. */
 export function easingForCurveEditor(type: EasingType, easingFunction: Numbers = []): Easing | null {
   if (type === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
@@ -85,8 +84,8 @@ export function easingFunctionFromCurveEditor(curve: Easing, currentFunction: Nu
 }
 
 /**
- * Returns the eased progress of a transition for a linear progress from 0 to 1. Springs are stretched to end exactly
- * with the transition.
+ * Returns the eased progress of a transition for a linear progress from 0 to 1. A spring is slowed down or sped up, so
+ * that it comes to rest exactly when the transition ends.
  */
 export function easeTransitionProgress(
   { easingType, easingFunction = [] }: StoredEasing,

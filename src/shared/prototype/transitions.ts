@@ -1,7 +1,10 @@
 import type { InteractionType, TransitionType } from '../schema/index.ts'
 import type { ActionKind } from './actions.ts'
 
-/** Converts transitions between their stored type and what users choose: an animation and its direction. */
+/**
+ * Converts transitions between the stored type, such as "PUSH_FROM_RIGHT", and what users choose: an animation and its
+ * direction.
+ */
 
 const ANIMATIONS = [
   { value: 'INSTANT', label: 'Instant' },
@@ -31,8 +34,8 @@ const PREFIXES = [
 ] as const satisfies readonly (readonly [TransitionAnimation, string])[]
 
 /**
- * Maps the direction of movement, which users choose, to the edge of the screen in the stored name. Screens that move
- * left come from the right.
+ * Maps the direction that users choose to the side in the stored type. For example, a screen that moves in to the left
+ * comes from the right.
  */
 const SIDES = { LEFT: 'RIGHT', RIGHT: 'LEFT', UP: 'BOTTOM', DOWN: 'TOP' } as const satisfies Record<
   TransitionDirection,
@@ -79,7 +82,8 @@ export interface AnimationChoice {
 export const listAnimationChoices = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice
-    // While dragging, the animation has to follow the pointer. These two don't move anything.
+    // While dragging, the animation has to follow the pointer. "Instant" and "Dissolve" don't move anything, so they
+    // are disabled.
     const still = trigger === 'DRAG' && (value === 'INSTANT' || value === 'DISSOLVE')
     return still || ALLOWED[actionKind]?.includes(value) === false ? { ...choice, disabled: true } : choice
   })

@@ -3,7 +3,7 @@ import { flattenActions, type MenuChoice } from './actions.ts'
 
 /** The triggers of interactions: their names and menus, and which of them a layer can have at the same time. */
 
-/** Delay in seconds if none is stored. */
+/** Delay of the "After delay" trigger in seconds, if the interaction doesn't specify one. */
 export const DEFAULT_DELAY_SECONDS = 0.8
 
 const TRIGGERS: Readonly<Record<InteractionType, readonly [label: string, icon: string]>> = {
@@ -69,7 +69,10 @@ export const isMouseTrigger = (type: InteractionType): boolean =>
 export const mouseDelayOf = (event: { interactionDuration?: number } | undefined): number =>
   Math.max(0, event?.interactionDuration ?? 0)
 
-/** Returns the event with another mouse delay. A delay of 0 seconds removes the fields. */
+/**
+ * Returns a copy of the trigger with another delay after the mouse event. For 0 seconds, the fields for the delay are
+ * removed.
+ */
 export function setMouseDelay(event: EnginePrototypeEvent, seconds: number): EnginePrototypeEvent {
   const { interactionMaintained: _, interactionDuration: __, ...rest } = event
   return seconds > 0 ? { ...rest, interactionMaintained: true, interactionDuration: seconds } : rest
@@ -79,8 +82,8 @@ export const delaySeconds = (event: { transitionTimeout?: number } | undefined):
   event?.transitionTimeout || DEFAULT_DELAY_SECONDS
 
 /**
- * Returns a text that identifies when a trigger fires. Two triggers of a layer with the same text would fire at the
- * same time.
+ * Returns a text that identifies when a trigger fires. Triggers with the same text fire at the same time, so a layer
+ * can't have both.
  */
 export function triggerConflictKey(event: EnginePrototypeEvent | undefined): string {
   const type = normalizeTriggerType(event)
@@ -92,7 +95,7 @@ export function triggerConflictKey(event: EnginePrototypeEvent | undefined): str
 }
 
 const CANDIDATES: readonly InteractionType[] = [...POINTER, ...MOUSE, ...MEDIA]
-/** Triggers that a layer can have several times, because they also differ in their key, direction or time. */
+/** Triggers that a layer can have more than once, because each can have its own key, direction or time. */
 const REPEATABLE: ReadonlySet<InteractionType> = new Set(['ON_KEY_DOWN', 'DRAG', 'ON_MEDIA_HIT'])
 /** Triggers that can open a link. Browsers only allow new pages in response to a click. */
 const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP', 'ON_DOUBLE_CLICK'])

@@ -1,7 +1,7 @@
 /** Number of bytes that are converted to characters in one call. More arguments would overflow the call stack. */
 const CONVERTED_AT_ONCE = 32768
 
-/** Newer JavaScript engines have native conversions, which are many times faster. */
+/** The native conversions of newer JavaScript engines, which are many times faster. Older engines don't have them. */
 const Native = Uint8Array as { fromBase64?(text: string): Uint8Array; prototype: { toBase64?(): string } }
 
 export function bytesToBase64(bytes: Uint8Array): string {
@@ -20,7 +20,10 @@ const CHARACTER_PAIRS = Uint16Array.from(
   (_, bits) => SIGNS.charCodeAt(bits >> 6) | (SIGNS.charCodeAt(bits & 63) << 8),
 )
 
-/** Returns base64 text as ASCII bytes. When writing files, this avoids copying and encoding a long string. */
+/**
+ * Encodes bytes as base64 and returns the text as ASCII bytes. When writing files, this avoids creating a long string
+ * and encoding it.
+ */
 export function bytesToBase64Ascii(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const text = new Uint8Array(Math.ceil(bytes.length / 3) * 4)
   const pairs = new Uint16Array(text.buffer)

@@ -18,17 +18,15 @@ export interface BinaryDefinition {
   fields: BinaryField[]
 }
 
-/**
- * Built-in types in the order of their numbers. Binary schemas use negative numbers for them, from -1 for `bool` on.
- */
+/** The built-in types. Binary schemas refer to them by negative numbers: -1 is `bool`, -2 is `byte` and so on. */
 const NATIVE = ['bool', 'byte', 'int', 'uint', 'float', 'string', 'int64', 'uint64'] as const
 export const NATIVE_TYPES: ReadonlySet<string> = new Set(NATIVE)
 
 const KINDS: DefinitionKind[] = ['ENUM', 'STRUCT', 'MESSAGE']
 
 /**
- * Maximum number of definitions in a schema, several times that of our own. Comparing two larger schemas would take
- * hours.
+ * Maximum number of definitions in a schema. The application's own schema has only a fraction of that. Comparing two
+ * larger schemas would take hours.
  */
 const MOST_DEFINITIONS = 2048
 /** Maximum number of fields in all definitions of a schema. */

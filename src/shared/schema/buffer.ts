@@ -17,8 +17,8 @@ export class DecodeError extends Error {
 }
 
 /**
- * Thrown for data with so many records that it would fill the memory. Compressed, such data can be only a few
- * kilobytes.
+ * Thrown for data with so many records that decoding it would exhaust the memory. When compressed, such data can be
+ * only a few kilobytes.
  */
 export class TooManyRecordsError extends DecodeError {
   override name = 'OverfullError'
@@ -42,8 +42,8 @@ const floatBits = new Uint32Array(float.buffer)
 /** A growing byte buffer that writes and reads the basic types of the binary document format. */
 export class ByteBuffer {
   /**
-   * An unused buffer that always exists. Without any, a large garbage collection would also discard the compiled code
-   * of the codec.
+   * An unused buffer that is never released. If no buffer existed, a major garbage collection would discard the
+   * compiled code of the codec too.
    */
   static readonly kept = new ByteBuffer()
 
@@ -51,9 +51,13 @@ export class ByteBuffer {
   /** Byte offset at which the next value is read or written. */
   position = 0
   length: number
-  /** Values that `readRepeated` found in these bytes, to reuse them when they occur again. */
+  /**
+   * Values that `readRepeated` has already decoded from these bytes. They are reused when the same bytes occur again.
+   */
   repeated?: unknown[]
-  /** GUIDs that `readKnownGuid` found in these bytes, to reuse them when they occur again. */
+  /**
+   * GUIDs that `readKnownGuid` has already decoded from these bytes. They are reused when the same GUID occurs again.
+   */
   guids?: unknown[]
   private depth = 0
   private listed = 0
@@ -190,8 +194,8 @@ export class ByteBuffer {
   // ---- writing ----
 
   /**
-   * Makes sure that the given number of bytes can be written. Growing copies the whole buffer, so callers that know the
-   * total size should call this once.
+   * Makes sure that the buffer has space for this many more bytes. Growing copies the whole buffer, so callers that
+   * know the total size should call this once.
    */
   room(byteCount: number) {
     const needed = this.position + byteCount

@@ -13,7 +13,7 @@ export function namesOf<Name extends string>(enumTable: object): (Name | undefin
 export const numbersOf = (table: object): ReadonlyMap<string, number> =>
   new Map(Object.entries(table).filter(([, number]) => typeof number === 'number'))
 
-/** Finds the position of fields in their record's declaration. Fields are encoded in that order. */
+/** Finds the position of a field in the declaration of its record. Fields are encoded in that order. */
 export class FieldPlaces {
   private readonly places: ReadonlyMap<string, number>
   /**
@@ -67,7 +67,7 @@ export const emptyList = <T>(count: number): T[] => (count <= MAX_PREALLOCATED_L
 
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 
-/** Encodes a record whose fields were set in another order than declared. */
+/** Encodes a record whose fields aren't in the order of their declaration, by sorting them first. */
 export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, writeField: FieldWriter) {
   const values = record as Record<string, unknown>
   const fields: [place: number, value: unknown][] = []
@@ -79,25 +79,28 @@ export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, 
 }
 
 /**
- * Prepares objects with these fields for fast access to numbers, by changing each field of a sample once.
- * V8 chooses how to store a field by its first values. If these are all numbers, each number gets its own allocation,
- * even an integer. If one of them is a text, integers are stored directly in the object. V8 also assumes that a field
- * that never changed is constant, and discards compiled code when that turns out to be wrong. Changing the sample at
- * startup avoids this interruption during the user's work.
+ * Makes access to numbers faster in all objects with these fields, by changing each field of a sample object once.
+ * - V8 chooses how to store a field by its first values. If all of them are numbers, each number gets its own
+ *   allocation, even an integer. If one of them is a text, integers are stored directly in the object.
+ * - V8 assumes that a field is constant until it changes for the first time, and then discards compiled code. Changing
+ *   the sample at startup avoids this interruption during the user's work.
  */
 export function holdAnyNumber(record: object) {
   for (const name in record) (record as Record<string, unknown>)[name] = 0
   latestSample = record
 }
-/** The latest sample. It is exported so that the changes in `holdAnyNumber` aren't optimised away. */
+/**
+ * The latest sample object. It is exported only so that JavaScript engines don't optimise away the changes in
+ * `holdAnyNumber`.
+ */
 export let latestSample: unknown
 
-/** Number of objects that V8 creates before it fixes the amount of memory for further objects of a constructor. */
+/** After creating this many objects with a constructor, V8 decides how much memory each further one gets. */
 const WATCHED = 16
 
 /**
- * Returns a constructor of plain objects with reserved space for the fields that `setFields` sets. The function must
- * only set them if its argument is true.
+ * Returns a constructor of plain objects with reserved space for the fields that `setFields` sets. `setFields` must
+ * only set them if `fill` is true.
  */
 export function plainObjects(setFields: (this: Record<string, number>, fill: boolean) => void) {
   setFields.prototype = Object.prototype
@@ -106,7 +109,10 @@ export function plainObjects(setFields: (this: Record<string, number>, fill: boo
   return type
 }
 
-/** Typed as `string`, because the compiler rejects repeated keys that it can recognise. */
+/**
+ * The key "guid", for repeating it in an object literal. Typed as `string`, because the compiler rejects repeated keys
+ * that it recognises.
+ */
 const AGAIN: string = 'guid'
 
 /**

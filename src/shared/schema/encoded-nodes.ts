@@ -6,9 +6,9 @@ import type * as T from './types.generated.ts'
 const ZERO = 48
 
 /**
- * The nodes of an encoded document, decoded only when they are needed. The document was validated when it was indexed.
- * The index contains each node's id, type and parent, which is enough to build the tree, and decoding the rest can't
- * fail. The bytes must not be changed afterwards.
+ * The nodes of an encoded document. Each one is decoded only when it is needed.
+ * The index contains every node's id, type and parent, which is enough to build the tree. Indexing has also validated
+ * the document, so decoding a node later can't fail. The bytes must not be changed afterwards.
  */
 export class EncodedNodes extends NodeRows {
   readonly blobs: Uint8Array[]

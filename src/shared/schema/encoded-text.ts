@@ -1,6 +1,6 @@
-// Most texts in a document are short, consist of ASCII characters and are repeated: "Rectangle", "Inter", "Semi Bold".
-// These are decoded here and cached, because calling the platform's decoder takes longer than reading them, and it
-// creates a new string each time.
+// Most texts in a document are short, consist of ASCII characters and are repeated, such as "Rectangle" or "Semi Bold".
+// This file decodes and caches them itself, which is faster than calling `TextDecoder` and doesn't create a new string
+// each time.
 
 const SHORT = 32
 const SLOTS = 4096

@@ -37,7 +37,7 @@ export function toEngineValue(model: SchemaModel, type: string, isArray: boolean
 
 const alike = new WeakMap<SchemaModel, Map<string, boolean>>()
 
-/** Whether values of a type look the same in both forms, so that they can be used without conversion. */
+/** Whether values of a type are identical in both forms, so that they can be used without conversion. */
 function isSameInEngineForm(model: SchemaModel, type: string): boolean {
   let answers = alike.get(model)
   if (!answers) alike.set(model, (answers = new Map()))
@@ -111,8 +111,8 @@ function convertRecord(convert: Convert, model: SchemaModel, type: string, value
   return result
 }
 
-// `convertRecord` builds points, colours and matrices field by field, so V8 treats them as separate types. Prepare
-// these for fast access to numbers too.
+// `convertRecord` creates points, colours and matrices by adding one field after another. V8 treats these objects as
+// separate types from those of the codec, so they have to be prepared for fast access to numbers too.
 for (const names of ['x y', 'r g b a', 'm00 m01 m02 m10 m11 m12'])
   holdAnyNumber(Object.fromEntries(names.split(' ').map((name) => [name, ''])))
 

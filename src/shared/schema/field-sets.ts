@@ -35,7 +35,7 @@ export const OUR_ENUM_VALUES: Readonly<Record<string, readonly string[]>> = {
 /** Matches fields that are reserved for future versions. They have no meaning yet and are hidden from tools. */
 export const PLACEHOLDER = /^placeholder\d+$/
 
-/** Fields that a change can't remove from a node by listing them in `clearedFields`. */
+/** Fields that can't be removed from a node, even if a change lists them in `clearedFields`. */
 export const UNCLEARABLE = set('guid', 'phase', 'clearedFields', 'type', 'parentIndex')
 
 /** Fields for which a stored 0 or false has another meaning than an absent field. */
@@ -215,7 +215,7 @@ export const TEXT_PROPERTIES: readonly NodeField[] = [
   'textAlignVertical',
 ]
 
-/** Fields that contain lengths of a layer's strokes and corners. */
+/** Stroke widths and corner radii. They change when a layer is scaled. */
 export const STROKE_AND_CORNER_LENGTHS = [
   'strokeWeight',
   'borderTopWeight',

@@ -2,7 +2,8 @@ import type { GuidText } from './engine-types.generated.ts'
 import type { GUID } from './types.generated.ts'
 
 /**
- * Number of low bits of a session id that count the sessions of one device. The 12 bits above them identify the device.
+ * Number of bits in a session id that count the sessions of one device. These are the lowest bits. The 12 bits above
+ * them identify the device.
  */
 const SESSION_BITS = 20
 /** Session ids below this are reserved for nodes that have the same GUID in every document, such as the first page. */

@@ -30,7 +30,10 @@ export interface ModelDefinition {
   enumNames: Map<number, string>
 }
 
-/** An index of a schema, for code that handles records of any type, or records with the schema of another program. */
+/**
+ * Provides quick access to the definitions of a schema. For code that handles records of any type, or records with the
+ * schema of another program.
+ */
 export class SchemaModel {
   private readonly schema: ReadonlyMap<string, BinaryDefinition>
   private readonly definitions = new Map<string, ModelDefinition>()
@@ -49,7 +52,10 @@ export class SchemaModel {
     this.blobFields = new Set(blobFields ?? this.fieldsNamedBlob())
   }
 
-  /** Returns a definition of the schema. It is only built on first use, because a starting page needs few of them. */
+  /**
+   * Returns a definition by name. Definitions are only prepared on first use, because a page needs few of them while it
+   * starts.
+   */
   definition(name: string): ModelDefinition {
     let definition = this.definitions.get(name)
     if (!definition) this.definitions.set(name, (definition = this.createDefinition(name)))
@@ -92,7 +98,10 @@ export class SchemaModel {
     return this.blobFields.has(`${def}.${field}`)
   }
 
-  /** Returns the names of all definitions that a value can contain at any depth, including its own. */
+  /**
+   * Returns the names of all definitions that a value of this type can contain, at any depth. The type itself is
+   * included.
+   */
   reachableDefinitionNames(name: string): ReadonlySet<string> {
     const known = this.reached.get(name)
     if (known) return known

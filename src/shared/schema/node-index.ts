@@ -30,7 +30,7 @@ export const ROW_LENGTH = 8
 const ZERO = 48
 export const isDigit = (byte: number) => byte >= ZERO && byte < ZERO + 10
 
-/** Minimum number of bytes of an encoded node, as each one has an id. */
+/** Minimum size of an encoded node in bytes, because every node has an id. */
 const LEAST_NODE = 4
 
 /**
@@ -47,9 +47,9 @@ export interface NodeIndex {
 }
 
 /**
- * Returns a function that indexes encoded documents. `searchedBits` selects fields and values whose occurrence is
- * recorded for each node. The function returns null for bytes that it can't validate, which have to be decoded with
- * `decodeMessage` instead.
+ * Returns a function that creates the index of an encoded document. The index also records which fields and values,
+ * selected by `searchedBits`, occur in each node.
+ * The function returns null if it can't validate the bytes. They have to be decoded with `decodeMessage` instead.
  */
 export function createNodeIndexer(searchedBits: SearchedBits): (bytes: Uint8Array) => NodeIndex | null {
   let plan: SkimPlan | undefined
@@ -174,16 +174,17 @@ export class NodeRows {
   }
 
   /**
-   * Returns which of the requested fields and values occur in the node, at any depth. Each has its own bit, defined by
-   * the `lookout` of the indexer. The node's id, type and parent aren't included.
+   * Returns a number with one bit for each of the fields and values that were searched for. A bit is set if the field
+   * or value occurs anywhere in the node, except in its id, type and parent. The indexer's `searchedBits` defines the
+   * bits.
    */
   foundBits(index: number): number {
     return this.rows[index * ROW_LENGTH + FOUND]
   }
 
   /**
-   * Returns the index of the first node, starting at `from`, in which one of the fields and values with these bits
-   * occurs. Returns -1 if there is none.
+   * Returns the index of the next node, starting at `from`, for which `foundBits` contains any of these bits. Returns
+   * -1 if there is none.
    */
   findNextWithBits(bits: number, from: number): number {
     for (let index = from; index < this.count; index++) if (this.foundBits(index) & bits) return index

@@ -7,12 +7,14 @@ const ABOVE_EVERY_DIGIT = 95
 
 export type KeyBias = 'LOW' | 'MID' | 'HIGH'
 
-/** Compares the position keys of two siblings, for sorting. Siblings with equal keys are ordered by GUID. */
+/**
+ * Compares the position keys of two siblings, for sorting. Returns 0 for equal keys; nodes are then ordered by GUID.
+ */
 export const comparePositionKeys = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one
- * after all others.
+ * Returns a key between two others. For a key before all others, pass "" as `lowerKey`. For a key after all others,
+ * pass null as `upperKey`.
  */
 export function keyBetween(lowerKey: string, upperKey: string | null, bias: KeyBias = 'MID'): string {
   let key = ''

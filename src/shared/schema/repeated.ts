@@ -1,11 +1,15 @@
 import type { ByteBuffer } from './buffer.ts'
 import type { GUID } from './types.generated.ts'
 
-/** Messages below this size in bytes are too small to contain many repeated values. */
+/**
+ * Messages with fewer bytes than this are too small to contain many repeated values, so they are decoded without the
+ * cache.
+ */
 const LEAST_LENGTH = 4096
 const SLOTS = 4096
 /**
- * Number of bytes that determine a value's slot in the cache. This is enough to distinguish the most common colours.
+ * Number of bytes at the start of a value from which its slot in the cache is computed. This is enough to distinguish
+ * the most common colours.
  */
 const HASHED = 12
 
@@ -50,7 +54,10 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
 
 const RECENT_GUIDS = 1024
 
-/** Reads a GUID. Returns the same object for a node and for its children's references to their parent. */
+/**
+ * Reads a GUID. A node's GUID usually occurs again as the parent of its children. The same object is returned for all
+ * of them, which saves memory.
+ */
 export function readKnownGuid(b: ByteBuffer): GUID {
   const sessionID = b.readUint()
   const localID = b.readUint()

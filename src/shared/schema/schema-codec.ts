@@ -36,7 +36,7 @@ interface MinimumSize {
 }
 const PLAIN: MinimumSize = { bytes: 1, records: 0 }
 /**
- * Maximum number of nested records per encoded byte. Real schemas need one or two; many more would let a small file
+ * Maximum number of nested records per encoded byte. Real schemas need one or two. With many more, a small file could
  * fill the memory.
  */
 const MOST_RECORDS = 8
@@ -69,7 +69,7 @@ export class SchemaCodec {
     if (known) return known
     const definition = this.model.definition(type)
     let read: Reader | undefined
-    // Definitions can refer to each other in cycles. This function stands in for the reader until it exists.
+    // Definitions can refer to each other in cycles. Until the reader exists, this function takes its place.
     this.readers.set(type, (b) => read!(b))
     read = this.makeReader(definition)
     this.readers.set(type, read)

@@ -2,14 +2,14 @@
 import type { ModelDefinition, ModelField, SchemaModel } from './model.ts'
 
 /**
- * Thrown for bytes that the skimmer can't validate. They are damaged or just unusual, which only the decoder can tell.
+ * Thrown for bytes that the skimmer can't validate. They may be damaged or only unusual, so the decoder has to decide.
  * Bytes that the skimmer accepts can always be decoded.
  */
 export class UnskimmableError extends Error {}
 
 /**
- * Selects what to look for in the data. Returns the bits to set in `Skimmer.foundBits` when a field occurs, or when an
- * enumeration has the given value. Returns 0 for everything else.
+ * Selects the fields and values to search for. Returns the bits to set in `Skimmer.foundBits` when `field` occurs, or
+ * when an enumeration has the given value. Returns 0 for anything that isn't searched for.
  */
 export type SearchedBits = (owner: ModelDefinition, field: ModelField, value?: string) => number
 
@@ -21,15 +21,26 @@ const UINT = 2
 const UINT64 = 3
 const TEXT = 4
 const BYTES = 5
-/** A struct of floats, which most structs are. The number is the count of floats. */
+/**
+ * A struct that only contains floats, as most structs do. The number in the step's higher bits is the count of floats.
+ */
 const FLOATS = 6
-/** A message. The number is the index of its fields' steps, which are arranged by field id. */
+/**
+ * A message. The number in the step's higher bits is the index of the steps for its fields, which are arranged by field
+ * id.
+ */
 const MESSAGE = 7
-/** A struct. The number is the index of its fields' steps, which are in order and end with `NOTHING`. */
+/**
+ * A struct. The number in the step's higher bits is the index of the steps for its fields, which are in order and end
+ * with `NOTHING`.
+ */
 const STRUCT = 8
-/** A list. The number is the index of the step for its elements. */
+/** A list. The number in the step's higher bits is the index of the step for its elements. */
 const LIST = 9
-/** An enumeration with values to look for. The number is the index of the marks for its values. */
+/**
+ * An enumeration that contains searched values. The number in the step's higher bits is the index at which the bits for
+ * its values start.
+ */
 const CHOICE = 10
 const KIND_BITS = 4
 const KIND = (1 << KIND_BITS) - 1
@@ -175,7 +186,7 @@ export class Skimmer {
     const marks = this.#marks[firstStep + fieldId]
     if (marks !== 0) {
       const kind = step & KIND
-      // The value false and empty lists mean the same as an absent field.
+      // False and empty lists mean the same as a missing field, so they don't count as found.
       if (this.data[this.position] !== 0 || (kind !== BYTE && kind !== LIST)) this.foundBits |= marks
     }
     this.#value(step, depth)

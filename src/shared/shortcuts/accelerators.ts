@@ -19,12 +19,15 @@ const NAMED_CODES: Record<string, string> = {
   Quote: "'",
   Backquote: '`',
 }
-/** Key codes that are also names of keys in accelerators. */
+/** Matches key codes that menus use unchanged as the name of the key. */
 const CODE = /^(F\d{1,2}|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown)$/
 
 const CODE_OF_NAME = new Map(Object.entries(NAMED_CODES).map(([code, name]) => [name, code]))
 
-/** Converts a menu's accelerator, such as "CmdOrCtrl+Shift+T", to a shortcut. */
+/**
+ * Converts an accelerator to a shortcut. Accelerators are the texts that menus use for shortcuts, such as
+ * "CmdOrCtrl+Shift+T".
+ */
 export function acceleratorToCombo(accelerator: string, isMac: boolean): KeyCombo {
   const parts = accelerator.split('+')
   const name = parts.pop()!

@@ -10,7 +10,7 @@ import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys
 export interface KeyCombo extends PlainCombo {
   /** Edit modes in which the shortcut is disabled. */
   except?: string[]
-  /** The keys that menus show instead of the actual ones. */
+  /** The keys that menus show, if they differ from the keys to press. */
   shown?: { key: string } & Omit<PlainCombo, 'code'>
 }
 
@@ -19,7 +19,7 @@ const FLAGS = ['mod', 'ctrl', 'alt', 'shift'] as const
 export const isSameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
   a.code === b.code && FLAGS.every((flag) => !a[flag] === !b[flag])
 
-/** Returns only the fields of a shortcut that settings store. */
+/** Returns a copy of a shortcut that contains only the fields to store in the settings. */
 export function keepStoredFields(combo: PlainCombo): PlainCombo {
   const kept: PlainCombo = { code: combo.code }
   for (const flag of FLAGS) if (combo[flag]) kept[flag] = true
@@ -34,7 +34,7 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
     .concat(['Up', 'Down', 'Left', 'Right'].map((name) => [name, `Arrow${name}`])),
 )
 
-/** The keys of a US keyboard for characters other than letters and digits. */
+/** The keys that type punctuation characters on a US keyboard. */
 const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['`', { code: 'Backquote' }],
   ['-', { code: 'Minus' }],
@@ -50,22 +50,26 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
   ['/', { code: 'Slash' }],
   ['?', { code: 'Slash', shift: true }],
 ])
-/** Layouts with these characters on the same keys as a US keyboard. */
+/** Keyboard layouts that have punctuation characters on the same keys as a US keyboard. */
 const LAYOUTS_WITH_US_PUNCTUATION = [...US_LIKE_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
 interface KeyPosition {
   code: string
   shift?: true
 }
-/** Characters that no default shortcut uses. Their keys are available for characters that have no key on a layout. */
+/**
+ * Characters that no default shortcut uses. If a layout has no key for another character, that character can take over
+ * one of their keys.
+ */
 const CHARACTERS_WITH_SPARE_KEYS = [';', '`']
 const signs = new Map<string, ReadonlyMap<string, KeyPosition>>()
 
 /**
- * Returns the key for each punctuation character of a layout. A character that can only be typed with a modifier keeps
- * its key from a US keyboard. If that key types another character now, it gets one of the spare keys: on a German
- * keyboard, "]" has no key because "+" is in its place.
- * A Turkish keyboard lacks one of the keys, because two of its keys type an I.
+ * Returns the key for each punctuation character of a layout.
+ * - A character that can only be typed with a modifier keeps its key from a US keyboard.
+ * - If that key types another character on this layout, a spare key is used instead. For example, a German keyboard has
+ *   "+" where a US keyboard has "]".
+ * - On a Turkish keyboard, one key is missing because two of its keys type an I.
  */
 function punctuationKeyPositions(layout: string): ReadonlyMap<string, KeyPosition> {
   const known = signs.get(layout)
@@ -119,13 +123,13 @@ function comboOfTableKeys(keys: TableKeys, layout: string, isMac: boolean): KeyC
   return combo
 }
 
-/** The names of commands in the table of default shortcuts, where they differ from the command's id. */
+/** Names of commands in the table of default shortcuts, for commands whose id is different. */
 const TABLE_ACTIONS: ReadonlyMap<string, string> = new Map([
   ['edit.undo', 'undo'],
   ['edit.redo', 'redo'],
   ['tool.image', 'place'],
 ])
-/** The edit modes of the table that the editor supports. Conditions for other modes are ignored. */
+/** The edit modes that the editor has. Conditions in the shortcut table for any other mode are ignored. */
 const SUPPORTED_MODES = ['VECTOR']
 
 /** Returns a command's default shortcuts, or undefined if the table doesn't list the command. */

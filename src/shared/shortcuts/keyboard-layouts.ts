@@ -148,7 +148,7 @@ export const KEYBOARD_LAYOUT_DEFS = [
   ),
 ] as const satisfies readonly LayoutDef[]
 
-/** Layouts that are equal to a US keyboard. */
+/** Layouts with the same characters on the same keys as a US keyboard. */
 export const US_LIKE_LAYOUTS: readonly string[] = ['generic', 'us', 'zh']
 
 const digits = [1, 2, 3, 4, 5, 6, 7, 8, 9, 0].map((n) => `Digit${n}`)
@@ -199,8 +199,8 @@ const US_CODE_OF = new Map([...US_TYPED].map(([code, character]) => [character, 
 
 export interface KeyCodeMap {
   /**
-   * Converts the code of a pressed key to the US key with the same character. Returns undefined if there is no US key
-   * left for it.
+   * Converts the code of a pressed key to the code of the US key with the same character. Returns undefined if all US
+   * keys are already taken by other characters.
    */
   toBinding(code: string): string | undefined
   /** Converts the code of a US key to the key with the same character on this keyboard. */
@@ -241,7 +241,7 @@ function createLatinKeyCodeMap(layoutId: string): KeyCodeMap {
     const same = US_CODE_OF.get(character === 'ı' ? 'i' : character)
     const ours = US_TYPED.get(code)
     if (same) put(code, same)
-    // US keyboards don't have a key with the code "IntlBackslash".
+    // US keyboards don't have a key with the code "IntlBackslash", so this code is free.
     else if ((ours !== undefined && !types.has(ours)) || code === 'IntlBackslash') put(code, code)
     else free.push(code)
   }
@@ -291,7 +291,10 @@ export function detectKeyboardLayout(charactersByCode: ReadonlyMap<string, strin
 export interface DrawnKey {
   code: string
   legend?: string
-  /** Width in pixels. A key that extends into the next row has `tall`, with its width there. */
+  /**
+   * Width in pixels. If the key extends into the next row, as Enter does on some keyboards, `tall` contains its width
+   * there.
+   */
   width: number
   tall?: { width: number }
 }

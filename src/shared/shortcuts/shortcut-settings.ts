@@ -15,8 +15,8 @@ function parseKeyCombo(value: unknown): KeyCombo | null {
 }
 
 /**
- * Returns valid shortcut settings for any value from a file or a page. Invalid entries are dropped, and the number of
- * entries is limited.
+ * Reads shortcut settings from a file or a page, where they may be invalid. Drops invalid entries and limits the number
+ * of entries.
  */
 export function sanitizeShortcutSettings(value: unknown): ShortcutSettings {
   const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>

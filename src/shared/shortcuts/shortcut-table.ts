@@ -3,7 +3,8 @@ import { DEFAULT_SHORTCUTS } from './default-shortcuts.ts'
 type Shortcut = string | [keys: string, ...conditions: (string | { display: string })[]]
 export interface TableEntry {
   /**
-   * "GLOBAL" stands for all edit modes, "!MODE" excludes one, and "MODE" alone restricts the shortcuts to that mode.
+   * The edit modes in which the shortcuts work. "GLOBAL" stands for all modes, "!VECTOR" excludes the mode "VECTOR",
+   * and "VECTOR" alone restricts the shortcuts to it.
    */
   editModes: string[]
   shortcuts: Shortcut[]
@@ -93,7 +94,7 @@ export function isConditionMet(condition: string, context: TableContext): boolea
   return condition.startsWith('flag:') && context.flags.includes(condition.slice(5))
 }
 
-/** Parses a shortcut of the table. In "Shift++", the last character is the key. */
+/** Parses a shortcut of the table, such as "Control+Shift+Z". In "Shift++", the key is "+". */
 export function parseTableKeys(text: string): TableKeys {
   const keys: TableKeys = { key: text }
   for (;;) {

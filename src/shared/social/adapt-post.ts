@@ -6,24 +6,21 @@ import { findPhotoGroups, placePhotoInGroup } from './photo-groups.ts'
 
 /** Adapts the layers of a social media post to a format of another size. */
 
-/**
- * Fraction of the post's width or height from which a layer counts as covering it. Such layers are stretched with the
- * post.
- */
+/** A layer that takes up at least this fraction of the post's width or height is stretched with the post. */
 export const MIN_COVERING_FRACTION = 0.9
 /**
- * Largest distance between the centres of a layer and of its post at which the layer stays centred. A fraction of the
- * post's length.
+ * A layer stays centred if the distance between its centre and the post's is at most this fraction of the post's width
+ * or height.
  */
 const CENTERED = 0.05
 /**
- * Layers may move closer together, but keep at least this distance if they had it before. A fraction of the post's
- * length.
+ * Layers that were at least this far apart may move closer together, but not closer than this. As a fraction of the
+ * post's width or height.
  */
 const KEPT_DISTANCE = 0.05
-/** The minimum distance between layers where there is little space, as a fraction of the post's length. */
+/** Minimum distance between layers when space is short. As a fraction of the post's width or height. */
 const MIN_DISTANCE = 0.02
-/** Layers within this distance of an edge count as touching it. In the post's units. */
+/** Layers within this distance of an edge count as touching the edge. In the post's units. */
 const TOUCH_TOLERANCE = 0.5
 
 export interface LayerBox {
@@ -51,9 +48,8 @@ interface Size {
 }
 
 /**
- * Returns a layer's new distance from an edge of the post, when it was `oldDistance` before. The bands are the strips
- * along that edge that the platform covers with its own controls, in the old and in the new format. `scale` is the
- * scale factor.
+ * Returns a layer's new distance from an edge of the post. `oldInset` and `newInset` are the widths of the strip along
+ * that edge that the platform covers with its own controls, in the old and in the new format.
  */
 export function scaleDistanceFromEdge(
   oldDistance: number,
@@ -66,7 +62,7 @@ export function scaleDistanceFromEdge(
   return oldInset > 0 ? (oldDistance / oldInset) * newInset : oldDistance * scale
 }
 
-/** One dimension of a post, in its old and its new format. */
+/** The post's width or height, in its old and its new format. */
 interface AxisAdaptation {
   /** The post's length in the old format. */
   from: number
@@ -86,8 +82,8 @@ const touchesStart = (at: number) => at <= TOUCH_TOLERANCE
 const touchesEnd = (at: number, size: number, length: number) => at + size >= length - TOUCH_TOLERANCE
 
 /**
- * Returns a layer's new position along an axis. The layer keeps its relation to the edge that it touches or is closer
- * to, or stays in the middle.
+ * Returns a layer's new position along an axis. A layer in the middle of the post stays there. Any other layer keeps
+ * its relation to the edge that is nearer.
  */
 function adaptPositionOnAxis(
   oldPosition: number,
@@ -98,7 +94,8 @@ function adaptPositionOnAxis(
   // A layer outside the post isn't visible, and must not become visible.
   if (oldPosition + oldSize <= 0) return oldPosition * scale
   if (oldPosition >= from) return to + (oldPosition - from) * scale
-  // Photos and shapes touch an edge on purpose, even where the platform covers a part of them.
+  // Layers such as photos touch an edge on purpose. They stay there, even if the platform's controls cover a part of
+  // them.
   if (touchesStart(oldPosition)) return 0
   if (touchesEnd(oldPosition, oldSize, from)) return to - newSize
   const end = from - oldPosition - oldSize
@@ -179,7 +176,7 @@ function placeCaptionOfPhoto(
 ): AdaptedLayer {
   const { scale } = adaptedPhoto
   const { w = photo.w * scale, h = photo.h * scale } = adaptedPhoto
-  // A caption as wide as its photo keeps the photo's width.
+  // A caption that is as wide as its photo stays as wide as the photo.
   const isWide = adaptedPhoto.w !== undefined && captionBox.w >= MIN_COVERING_FRACTION * photo.w
   const size = { w: captionBox.w * (isWide ? w / photo.w : scale), h: captionBox.h * scale }
   const none = [0, 0] as const
@@ -265,7 +262,7 @@ export function adaptLayersToFormat(
         keepLayersOnBackground(layers, steps, pair, down, VERTICAL)
       }
   }
-  // Photos in a row or column move together. The texts on each photo keep their position on it.
+  // Photos in a row or column were moved together. Now move the texts on each photo with it.
   stayOn(inBlocks)
   preventLayerOverlaps(layers, steps, down, VERTICAL)
   preventLayerOverlaps(layers, steps, across, HORIZONTAL)
@@ -315,7 +312,7 @@ function extendPhotoUnderText(
   for (const at of on) adaptedLayers[at]!.y += by
 }
 
-/** Returns the index of the photo or shape behind a layer, or -1. Backgrounds of the whole post don't count. */
+/** Returns the index of the photo or shape behind a layer, or -1. Layers that fill the whole post don't count. */
 const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size): number =>
   layers.findLastIndex((ground, under) => {
     if (
@@ -334,8 +331,8 @@ const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size):
   })
 
 /**
- * Keeps layers on the photo or shape behind them, because white text is only readable on its dark photo. As soon as one
- * of them would leave it, all of them keep their position relative to it.
+ * Keeps layers on the photo or shape behind them, because white text may only be readable on a dark photo. If one of
+ * the layers would leave the photo, all of them keep their position relative to it.
  */
 function keepLayersOnBackground(
   layers: readonly LayerBox[],
@@ -378,8 +375,8 @@ function keepLayersOnBackground(
 }
 
 /**
- * Prevents layers from overlapping after they moved towards different edges of the post. They keep their order and, up
- * to a limit, their distance. Layers that touch an edge don't move.
+ * Prevents layers from overlapping after they were moved towards different edges of the post. The layers keep their
+ * order and, as far as possible, the distance between them. Layers that touch an edge aren't moved.
  */
 function preventLayerOverlaps(
   layers: readonly LayerBox[],
@@ -428,7 +425,7 @@ function preventLayerOverlaps(
       }
   }
   goBehind(now[1], KEPT_DISTANCE)
-  // Where there isn't enough space, move the earlier layers back, even under the platform's controls if necessary.
+  // If there isn't enough space, move the earlier layers towards the start, even under the platform's controls.
   for (const [at, first] of [...stands.entries()].reverse())
     for (const later of stands.slice(at + 1)) {
       const room = gap(first, later, MIN_DISTANCE)

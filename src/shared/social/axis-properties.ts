@@ -1,6 +1,6 @@
 /**
- * The names of a box's position and length along an axis, followed by those for the other axis. Layout code can use it
- * to handle both axes alike.
+ * The property names of a box's position and length along one axis, followed by those for the other axis. With them,
+ * the same layout code works horizontally and vertically.
  */
 export type AxisProperties = readonly ['x', 'w', 'y', 'h'] | readonly ['y', 'h', 'x', 'w']
 export const HORIZONTAL: AxisProperties = ['x', 'w', 'y', 'h']

@@ -21,9 +21,9 @@ export const BOARD = {
   sectionGap: 320,
 } as const
 
-/** Distance between posts next to each other, in files that aren't boards. */
+/** Horizontal distance between posts in files that aren't boards. */
 export const POST_GAP = 80
-/** Distance between rows of posts, in files that aren't boards. */
+/** Vertical distance between rows of posts in files that aren't boards. */
 export const ROW_GAP = 160
 
 export interface Placed extends Box {
@@ -72,9 +72,9 @@ export interface BoardLayout {
 const byText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 /**
- * Sorts posts into rows from top to bottom, each from left to right. A post belongs to a row if its top edge is above
- * the middle of the tallest post in that row. With this rule, the order of posts on a board stays the same when their
- * positions are computed again, even if their heights differ.
+ * Sorts posts into rows from top to bottom, and each row from left to right. A post belongs to a row if its top edge is
+ * above the middle of the row's tallest post. This keeps the order stable when a board with posts of different heights
+ * is laid out again.
  */
 export function sortInReadingOrder<Post extends Placed>(posts: readonly Post[]): Post[] {
   const down = [...posts].sort((a, b) => a.y - b.y || byText(a.id, b.id))
@@ -162,7 +162,7 @@ function layOutGrid(
     column,
     next: isFull ? { x, y: bottom + gap } : { x: x + taken * (column + gap), y: rowTop },
     nextHeight: rowHeight,
-    // The container of a full grid has space for another row, which shows where the next post goes.
+    // If the last row is full, the container gets space for another row, where the next post goes.
     frame: {
       x: x - pad,
       y: y - pad,

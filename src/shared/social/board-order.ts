@@ -2,7 +2,9 @@ import type { BoardOrder } from './board-layout.ts'
 import { PLATFORM_NAMES, PLATFORMS, type Platform } from './format-catalogue.ts'
 import { findFormat, formatSortIndex } from './formats.ts'
 
-/** Stands for the platform of formats that brands define. Their section comes after those of all platforms. */
+/**
+ * Used as the platform of formats that brands define themselves. Their section comes after those of the real platforms.
+ */
 const OTHER_SIZES = 'other'
 
 export const BOARD_ORDER: BoardOrder = {

@@ -3,7 +3,7 @@ import type { CaptionLimits } from './format-catalogue.ts'
 
 /** Matches hashtags such as "#design". The "#" must not follow a letter, a digit, "&" or "/". */
 const HASHTAG = /(?<![\p{L}\p{M}\p{N}_&/])#([\p{L}\p{M}\p{N}_]+)/gu
-/** Matches mentions such as "@ada.l". A dot at the end belongs to the sentence. */
+/** Matches mentions such as "@ada.l". A dot at the end isn't part of the name, because it ends the sentence. */
 export const MENTION = /(?<![\p{L}\p{M}\p{N}_])@([\p{L}\p{N}_.]*[\p{L}\p{N}_])/gu
 
 export function countCaptionLength(text: string, unit: CaptionLimits['unit']): number {
@@ -13,7 +13,7 @@ export function countCaptionLength(text: string, unit: CaptionLimits['unit']): n
   return count
 }
 
-/** Removes duplicates, ignoring upper and lower case. The first spelling is kept. */
+/** Removes duplicate hashtags, ignoring upper and lower case. The first spelling is kept. */
 function removeDuplicateTags(tags: readonly string[]): string[] {
   const seen = new Map<string, string>()
   for (const tag of tags) if (!seen.has(tag.toLowerCase())) seen.set(tag.toLowerCase(), tag)

@@ -31,7 +31,7 @@ export interface ConvertRow {
   /** Number of designs: 1 for a post, more for a container. */
   count: number
   suggested: string | null
-  /** The children of a container in reading order. `major` marks those of the most common size. */
+  /** The children of a container in reading order. `major` is true for those that have the most common size. */
   children?: readonly { id: string; formatId: string | null; major: boolean }[]
 }
 export interface ConvertPage {
@@ -56,9 +56,9 @@ const COVER_NAMES = ['cover', 'thumbnail', 'kapak']
 
 // ---------------------------------------------------------------- matching formats
 
-/** Largest relative difference between the aspect ratios of a frame and of a format that suits it. */
+/** Largest relative difference in aspect ratio at which a format still suits a frame. */
 const ASPECT_TOLERANCE = 0.02
-/** Smallest and largest size of a frame, relative to the format that suits it. Applies to both sides. */
+/** A format suits a frame if the frame's width and height are between half and three times those of the format. */
 const [LEAST, MOST] = [0.5, 3]
 
 function isFormatSuitable({ width, height }: SocialFormat, w: number, h: number): boolean {

@@ -8,7 +8,7 @@ import { ROLE_LABEL, TEXT_ROLES, type TextRole } from './slots.ts'
 
 const CSV_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt', 'product', 'brand'] as const
 export type CsvColumn = (typeof CSV_COLUMNS)[number]
-/** Columns of the table of posts into which users can paste cells. */
+/** The columns into which users can paste cells, in the application's table of posts. */
 export const PASTABLE_COLUMNS = [...TEXT_ROLES, 'caption', 'hashtags', 'alt'] as const
 export type CellColumn = (typeof PASTABLE_COLUMNS)[number]
 /** Names of the columns as users see them, in English. */
@@ -49,10 +49,7 @@ export const parseCsv = (text: string, delimiter?: string): string[][] => splitC
 
 interface Rows {
   rows: string[][]
-  /**
-   * Number of the row that contains an unclosed quote, as a spreadsheet would number it. The text after the quote
-   * wrongly became part of that cell.
-   */
+  /** Number of the row with an unclosed quote, as a spreadsheet would number it. Null if all quotes are closed. */
   openRow: number | null
 }
 
@@ -97,8 +94,8 @@ function splitCsvRows(csv: string, delimiter?: string): Rows {
         at++
       } else {
         quoted = false
-        // If a quote is never closed, the cell only ends at the next quote, which opens a cell further down. The
-        // mistake shows because that quote is followed by text instead of a delimiter.
+        // If a closing quote is missing, the cell only ends at the next quote further down, which was meant to open
+        // another cell. That quote is followed by text instead of a delimiter, which reveals the mistake.
         const next = /[^ ]|$/.exec(text.slice(at + 1, at + 9))![0]
         if (isLong && next && ![ends, '\n', '\r'].includes(next)) openRow ??= number
       }
@@ -135,8 +132,8 @@ export interface ParsedCsvPosts {
 }
 
 /**
- * Returns the index of a column by its name in the header, or -1. Users may also have written the name that the table
- * of posts shows.
+ * Returns the index of a column by its name in the header, or -1. The header may also contain the column's label from
+ * the application, in English or translated.
  */
 function indexOfColumn(column: CsvColumn, headerNames: readonly string[]): number {
   const at = headerNames.indexOf(column)
@@ -147,11 +144,11 @@ function indexOfColumn(column: CsvColumn, headerNames: readonly string[]): numbe
 
 /** Reads posts from CSV text. An error is a translated sentence for the user who chose the file. */
 export function readCsvPosts(csv: string): { error: string } | ParsedCsvPosts {
-  // Some spreadsheets specify the delimiter in the first line, as in "sep=;".
+  // Some spreadsheets specify the delimiter in the first line, for example as "sep=;".
   const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(csv) ?? []
   const { rows: all, openRow } = splitCsvRows(csv.slice(said.length), sign)
   if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
-  // Spreadsheets also save rows whose cells were cleared.
+  // Spreadsheets also save rows whose cells were cleared. Skip them.
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
   if (!header) return { error: t('The file is empty') }
   const names = header.map((cell) => cell.trim().toLowerCase())
@@ -191,8 +188,8 @@ export interface CsvMatch {
 }
 
 /**
- * Returns the brand and the product that a row names. `fallbackBrandId` is the id of the brand for rows that don't name
- * an existing one.
+ * Returns the brand and the product that a row names. If the row doesn't name an existing brand, the one with
+ * `fallbackBrandId` is used.
  */
 export function findBrandAndProduct(
   { brand: brandName, product: productName }: Pick<CsvPost, 'brand' | 'product'>,
@@ -215,14 +212,15 @@ export function findBrandAndProduct(
  */
 export function parsePastedCells(text: string): string[][] | null {
   const rows = parseCsv(text.replace(/(?:\r\n|[\r\n])$/, ''), '\t')
-  // Text with line breaks is a single value, unless it looks like a column of cells.
+  // Text with line breaks but without tabs is a single value, unless it looks like a column of cells.
   return text.includes('\t') || (rows.length > 1 && looksLikeCopiedColumn(text)) ? rows : null
 }
 
 /**
  * Returns the text of a single copied spreadsheet cell that contains line breaks. Spreadsheets put such a cell in
- * quotes and double the quotes in it. Returns null for any other text. A quotation looks the same, so `html`, the
- * clipboard's HTML, must be a spreadsheet's: a table, or one cell with the attributes of an online spreadsheet.
+ * quotes and double the quotes in it. Returns null for any other text.
+ * An ordinary quotation has the same plain text. `html`, which is the clipboard's HTML, shows whether the text comes
+ * from a spreadsheet.
  */
 export function unquotePastedCell(text: string, html: string): string | null {
   if (!/<table[\s>]|\sdata-sheets-/i.test(html)) return null

@@ -47,7 +47,7 @@ const ALL: readonly ExportPreset[] = [
 ]
 export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS.flatMap(ownPresets), ...ALL]
 
-/** Id that stands for the preset chosen by `defaultExportPreset`, which depends on the post. */
+/** Id that stands for the default preset. Which one that is depends on the post, see `defaultExportPreset`. */
 export const AUTO_PRESET = 'auto'
 
 export const exportKindOf = (preset: ExportPreset): 'still' | 'animated' =>
@@ -64,8 +64,8 @@ export function defaultExportPreset(formatId: string, isAnimated: boolean): Expo
 }
 
 /**
- * Returns the presets that a post can be exported with. Those that match the post (still or animated) come first,
- * starting with those made for its format.
+ * Returns the presets with which a post can be exported. Still posts only get still presets. Animated posts get both
+ * kinds, the animated ones first. Within each kind, presets for the post's own format come first.
  */
 export function listExportPresets(formatId: string, isAnimated: boolean): ExportPreset[] {
   const own = SOCIAL_EXPORT_PRESETS.filter(({ formatIds }) => formatIds.includes(formatId))

@@ -1,7 +1,7 @@
 import { FORMAT_ENTRIES, type FormatEntry, PREFERRED_PLATFORMS } from './format-catalogue.ts'
 
 export interface SocialFormat extends FormatEntry {
-  /** "first" for the formats of the platforms that are listed first. */
+  /** "first" if the format's platform is one of the `PREFERRED_PLATFORMS`, otherwise "catalogue". */
   tier: 'first' | 'catalogue'
 }
 /** A post format that a brand defines itself. It only has a name and a size, without a platform's limits. */
@@ -21,7 +21,7 @@ export const SOCIAL_FORMATS: readonly SocialFormat[] = FORMAT_ENTRIES.map((entry
   tier: PREFERRED_PLATFORMS.includes(entry.platform) ? 'first' : 'catalogue',
 }))
 const BY_ID = new Map(SOCIAL_FORMATS.map((format) => [format.id, format]))
-/** The position of each format in the catalogue, by id. */
+/** Index of each format in the catalogue, by the format's id. */
 const RANK = new Map(SOCIAL_FORMATS.map(({ id }, at) => [id, at]))
 
 export const findFormat = (id: string | null | undefined): SocialFormat | null => BY_ID.get(id ?? '') ?? null
@@ -69,8 +69,8 @@ export function nearestFormat(width: number, height: number, platform?: string):
 }
 
 /**
- * Returns the format that determines which controls a platform shows over a post. For a format that a brand defines,
- * this is a story format of the same size, if one exists.
+ * Returns the catalogue format that determines where the platform's controls cover a post. For a format that a brand
+ * defines, this is a story format of the same size. Returns null if there is none.
  */
 export function findPlatformFormat(formatId: string, width: number, height: number): SocialFormat | null {
   if (!parseBrandFormatId(formatId)) return findFormat(formatId)

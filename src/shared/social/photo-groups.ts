@@ -1,17 +1,14 @@
 import type { AdaptedLayer, LayerBox } from './adapt-post.ts'
 import { type AxisProperties, HORIZONTAL, VERTICAL } from './axis-properties.ts'
 
-/**
- * Finds neighbouring photos in a post that belong together, such as "before" and "after". Each group of them is called
- * a block.
- */
+/** Finds neighbouring photos in a post that belong together, such as "before" and "after". */
 
 /** Edges within this distance of each other count as aligned. In the post's units. */
 const LINED = 4
-/** Largest distance between photos that belong together, as a fraction of the smaller photo's length. */
+/** Largest distance between photos that belong together, as a fraction of the smaller photo's width or height. */
 const GAP = 0.25
 
-/** Largest distance between a photo and its caption, as a fraction of the photo's length. */
+/** Largest distance between a photo and its caption, as a fraction of the photo's width or height. */
 const NAME_GAP = 0.125
 
 /** A group of photos with their captions. `x`, `y`, `w` and `h` are the bounds of the whole group. */
@@ -56,7 +53,7 @@ function unionBounds(a: LayerBox, b: LayerBox): LayerBox {
   return { id: a.id, x, y, w: right - x, h: bottom - y }
 }
 
-/** Finds the texts that belong to the photos of a block. Several texts in succession can belong to the same photo. */
+/** Finds the captions of a group of photos. Several texts in succession can belong to the same photo. */
 function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number[]): PhotoCaption[] {
   const names = new Map<number, number>()
   const take = (boxes: readonly LayerBox[], [start, length, beside, breadth]: AxisProperties) => {
@@ -80,7 +77,7 @@ function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number
   }
   take(layers, VERTICAL)
   take(layers, HORIZONTAL)
-  // Texts can also be to the left of a column's photos.
+  // In a column of photos, the captions can also be to the left. Mirror the layers to find these too.
   const mirrored = layers.map((each) => ({ ...each, x: -each.x - each.w }))
   take(mirrored, HORIZONTAL)
   return [...names].map(([at, photo]) => ({ at, photo }))
@@ -107,7 +104,7 @@ export function findPhotoGroups(layers: readonly LayerBox[]): PhotoGroup[] {
     })
 }
 
-/** Returns the new position and size of a photo when its whole block moves to the position in `adaptedGroup`. */
+/** Returns the new position and size of a photo when its whole group moves to the position in `adaptedGroup`. */
 export function placePhotoInGroup(
   group: LayerBox,
   adaptedGroup: AdaptedLayer,

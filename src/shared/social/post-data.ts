@@ -6,8 +6,8 @@ export const SOCIAL_PLUGIN_ID = 'quorix.social'
 export const SOCIAL_KEYS = {
   post: 'post',
   /**
-   * Problems that the automatic checks found. They are stored separately, because the user may be editing the post when
-   * they change.
+   * Problems that the automatic checks found. They are stored separately from the post, so that updating them doesn't
+   * interfere with the user's edits.
    */
   checks: 'checks',
   campaigns: 'campaigns',
@@ -36,7 +36,7 @@ export interface ProblemBox {
 export interface PostProblem {
   id: string
   kind: string
-  /** Description in English. `params` contains the values that are needed to translate it. */
+  /** Description in English. `params` contains the values to insert into its translation. */
   detail: string
   fix: string
   /** Who reported the problem: "check" for the automatic checks. */
@@ -193,11 +193,16 @@ type Entries = readonly PluginData[] | null | undefined
 const isOurs = ({ pluginID, key }: PluginData, name: SocialKey) =>
   pluginID === SOCIAL_PLUGIN_ID && key === SOCIAL_KEYS[name]
 
-/** Returns the stored JSON text of one of our entries in a layer's plugin data, or null. */
+/**
+ * Returns one of the application's own entries in a layer's plugin data, as JSON text. Returns null if it is missing.
+ */
 export const readSocialText = (pluginData: Entries, name: SocialKey): string | null =>
   pluginData?.find((entry) => isOurs(entry, name))?.value ?? null
 
-/** Returns the stored record under a key. Returns null if it is missing or can't be parsed. */
+/**
+ * Reads one of the application's own entries in a layer's plugin data. Returns null if it is missing or can't be
+ * parsed.
+ */
 export function readSocialRecord(pluginData: Entries, name: SocialKey): unknown {
   const value = readSocialText(pluginData, name)
   if (!value) return null
@@ -209,8 +214,8 @@ export function readSocialRecord(pluginData: Entries, name: SocialKey): unknown 
 }
 
 /**
- * Returns the plugin data with a new record under a key, or without the key if `record` is null. The data of other
- * plugins is kept.
+ * Returns a copy of the plugin data in which one of the application's own entries is replaced, or removed if `record`
+ * is null. The data of other plugins is kept.
  */
 export function withSocialRecord(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
   const kept = [...(pluginData ?? [])]
@@ -233,7 +238,10 @@ export function readPostWithProblems(pluginData: Entries): PostData | null {
   return { ...post, problems: [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...found] }
 }
 
-/** Returns a text that identifies a problem. When its description changes, it counts as a new problem. */
+/**
+ * Returns a text that identifies a problem, to remember that the user ignores it. If its description changes, it counts
+ * as a new problem.
+ */
 export const problemKey = ({ id, detail }: PostProblem): string => `${id} ${detail}`
 
 export function withCheckResults(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {

@@ -26,7 +26,10 @@ export const CHECK_TITLE = {
 } as const
 export type CheckKind = keyof typeof CHECK_TITLE
 
-/** How the problems that each kind of check finds can be fixed. */
+/**
+ * The way to fix the problems of each kind of check: rewriting the caption, changing the length of the video or moving
+ * layers.
+ */
 const CHECK_FIX: Readonly<Record<CheckKind, string>> = {
   caption: 'rewrite',
   video: 'retime',
@@ -43,7 +46,7 @@ export interface ProblemMessage {
   params?: Readonly<Record<string, string>>
 }
 
-/** Creates a problem that an automatic check found. Its id stays the same as long as the same thing is wrong. */
+/** Creates a problem that an automatic check found. The problem keeps its id until it is solved. */
 export function createProblem(
   kind: CheckKind,
   idSuffix: string,
@@ -68,7 +71,10 @@ export function createProblem(
   }
 }
 
-/** Extracts the kind and the subject from a problem's id. Returns null for problems that no automatic check found. */
+/**
+ * Extracts the kind of check and the affected subject from a problem's id. Returns null for problems that weren't found
+ * by an automatic check.
+ */
 export function parseProblemId(id: string): { kind: CheckKind; about: string } | null {
   const [, kind = '', about = ''] = /^check:([a-z-]+):(.*)$/s.exec(id) ?? []
   return Object.hasOwn(CHECK_TITLE, kind) ? { kind: kind as CheckKind, about } : null

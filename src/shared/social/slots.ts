@@ -18,13 +18,13 @@ export const isTextRole = (role: unknown): role is TextRole => TEXT_ROLES.some((
 
 export interface SlotData {
   role: SlotRole
-  /** The component property that the slot is bound to, as its name, "#" and its id. */
+  /** The component property that the slot is bound to. Consists of its name, "#" and its id. */
   property: string | null
   locked: boolean
   maxChars: number | null
 }
 
-/** Maximum length of a property's name, as templates may come from untrusted libraries. */
+/** Maximum length of a property's name. Templates may come from untrusted libraries, so it must be limited. */
 const LONGEST = 500
 
 /** Reads a slot from a stored record. Returns null if the record isn't a slot. */

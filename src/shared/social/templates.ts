@@ -14,8 +14,8 @@ export interface SocialTemplate {
   v: 1
   name: string
   /**
-   * Maps the variants' values of the format property to the ids of formats. An empty id means that the variant isn't
-   * made for a specific format.
+   * The id of the post format for each value of the variant property "Format". The id is empty if a variant isn't made
+   * for a specific post format.
    */
   formats: Readonly<Record<string, string>>
   animated: boolean
@@ -50,8 +50,8 @@ export function parseTemplate(value: unknown): SocialTemplate | null {
 }
 
 /**
- * Returns the id of the format that a variant is made for. Returns null if the template doesn't contain the variant's
- * value.
+ * Returns the id of the post format that a variant is made for. `variantValue` is the variant's value of the property
+ * "Format". Returns null if the template doesn't contain this value.
  */
 export const findFormatOfVariant = ({ formats }: SocialTemplate, variantValue: string): string | null =>
   Object.hasOwn(formats, variantValue) ? (formats[variantValue] ?? null) : null
@@ -64,7 +64,10 @@ export interface TemplateVariant {
   value: string
 }
 
-/** Returns the variant for a format. Without one, returns the variant with the given value, or else the first. */
+/**
+ * Returns the variant for a format. If there is none, returns the variant with `fallbackVariantValue`, or else the
+ * first one.
+ */
 export function chooseVariant(
   variants: readonly TemplateVariant[],
   template: SocialTemplate,

@@ -43,7 +43,7 @@ export const gainToRoundedDb = (gain: number): number =>
 const thousandths = (seconds: number) => Math.round(seconds * 1000) / 1000
 const names = (clips: readonly MixClip[]) => clips.map(({ name }) => name)
 
-/** Whether a clip is background sound, such as music. Sound effects are always shorter. */
+/** Whether a clip is background sound, such as music. Shorter clips count as sound effects. */
 const isBackgroundSound = ({ duration }: MixClip, timeline: number) =>
   duration >= Math.max(4, Math.min(10, 0.6 * timeline))
 
@@ -80,8 +80,8 @@ export function analyzeMix(clips: readonly MixClip[], durationSeconds: number): 
 }
 
 /**
- * Mixes and measures the timeline one second at a time. The samples of a whole timeline could take hundreds of
- * megabytes.
+ * Measures the volume of the timeline, mixing only one second at a time. The samples of a whole timeline could take
+ * hundreds of megabytes.
  */
 function measureLevels(
   audibleClips: readonly MixClip[],
@@ -124,7 +124,10 @@ function measureLevels(
   return { seconds, peak, rms: Math.sqrt(energy / frames), bed }
 }
 
-/** Adds the part of a clip that plays in a section of the timeline. Converts it from the clip's own sample rate. */
+/**
+ * Adds the part of a clip that plays in a section of the timeline to the mix. Clips with another sample rate are
+ * converted.
+ */
 function mixClipSection(
   clip: MixClip,
   firstFrame: number,
@@ -164,7 +167,7 @@ function findEffectPileUps(effects: readonly MixClip[], duration: number): MixRe
   return found
 }
 
-/** Finds pairs of effects that start 1 to 40 ms apart, which blurs them. */
+/** Finds pairs of effects that start 1 to 40 ms apart. They sound like a single, blurred effect. */
 function findFlams(effects: readonly MixClip[]): MixReport['flams'] {
   const sorted = [...effects].sort((a, b) => a.offset - b.offset)
   return sorted.flatMap((clip, index) => {

@@ -8,7 +8,7 @@ import { type ChannelSamples, clamp, type Pcm, SAMPLE_RATE, sampleCount } from '
 export function addEcho(pcm: Pcm, delaySeconds: number, feedback: number, mix: number): Pcm {
   if (!(mix > 0)) return pcm
   const [left, right] = pcm.channels as [ChannelSamples, ChannelSamples]
-  // An echo that comes after the end of the sound is never heard.
+  // An echo after the end of the sound is never heard, so the delay needn't be longer than the sound.
   const line = clamp(sampleCount(delaySeconds), 1, Math.max(1, left.length))
   const fromLeft = new Float32Array(line)
   const fromRight = new Float32Array(line)

@@ -2,12 +2,12 @@ import { exp, pow } from './exact-math.ts'
 import { type ChannelSamples, SAMPLE_RATE } from './samples.ts'
 
 /**
- * A point on a curve: its time in seconds, its value, and the shape of the curve from the previous point. With a shape
- * below 1, the value changes quickly first, above 1 slowly first.
+ * A point on a curve: its time in seconds, its value, and the shape of the curve from the previous point. A shape below
+ * 1 makes the value change quickly at first, a shape above 1 slowly at first.
  */
 export type CurvePoint = readonly [time: number, value: number, shape?: number]
 
-/** Returns a curve through the points, with a value for each sample. */
+/** Returns the values of a curve through these points, one for each sample. */
 export function createCurve(length: number, points: readonly CurvePoint[]): ChannelSamples {
   const out = new Float32Array(length)
   let [from, to] = points
@@ -25,7 +25,10 @@ export function createCurve(length: number, points: readonly CurvePoint[]): Chan
   return out
 }
 
-/** Returns values that change from `from` to `to` over the whole length. */
+/**
+ * Returns values that change from `from` to `to` over the whole length. An `exponent` above 1 makes them change slowly
+ * at first.
+ */
 export function createSweep(length: number, from: number, to: number, exponent = 1): ChannelSamples {
   const out = new Float32Array(length)
   for (let i = 0; i < length; i++)

@@ -22,7 +22,7 @@ export function sinOfTurns(turns: number): number {
 
 export const tanOfTurns = (turns: number): number => sinOfTurns(turns) / sinOfTurns(turns + 0.25)
 
-/** All powers of 2 that a number can represent, starting with 2^-1074. */
+/** All powers of 2 that a number can represent. The first one is 2^-1074. */
 const POWERS = new Float64Array(2098)
 POWERS[1074] = 1
 for (let power = 1; power <= 1023; power++) POWERS[1074 + power] = POWERS[1073 + power]! * 2

@@ -2,8 +2,8 @@ import { exp2, tanh, tanOfTurns } from './exact-math.ts'
 import { type ChannelSamples, clamp, parameterAt, SAMPLE_RATE, type SoundParameter } from './samples.ts'
 
 /**
- * Applies a state-variable filter with a cutoff frequency that can change over time. The filter adapts to it every
- * eighth sample, which is inaudible and saves computing a tangent for each.
+ * Applies a state-variable filter with a cutoff frequency that can change over time. The cutoff is only updated every
+ * eighth sample. The difference is inaudible, and it saves computing a tangent for each sample.
  */
 export function applyFilter(
   input: ChannelSamples,
@@ -49,8 +49,8 @@ export function saturate(signal: ChannelSamples, amount: number): ChannelSamples
 }
 
 /**
- * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
- * `downsampleFactor` samples.
+ * Lowers the quality, so that a signal sounds like an old sampler: reduces the resolution to `bits` and the sample rate
+ * by `downsampleFactor`.
  */
 export function bitcrush(signal: ChannelSamples, bits: number, downsampleFactor: number): ChannelSamples {
   const steps = exp2(Math.max(1, bits) - 1)

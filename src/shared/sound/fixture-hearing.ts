@@ -8,7 +8,7 @@ export interface PerceivedSound {
   db: number
   /** Seconds until half of the sound's energy has passed. */
   half: number
-  /** How many octaves the last third of the sound is higher than the first. */
+  /** Change of pitch from the first to the last third of the sound, in octaves. Positive if the pitch rises. */
   turn: number
 }
 

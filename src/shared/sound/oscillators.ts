@@ -5,7 +5,7 @@ import { type ChannelSamples, parameterAt, SAMPLE_RATE, type SoundParameter } fr
 export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
 
 /**
- * Returns a correction that smooths a jump in a waveform. Without it, the jump would produce audible tones at wrong
+ * Returns a correction that smooths the jumps in a waveform. Without it, each jump would add audible tones at wrong
  * frequencies.
  */
 function polyBlep(phase: number, phaseStep: number): number {

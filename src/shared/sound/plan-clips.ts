@@ -9,7 +9,7 @@ import { DEFAULT_FAMILY_VOLUME_DB, type Family } from './sound-types.ts'
 export interface Placement {
   /** Time on the timeline in seconds. */
   at?: number
-  /** What plays at this time: the sound's sync point, such as the impact of a hit, or its first sample. */
+  /** Which moment of the sound plays at the time `at`: its sync point, such as the impact of a hit, or its start. */
   align?: 'sync' | 'start'
   /** Volume in dBFS. The default depends on the family of the sound. */
   volumeDb?: number
@@ -44,8 +44,8 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
 }
 
 /**
- * Returns the sounds for a suggested cue, with their times. A text that is typed gets a single sound with many key
- * strokes. Layers that appear one after another get a tick each.
+ * Returns the sounds for a suggested cue, with their times. For a text that is typed, this is a single sound with many
+ * key strokes. For layers that appear one after another, it is one sound per layer.
  */
 export function recipesForCue({ t, sound, times }: SoundCue): { recipe: SoundRecipe; at: number }[] {
   if (!times) return [{ recipe: { type: sound }, at: t }]
@@ -54,8 +54,8 @@ export function recipesForCue({ t, sound, times }: SoundCue): { recipe: SoundRec
 }
 
 /**
- * Returns the recipe for background music that fills the timeline, unless the recipe has its own duration. If the
- * timeline is longer than a sound may be, the recipe gives a shorter loop to play `times` times.
+ * Returns the recipe for background music that fills the timeline. If the timeline is longer than a sound may be, the
+ * result is a shorter loop to play `times` times. A recipe with its own duration stays as it is.
  */
 export function fitMusicToTimeline(
   recipe: SoundRecipe,
@@ -89,8 +89,8 @@ export interface AudioRow {
 const TOUCH = 1e-6
 
 /**
- * Returns the first row with the clip's row name that is free during the clip. Clips may touch each other. Numbers at
- * the end of names are ignored, so "Effects 2" is searched for a clip in "Effects" too.
+ * Returns the first row that is free during the clip. A clip for the row "Effects" can also go to "Effects 2", "Effects
+ * 3" and so on. Clips may touch each other.
  */
 export function findFreeRow(rows: readonly AudioRow[], { row, offset, length }: ClipPlan): AudioRow | null {
   const free = ([start, end]: readonly [number, number]) =>

@@ -1,6 +1,6 @@
 /**
- * Generates random numbers for a sound. The sequence only depends on the seed, so changing the order of calls changes
- * the sound.
+ * Generates the random numbers for a sound. The same seed always gives the same sequence. Code that requests its
+ * numbers in another order therefore changes the sound.
  */
 export class RandomGenerator {
   private state: number

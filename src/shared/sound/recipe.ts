@@ -31,7 +31,7 @@ export interface SoundRecipe {
   times?: readonly number[]
   /** Stereo position from -1 (left) to 1 (right). */
   pan?: number
-  /** Stereo position at the end, for sounds that move. */
+  /** Stereo position at the end of the sound. If it is given, the sound moves there from `pan`. */
   panTo?: number
   width?: number
   delay?: number
@@ -67,8 +67,8 @@ export class RecipeError extends Error {
 }
 
 /**
- * Combines a recipe with its preset, whose values the recipe overrides. Throws for invalid fields, but only for those
- * that can't be replaced by a sensible value.
+ * Returns a recipe whose missing fields are taken from its preset. Throws for an invalid field if no sensible value can
+ * replace it.
  */
 export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
   const name = recipe.preset == null ? null : String(recipe.preset)

@@ -116,7 +116,8 @@ function createVoiceContext(recipe: ResolvedRecipe): VoiceContext {
   const mood = recipe.mood ?? 'uplifting'
   const d = recipe.duration ?? SOUND_TYPE_DEFAULTS[recipe.type].duration
   const bpm = isNumber(recipe.bpm) && recipe.bpm >= 40 && recipe.bpm <= 220 ? recipe.bpm : null
-  // Beats without a duration consist of whole bars, so their tempo needs no adjustment.
+  // A loop has to end at the end of a chord, so its tempo is adjusted to its duration. Beats without a duration need no
+  // adjustment, because they consist of whole bars.
   const closes = recipe.loop && (recipe.type === 'music' || recipe.duration != null)
   return {
     r: recipe,
@@ -145,7 +146,7 @@ function addEchoAndReverb(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
   const longer = addSilence(pcm, tail)
   addEcho(longer, parseDelaySeconds(r.delayTime, bpm, 0.16), 0.35 + 0.3 * echo, 0.6 * echo)
   addReverb(longer, 0.5 * room, r.type === 'boom' || r.type === 'impact' ? 0.9 : 0.7, 0.4)
-  // With little reverb, the added silence is shorter than the reverb. Fading out avoids a click at the end.
+  // With little reverb, the silence added above is shorter than the reverb. Fading out avoids a click at the end.
   return fadeInAndOut(longer, 0, tail / 2)
 }
 

@@ -60,7 +60,7 @@ export function addSamples(
  * at each position.
  */
 function gainsForPan(pan: number): [left: number, right: number] {
-  // From left to centre is an eighth of a turn.
+  // The range from left to centre corresponds to an eighth of a turn.
   const turns = (clamp(pan, -1, 1) + 1) / 8
   return [sinOfTurns(turns + 0.25) * Math.SQRT2, sinOfTurns(turns) * Math.SQRT2]
 }
@@ -121,7 +121,7 @@ export function fadeInAndOut(pcm: Pcm, fadeInSeconds: number, fadeOutSeconds: nu
   return pcm
 }
 
-/** Removes frequencies that are too low to be heard. They would only reduce the volume available for the rest. */
+/** Removes frequencies that are too low to be heard. They would only limit how loud the audible part can be. */
 export function removeSubsonicFrequencies(pcm: Pcm): Pcm {
   const keep = 1 - (2 * Math.PI * 20) / SAMPLE_RATE
   for (const channel of pcm.channels) {

@@ -3,8 +3,8 @@ import { isNumber } from './samples.ts'
 const NOTE_LENGTH = /^(\d{1,2})\/(\d{1,2})$/
 
 /**
- * Converts a time to seconds. It can be given in seconds, or as the length of a note such as "1/8" at this tempo. Any
- * other value gives `fallbackSeconds`.
+ * Returns a delay in seconds. It can be given in seconds, or as the length of a note such as "1/8", which depends on
+ * the tempo `bpm`. Any other value gives `fallbackSeconds`.
  */
 export function parseDelaySeconds(
   secondsOrNoteLength: unknown,

@@ -26,7 +26,7 @@ export interface AiRepository {
   /** Lists what AI was used for, newest first. */
   history(query?: AiHistoryQuery): Promise<{ entries: StoredAiUsage[]; cursor: string | null }>
   skills(): Promise<SkillRecord[]>
-  /** Changes the skill with this `id`, or creates a new one without it. */
+  /** Changes the skill with the given `id`. Without an `id`, creates a new skill. */
   saveSkill(skill: {
     id?: string
     name: string

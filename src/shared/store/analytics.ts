@@ -7,7 +7,7 @@ import type {
 } from '../cloud/analytics-routes.ts'
 import type { AssetType, LibraryUsageEvent } from '../library-usage/usage.ts'
 
-/** Selects figures by kind of asset, for the last `range` days. */
+/** Selects the usage figures of a library for one kind of asset, over the last `range` days. */
 export interface FiguresQuery {
   type: AssetType
   range: number
@@ -15,7 +15,7 @@ export interface FiguresQuery {
 
 /** Figures about how organisations use their libraries. */
 export interface AnalyticsRepository {
-  /** Stores the events until they have been sent to the service. */
+  /** Stores events about the use of libraries until they have been sent to the service. */
   record(events: LibraryUsageEvent[]): Promise<void>
   orgOverview(orgId: string, query?: { workspaceId?: string; text?: string }): Promise<OrgLibraryFigures>
   overview(libraryKey: string): Promise<LibraryOverview>

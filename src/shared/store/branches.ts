@@ -22,7 +22,7 @@ export interface BranchReview {
   reviewers: BranchReviewer[]
 }
 
-/** Connects a branch, which has a file of its own, to its main file. */
+/** A branch of a file. The branch has a file of its own, and this record connects it to the main file. */
 export interface BranchRecord {
   branchFileKey: string
   mainFileKey: string
@@ -40,9 +40,9 @@ export interface BranchRecord {
   archivedAt: number | null
   mergedAt: number | null
   mergedBy: string | null
-  /** The main file's version right after the merge. */
+  /** The version of the main file that the merge created. */
   mergeVersionId: string | null
-  /** The main file's version right before the merge. */
+  /** The version of the main file from right before the merge, for undoing it. */
   preMergeVersionId?: string | null
   review: BranchReview | null
 }

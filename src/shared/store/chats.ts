@@ -11,10 +11,10 @@ export interface ChatsRepository {
   save(fileKey: string, chat: AgentChat): Promise<void>
   remove(fileKey: string, chatId: string): Promise<void>
   /**
-   * Finds attachments that can be deleted. Takes the names of attached files by chat id, and returns those that no chat
-   * of any file mentions any more.
+   * Finds attachments that can be deleted. `kept` contains the names of the stored attachments by chat id. Returns
+   * those that no chat mentions any more.
    */
   unusedAttachments(kept: Record<string, string[]>): Promise<Record<string, string[]>>
-  /** Returns the ids of those chats that no longer exist, because their file was deleted. */
+  /** Returns which of these chats no longer exist because their file was deleted. */
   gone(ids: string[]): Promise<string[]>
 }

@@ -20,11 +20,14 @@ export interface StoreClientOptions {
   /** Receives the errors of steps that run in the background. */
   onError?: (error: unknown) => void
   /**
-   * Returns a URL that shows an image or another binary file. By default, this is the URL under which the application
-   * serves it.
+   * Returns the URL of an image or another binary file, to use it in a page. The default is the URL under which the
+   * application serves the file.
    */
   blobUrl?: (sha1: string) => string
-  /** Decompresses documents. If it is given, the store sends them compressed, which is several times as fast. */
+  /**
+   * Decompresses documents. If this function is given, the store sends documents compressed, which is several times as
+   * fast.
+   */
   inflateRaw?: (bytes: Uint8Array) => Promise<Uint8Array>
   /** How long a request waits for a store that can't be reached, in milliseconds. After that it fails. */
   patienceMs?: number
@@ -56,7 +59,10 @@ interface PendingCall {
   reject: (error: unknown) => void
 }
 
-/** The repositories are properties of the client. The constructor creates them from the table in `families.ts`. */
+/**
+ * The client has one property for each repository. The constructor creates them from the table in `families.ts`, so
+ * they are declared here.
+ */
 export interface StoreClient extends ClientRepositories {}
 
 /**
@@ -211,7 +217,10 @@ export class StoreClient {
     this.#startPatience()
   }
 
-  /** Rejects the requests that can't safely be sent twice. The others are sent again when the connection is ready. */
+  /**
+   * Rejects the pending requests that can't safely be sent twice. The others are sent again when the connection is
+   * ready.
+   */
   #dropPending() {
     for (const [id, call] of this.#pending) {
       if (canBeResent(call.m)) continue
@@ -224,8 +233,8 @@ export class StoreClient {
     const calls = [...this.#pending.values()]
     this.#pending.clear()
     const resend = calls.filter((call) => call.m !== 'files.append')
-    // Changes of open sessions are sent again by `FileSessions`. Without a session, the store couldn't recognise
-    // changes that it has already saved, so these requests fail.
+    // `FileSessions` sends the changes of open sessions again. The other changes fail here: without a session, the
+    // store couldn't recognise those that it has already saved, and would save them twice.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.restoreSessionsAndSubscriptions(current)
@@ -279,7 +288,10 @@ function canBeResent(method: string): boolean {
   return method === 'files.append' || isRepeatable(method)
 }
 
-/** Whether an argument of the request can't be copied to another process. Sending it again would fail too. */
+/**
+ * Whether a request failed because one of its arguments can't be copied to another process. Sending it again would fail
+ * too.
+ */
 function isCloneError(error: unknown): boolean {
   return error instanceof TypeError || (error as { name?: string } | null)?.name === 'DataCloneError'
 }

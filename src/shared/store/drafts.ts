@@ -4,7 +4,7 @@ export interface DraftsStatus {
   uid: string | null
   /** Whether the service could be reached at the last attempt. */
   online: boolean
-  /** Whether the list of drafts has been requested since the account changed, with or without success. */
+  /** Whether the list of drafts has been requested since the user changed the account, even if the request failed. */
   checked: boolean
   syncedAt: number | null
   migration: { total: number; done: number; failed: number } | null
@@ -19,7 +19,7 @@ export interface CacheInfo {
   pinned: number
 }
 
-/** Synchronises drafts with the service. The name of this repository is `cloud`. */
+/** Synchronises drafts with the service. In requests, this repository is called `cloud`. */
 export interface DraftsRepository {
   status(): Promise<DraftsStatus>
   refresh(): Promise<DraftsStatus>

@@ -7,7 +7,7 @@ export class Emitter<E> {
   }
 
   on(listener: (event: E) => void): () => void {
-    // a function for each registration, so that a listener which was added twice can be removed once
+    // Each registration gets its own function. A listener that was added twice can therefore be removed once.
     const own = (event: E) => listener(event)
     this.#listeners.add(own)
     return () => this.#listeners.delete(own)

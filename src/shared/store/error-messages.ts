@@ -12,13 +12,16 @@ const SYSTEM_ERROR_MESSAGES: Readonly<Record<string, string>> = {
 }
 
 /**
- * Returns a message that users understand instead of a system error such as "ENOENT: no such file or directory, open
- * …".
+ * Replaces a system error, such as "ENOENT: no such file or directory", by a message that users understand. Other
+ * messages are returned unchanged.
  */
 export const explainSystemError = (message: string): string =>
   SYSTEM_ERROR_MESSAGES[/^([A-Z]+): /.exec(message)?.[1] ?? ''] ?? message
 
-/** Messages for errors about a file's contents. The messages in these errors are written for developers. */
+/**
+ * Messages for users, by error code. They replace the messages of errors about a file's contents, which are written for
+ * developers.
+ */
 const FILE_CONTENT_MESSAGES: Record<string, string> = {
   corrupt: 'This file is damaged',
   'unsupported-format': "This isn't a .fig file",
@@ -32,7 +35,7 @@ export function errorMessageForUsers(error: unknown): string | undefined {
       ? FILE_CONTENT_MESSAGES[code]
       : undefined
   if (known) return t(known)
-  // the message continues with the path and the system error, which users needn't see
+  // the rest of this message is the path and the system error, which users needn't see
   if (String(message).startsWith("Couldn't read ")) return t("This file couldn't be read")
   return typeof message === 'string' && message ? t(explainSystemError(message)) : undefined
 }

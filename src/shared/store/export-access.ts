@@ -5,9 +5,7 @@ import type { SharedFileState } from './multiplayer.ts'
 
 type ExportAccessStore = Pick<StoreRepositories, 'workspace' | 'multiplayer'>
 
-/**
- * Whether the user may not open a file or may only view it without copying, according to the service's last response.
- */
+/** Whether the service has forbidden the user to copy and export a file, according to its last response. */
 export const isExportForbidden = ({ blocked, locked, prototypeOnly, canExport }: SharedFileState): boolean =>
   Boolean(blocked || locked || prototypeOnly) || canExport === false
 
@@ -18,9 +16,9 @@ export async function requireExportAccess(store: ExportAccessStore, fileKey: str
 }
 
 /**
- * Returns whether the user may copy, duplicate or export a file. If another person has shared the file, that person
- * decides this. `onSlowRequest` is called then, because the request takes longer, and it fails if the answer isn't
- * available.
+ * Returns whether the user may copy, duplicate or export a file. For a file that belongs to an organisation or another
+ * person, the service decides this. `onSlowRequest` is called before such a request. Throws an error if the service's
+ * decision isn't available.
  */
 export async function canExportFile(
   { workspace, multiplayer }: ExportAccessStore,
@@ -30,7 +28,7 @@ export async function canExportFile(
   const { space } = await workspace.getFile(fileKey)
   if (space) onSlowRequest?.()
   const state = await multiplayer.fileState(fileKey).catch((error) => {
-    // without a service, no files are shared, and all belong to the user
+    // if no service is set up, no file is shared, so the user owns all of them
     if (space || !isStoreError(error) || error.code !== 'unavailable') throw error
     return null
   })

@@ -1,18 +1,21 @@
 /**
- * Marks requests that can be repeated without harm: those that only read, and those with the same result when repeated.
- * Clients send them again if the store is restarted before it responds.
+ * Marks requests that can safely be repeated, because they only read or because repeating them changes nothing. If the
+ * store is restarted before it responds, clients send these requests again.
  */
 export const REPEATABLE = 'again'
 /**
- * Marks requests that must not be repeated. `files.append` is one of them, but has its own rule: the store recognises
- * batches of changes by their numbers.
+ * Marks requests that must not be repeated. The only exception is `files.append`: clients may send it again, because
+ * the store recognises batches that it already has by their numbers.
  */
 export const NOT_REPEATABLE = 'once'
 type Repeatability = typeof REPEATABLE | typeof NOT_REPEATABLE
 
 export interface Family<Repository = unknown, Event = unknown> {
   methods: Readonly<Record<string, Repeatability>>
-  /** Carries the types of the repository and its events. The function doesn't exist at run time. */
+  /**
+   * Only used by the type checker, to find the types of the repository and its events. The function doesn't exist at
+   * run time.
+   */
   of?: () => { repository: Repository; event: Event }
 }
 export const family = <Repository, Event = never>(

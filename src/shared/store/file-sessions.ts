@@ -11,9 +11,9 @@ import type {
 import { type PackedJournal, unpackJournal } from './journal.ts'
 import type { FilesRepository } from './repositories.ts'
 
-/** The methods of the store client that edit sessions and subscriptions need. */
+/** The methods of the store client that `FileSessions` uses. */
 interface StoreCalls {
-  /** Sends a request in its turn. If the connection is being restored, the request waits. */
+  /** Sends a request. While the connection is being restored, the request waits. */
   call(method: string, ...args: unknown[]): Promise<unknown>
   /** Sends a request at once, also while the connection is being restored. */
   send(method: string, args: unknown[]): Promise<unknown>
@@ -38,7 +38,7 @@ interface EditSession {
   /** The number of the last batch that wasn't rejected. The next batch names it as its predecessor. */
   lastKept: number
   unacked: Map<number, UnacknowledgedBatch>
-  /** Whether the store still has to accept this client as the session's owner, after a restart. */
+  /** Whether the session still has to be restored after a restart of the store. Until then, no changes are sent. */
   away: boolean
   retry: ReturnType<typeof setTimeout> | undefined
   retries: number
@@ -51,7 +51,7 @@ interface EditSession {
 
 interface Subscription {
   last: number
-  /** New changes that arrived before the response with the earlier ones. They are delivered after these. */
+  /** Changes that arrive while older ones are still being requested. They are delivered after the older ones. */
   early?: FileChange[]
   listeners: Map<(change: FileChange) => void, (() => void) | undefined>
 }
@@ -64,7 +64,7 @@ const TEMPORARY_ERRORS = new Set(['offline', 'shutting-down', 'disk-full', 'io',
 const FIRST_RETRY_DELAY_MS = 500
 const MAX_RETRY_DELAY_MS = 10_000
 const RESUBSCRIBE_DELAY_MS = 2000
-/** How often a batch is sent again if the store says that an earlier one is missing. */
+/** How often a batch is sent again if the store reports that an earlier batch is missing. */
 const MAX_STALE_RETRIES = 6
 
 /** The edit sessions and file subscriptions of one client. They continue when the store process is restarted. */
@@ -138,7 +138,7 @@ export class FileSessions {
     try {
       await this.#calls.send('files.reattach', [fileKey, session.sessionID, session.lastAcked])
     } catch (error) {
-      // if the connection was lost again, the error says nothing about the session
+      // if the connection was lost again, the error doesn't mean that the session is invalid
       if (!isCurrent() || this.#sessions.get(fileKey) !== session) return
       const code = errorCodeOf(error)
       // a temporary disk error must not discard the changes that aren't saved yet
@@ -172,7 +172,8 @@ export class FileSessions {
     const opening = this.#openings.get(ahead)
     if (!opening) return
     opening.snapshot = this.#calls.inflateRaw?.(bytes)
-    // if opening fails first, nothing awaits the snapshot, and its error must not count as unhandled
+    // If opening the file fails, nothing awaits the snapshot. Without this handler, an error while unpacking it would
+    // then count as unhandled.
     opening.snapshot?.catch(() => {})
   }
 
@@ -234,7 +235,7 @@ export class FileSessions {
   async #closeFile(fileKey: string, sessionID: number): Promise<void> {
     const close = () => this.#calls.call('files.close', fileKey, sessionID)
     try {
-      // if the store is restarted meanwhile, it has restored the session, so closing is repeated
+      // if the store was restarted during the request, it has restored the session, which must be closed again
       await close().catch((error) => (isStoreError(error) && error.code === 'offline' ? close() : null))
     } finally {
       if (this.#sessions.get(fileKey)?.sessionID === sessionID) {
@@ -290,7 +291,8 @@ export class FileSessions {
         held.sent = false
         if (session.unacked.get(batchSeq) !== held) return
         const code = errorCodeOf(error)
-        // if the missing batch is also waiting here, this one is sent again after it
+        // A batch is "stale" if an earlier one is missing in the store. If the earlier one is still waiting here, both
+        // are sent again in order.
         const outOfOrder = code === 'stale' && !session.unacked.has(held.batch.after ?? 0)
         const hopeless = outOfOrder && session.retries > MAX_STALE_RETRIES
         if (TEMPORARY_ERRORS.has(code) && !hopeless) return this.#retryLater(fileKey, session, code, error)
@@ -301,7 +303,9 @@ export class FileSessions {
     )
   }
 
-  /** Removes a rejected batch. The batch after it then names the one before it as its predecessor. */
+  /**
+   * Removes a rejected batch. The next batch referred to it as its predecessor, and now refers to the one before it.
+   */
   #removeRejectedBatch(session: EditSession, held: UnacknowledgedBatch) {
     const { batchSeq, after } = held.batch
     session.unacked.delete(batchSeq)
@@ -311,7 +315,7 @@ export class FileSessions {
   }
 
   #retryLater(fileKey: string, session: EditSession, code: string, error: unknown) {
-    // these batches are sent again as soon as the connection is restored
+    // without a connection, the batches are sent again as soon as it is restored
     if (code === 'offline' || code === 'shutting-down') return
     if (code !== 'stale') this.#notifyRejection(fileKey, session, error as StoreError)
     // a response about a later batch may already have scheduled the next attempt
@@ -383,7 +387,7 @@ export class FileSessions {
     }
     try {
       const backlog = (await call('files.subscribe', [fileKey, subscription.last])) as FileChange[]
-      // from now on, changes are delivered at once, unless a newer attempt to subscribe still collects them
+      // from now on, changes are delivered at once, unless a newer call of this method is still collecting them
       stopHolding()
       for (const change of [...backlog, ...early]) this.deliverChange(change)
     } catch (error) {
@@ -393,8 +397,8 @@ export class FileSessions {
       if (!isCurrent()) return
       if (head === null) {
         this.#calls.report(error)
-        // Without a connection, the subscription is renewed when that is restored. A temporary disk error has to be
-        // handled here, or this page would never receive changes again.
+        // If there is no connection, the subscription is renewed when the connection is restored. After a temporary
+        // disk error it has to be renewed here, or this page would never receive changes again.
         if (errorCodeOf(error) !== 'io') return
         const again = () => {
           if (isCurrent()) this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.call(m, ...a))

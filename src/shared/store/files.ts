@@ -2,8 +2,8 @@ import type { FileMeta } from './records.ts'
 
 export type SessionBatchKind = 'edit' | 'undo' | 'redo' | 'restore'
 /**
- * Batches that the store writes itself: a change from a shared file's live session, the merge of a branch, or the
- * update of a branch.
+ * Batches that the store creates itself: changes from a shared file's live session, the merge of a branch into its main
+ * file, and the update of a branch.
  */
 export type SystemBatchKind = 'remote' | 'merge' | 'update'
 export type BatchKind = SessionBatchKind | SystemBatchKind
@@ -16,7 +16,8 @@ export interface ChangeBatch {
   /** The number of the batch in its session, starting with 1. */
   batchSeq: number
   /**
-   * The number of the previous batch. Missing if it is `batchSeq - 1`. The client sets it after a batch was rejected.
+   * The number of the previous batch that wasn't rejected. The client sets it. If it is missing, the previous batch is
+   * `batchSeq - 1`.
    */
   after?: number
   kind: SessionBatchKind
@@ -34,8 +35,8 @@ export interface Acknowledgement {
   seq: number
   hlc: string
   /**
-   * Set if the change had been saved earlier and its own number isn't known any more. `seq` may then belong to another
-   * change.
+   * Set if the store already had this batch, but no longer knows the number of the change. `seq` may then belong to
+   * another change.
    */
   folded?: true
 }
@@ -77,7 +78,10 @@ export interface OpenOptions {
   mode: 'view' | 'edit'
   tabId?: string | null
   subscribe?: boolean
-  /** A number with which the snapshot is sent in advance, see `SnapshotAhead`. The client sets this itself. */
+  /**
+   * Requests the snapshot in advance, see `SnapshotAhead`. The client sets this number itself, to recognise the
+   * snapshot when it arrives.
+   */
   ahead?: number
   /** Used inside the store: receives the compressed snapshot if the file contains one. */
   onDeflated?: ((bytes: Uint8Array) => void) | undefined

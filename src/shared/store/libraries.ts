@@ -2,7 +2,7 @@ import { StoreError } from './errors.ts'
 
 export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | 'VARIABLE_COLLECTION'
 
-/** An asset as described by the person who publishes it. Keys and hashes are 40 lower-case hexadecimal digits. */
+/** An asset as described by the user who publishes it. Keys and hashes are 40 lower-case hexadecimal digits. */
 export interface AssetDescription {
   key: string
   /** A hash that identifies one state of the asset's content. */
@@ -93,8 +93,8 @@ export interface LibraryVersion {
 }
 
 /**
- * The error code for a publish request without the content of an asset which the library should already have, but has
- * lost.
+ * Error code of a publish request that omits an asset's content although the service needs it. The request has to be
+ * sent again with the content.
  */
 export const PAYLOAD_MISSING = 'payload_missing'
 
@@ -112,13 +112,13 @@ export interface PublishRequest {
   moves?: AssetMove[]
   scope?: 'team' | 'org'
   /**
-   * The version with which the assets were compared. If another version was published since, the request fails with a
-   * conflict.
+   * The number of the version with which the assets were compared. If a newer version has been published since, the
+   * request fails with a conflict.
    */
   baseVersion?: number
 }
 
-/** The result of publishing. `missing` is the number of images used by the assets that weren't available. */
+/** The result of publishing. `missing` is the number of images that the assets use but that weren't available. */
 export type PublishedVersion = LibraryVersion & { missing?: number }
 
 export interface PublishPreview {
@@ -158,7 +158,7 @@ export type LibraryEvent =
 
 /** Gives access to earlier versions of a library. */
 export interface LibraryHistory {
-  /** Returns the asset's entry in the newest version that contains exactly this state of it. */
+  /** Returns the asset's entry from the newest version that contains it with this hash. */
   entry(key: string, versionHash: string): Promise<LibraryAsset | null>
   version(number: number): Promise<LibraryVersion | null>
 }
@@ -264,7 +264,10 @@ export function withUserFacingVersions(
   })
 }
 
-/** Returns the assets of a library that were moved to other libraries. The destination records each move. */
+/**
+ * Returns the assets that were moved from one library to others. Each move is recorded in the library that received the
+ * asset.
+ */
 export function redirectsFromLibrary(
   libraries: Iterable<LibraryRecord>,
   libraryFileKey: string,
@@ -332,7 +335,10 @@ export function compareWithLibrary(
   return diff
 }
 
-/** If a component has become a variant since, returns the redirect to its component set. */
+/**
+ * Returns the redirect from a component to its component set, if the component has become a variant since it was
+ * copied. Otherwise returns null.
+ */
 function redirectToComponentSet(latest: LibraryVersion | null, variantKey: string): LibraryRedirect | null {
   const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === variantKey))
   if (!latest || !set) return null
@@ -358,8 +364,8 @@ function isLatestContent(
 }
 
 /**
- * Does the same as `compareWithLibrary`, but looks up the version numbers itself and also returns the publishes that
- * brought the changes.
+ * Does the same as `compareWithLibrary`, but finds out the version numbers itself. The result also lists when the
+ * changes were published.
  */
 export async function compareWithLibraryHistory(
   latest: LibraryVersion | null,
@@ -385,7 +391,7 @@ export function versionWithContent(asset: LibraryAsset, fallback: number): numbe
   return /^\d+$/.test(asset.userFacingVersion ?? '') ? Number(asset.userFacingVersion) : fallback
 }
 
-/** Returns the publishes that brought the content of these assets, newest first. */
+/** Returns when the current content of these assets was published, and with which description. Newest first. */
 async function loadPublishSummaries(
   updated: readonly LibraryAsset[],
   latest: LibraryVersion | null,

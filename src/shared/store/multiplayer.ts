@@ -18,14 +18,14 @@ export interface AccessRejection {
   gate?: unknown
 }
 
-/** The state of a file that several people may work on. */
+/** The state of a file that can be shared with other people. */
 export interface SharedFileState {
   shared: boolean
   key: string | null
   role: RoomRole | null
   /** Set if the file already has the maximum number of editors, so this user can only view it. */
   limited?: 'editors'
-  /** Set if too many cursors are shown already, so that other users don't see this user's. */
+  /** Set if too many cursors are already shown in the file. Other users then don't see this user's cursor. */
   cursorHidden?: true
   /** Whether the user may only view the file's prototype, according to the service's last response. */
   prototypeOnly?: boolean
@@ -46,7 +46,9 @@ export interface SharedFileState {
   requests: number
   /** Whether the link's password was changed and the user has to enter the new one. */
   locked: boolean
-  /** Set if `locked` has another reason: the user was removed from the file and could only continue with its link. */
+  /**
+   * Set if `locked` has another reason: the user was removed from the file, and can only continue by using its link.
+   */
   uninvited?: true
   /** When changes made offline last overwrote changes of other people, in milliseconds since 1970. */
   wroteOverAt?: number
@@ -56,8 +58,8 @@ export interface SharedFileState {
 }
 
 /**
- * Whether the user has only permission to view the file. Editors who can't edit at the moment, because there are too
- * many, don't count.
+ * Whether the user only has permission to view the file. False for editors who can't edit at the moment because there
+ * are too many.
  */
 export const hasViewerRole = ({ role, limited }: SharedFileState): boolean => role === 'viewer' && !limited
 
@@ -73,8 +75,8 @@ export interface MultiplayerEvent {
   state: SharedFileState
   message?: FromRoom
   /**
-   * Set if only other people's cursors and similar information changed. Pages in which other files are open don't
-   * receive such events.
+   * Set if only the cursors and similar information about other people changed. Pages in which other files are open
+   * don't receive such events.
    */
   isPresence?: true
   opening?: DownloadState
@@ -83,7 +85,10 @@ export interface MultiplayerEvent {
   replacedWhy?: ReplacementReason
   /** Set if the file isn't available at the service any more. */
   isOver?: true
-  /** Set if another program has requested the file through the REST API, and an editor must open it. */
+  /**
+   * Set if another program has requested the file through the REST API. It has to be opened in an editor, which then
+   * responds.
+   */
   restWanted?: true
   /** A request of another program which an open editor has to handle. */
   restJob?: RestJobRequest
@@ -127,9 +132,10 @@ export interface MultiplayerRepository {
   /** Lists the files that other people have shared with the user. */
   listRemote(): Promise<SharedFile[]>
   /**
-   * Opens a shared file and creates a local copy of it. With `early`, the response comes before the copy is complete.
-   * With `fresh`, an existing copy without unsent changes is updated to the service's latest document. That also
-   * contains texts as drawn with fonts that this device lacks.
+   * Opens a shared file and creates a local copy of it.
+   * - With `early`, the method returns before the copy is complete.
+   * - With `fresh`, an existing copy is updated to the service's latest document, unless it has unsent changes. That
+   *   document also contains the shapes of texts whose fonts are missing on this device.
    */
   openShared(
     key: string,
@@ -138,8 +144,8 @@ export interface MultiplayerRepository {
     options?: { early?: boolean; fresh?: boolean },
   ): Promise<{ fileKey: string }>
   /**
-   * Returns what the page should show first after opening the file, for example a certain layer. This is only returned
-   * once, and null afterwards.
+   * Returns what the page should show first after opening the file, for example a certain layer. Each request can only
+   * be taken once; after that, the method returns null.
    */
   takeOpenIntent(fileKey: string): Promise<OpenIntent | null>
   unlockFile(fileKey: string, password?: string): Promise<SharedFileState>

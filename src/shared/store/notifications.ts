@@ -3,7 +3,7 @@ import type { NotificationPage, NotificationPrefs } from '../notifications/notif
 export interface NotificationQuery {
   filter?: 'requests' | 'unread'
   fileKey?: string
-  /** The `next` value of the previous page, to continue after it. */
+  /** The `next` value of the last page that was loaded. The result continues after that page. */
   before?: string
   limit?: number
 }
@@ -14,6 +14,8 @@ export interface NotificationsRepository {
   markRead(input: { ids?: string[]; all?: boolean; read?: boolean }): Promise<{ unread: number }>
   prefs(): Promise<NotificationPrefs>
   setPrefs(prefs: NotificationPrefs): Promise<NotificationPrefs>
-  /** Approves or rejects a request in a notification. Returns the requests that are left. */
+  /**
+   * Approves or rejects the request in a notification, for example to edit a file. Returns the requests that are left.
+   */
   answer(id: string, approve: boolean): Promise<NotificationPage>
 }

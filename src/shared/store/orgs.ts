@@ -53,7 +53,7 @@ export interface NewOrgFile {
   name?: string
   editorType?: EditorType
 }
-/** A file that was just created: the key of its local copy, and its data at the service. */
+/** A new file of an organisation: the key of its local copy, and its data at the service. */
 export interface CreatedOrgFile {
   fileKey: string
   file: OrgFile
@@ -70,7 +70,10 @@ export interface OrgTrash {
   files: OrgFile[]
 }
 
-/** A part of a list that is sorted by the last change, newest first: `count` files after the first `from`. */
+/**
+ * A part of the list of files, which is sorted by last change, newest first. Skips `from` files and contains the next
+ * `count`.
+ */
 export interface FileRange {
   from: number
   count: number

@@ -1,6 +1,6 @@
 /**
- * How many parts of a document were converted to something that looks the same, because other programs don't support
- * them.
+ * The number of elements that were converted because other programs don't support them. The converted elements look the
+ * same.
  */
 export interface ConversionCounts {
   /** Strokes drawn with a brush, which are converted to outlines. */

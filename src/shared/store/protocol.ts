@@ -7,7 +7,7 @@ import type { UploadEvent } from './transfers.ts'
 export interface StoreHello {
   t: 'hello'
   role: StoreRole
-  /** Counts how often the store was started. A client that receives a new hello message restores its sessions. */
+  /** How often the store has been started. A client that receives a new hello message restores its sessions. */
   generation: number
 }
 
@@ -55,8 +55,8 @@ export type ServiceEvent =
   | { topic: 'session'; d: SessionEvent }
   | { topic: 'uploads'; d: UploadEvent }
   /**
-   * Sent when an organisation's shared fonts have changed. After an interruption `orgId` is missing, since any of them
-   * may have changed.
+   * Sent when an organisation's shared fonts have changed. `orgId` is missing after an interrupted connection, because
+   * the fonts of any organisation may have changed meanwhile.
    */
   | { topic: 'fonts'; d: { orgId?: string; version?: string } }
 
@@ -83,8 +83,8 @@ export type StoreChildMessage =
   { type: 'ready'; wid: string; generation: number } | { type: 'error'; message: string; code?: string }
 
 /**
- * A page sends the first message to its bridge script (`src/renderer/bridge`) to request the current connection to the
- * store. The response is the second one.
+ * Messages between a page and its bridge script (`src/renderer/bridge`). The page sends the first one to request a
+ * connection to the store. The script responds with the second one.
  */
 export const STORE_PORT_WANTED = 'quorix:store-port-wanted'
 export const STORE_PORT_MESSAGE = 'quorix:store-port'

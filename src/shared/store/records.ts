@@ -1,4 +1,7 @@
-/** For each field of a record, the timestamp of its last change. When two copies are merged, the later change wins. */
+/**
+ * The time of the last change of each field in a record. When two copies of a record are merged, the later change of
+ * each field is kept.
+ */
 export type FieldStamps = Record<string, string>
 
 export interface WorkspaceRecord {
@@ -57,7 +60,7 @@ export interface ThumbnailRecord {
   height: number
 }
 
-/** Where a file of an organisation is. */
+/** The location of a file that belongs to an organisation. */
 export interface FileSpace {
   orgId: string
   key: string
@@ -87,8 +90,8 @@ export interface FileMeta {
   /** Connects the file with the user's draft at the service. */
   cloud?: Record<string, unknown> | null
   /**
-   * The shared file of which this was a copy. The user can't edit that file any more, so the copy with their changes
-   * has become a file of their own.
+   * The shared file from which this file was copied. The user may no longer edit the shared file, so the copy with
+   * their changes became a separate file.
    */
   copyOf?: { key: string; name: string } | null
   /** Set if this file is a branch of another file. */
@@ -145,8 +148,8 @@ export function isBlobId(value: unknown): value is string {
 }
 
 /**
- * Whether a library belongs to a file on this device. Its key is then the file's key, while libraries of organisations
- * have keys of another form.
+ * Whether a key belongs to a library on this device. Such a library has the same key as its file. Libraries of
+ * organisations have keys of another form.
  */
 export const isLocalLibraryKey = isFileKey
 

@@ -53,11 +53,14 @@ export interface FilesRepository {
   saveSnapshot(fileKey: string, save: SnapshotSave): Promise<SnapshotAnswer>
   /** Resolves when all acknowledged changes are on disk. */
   flush(fileKey: string): Promise<void>
-  /** Replaces the fields that `patch` contains. The states of individual pages are merged. */
+  /**
+   * Changes the stored state of the file's interface. Only the fields in `patch` are replaced, and pages that it
+   * doesn't contain keep their state.
+   */
   setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void>
   /**
-   * Stores the undo history until the file is opened for editing again. It is only used if the file hasn't changed
-   * since. Null deletes it.
+   * Stores the undo history until the file is opened for editing again. The history is discarded if the file has
+   * changed meanwhile. `bytes: null` deletes it.
    */
   setUndoHistory(fileKey: string, history: { headSeq: number; bytes: Uint8Array | null }): Promise<void>
   /** Saves a PNG of at most 800 × 600 pixels as the file's thumbnail. */
@@ -84,8 +87,8 @@ export interface FilesRepository {
     fileKey: string,
     path: string,
     /**
-     * `partial` exports the file without images that aren't on this device. `awaits` waits for an editor that is about
-     * to provide the document in a form for other programs.
+     * `partial` allows an export without the images that aren't on this device. `awaits` waits for an editor that is
+     * converting the document for other programs.
      */
     options?: { partial?: boolean; awaits?: boolean },
   ): Promise<LocalCopyOutcome>
@@ -93,7 +96,7 @@ export interface FilesRepository {
    * Whether the document contains artwork that other programs can't show, and that only an editor can convert for them.
    */
   needsPlainDocument(fileKey: string): Promise<boolean>
-  /** Provides the converted document from which the next exported copy is written. Null removes it. */
+  /** Provides a converted document for other programs. The next exported copy is written from it. Null removes it. */
   givePlainDocument(fileKey: string, plain: PlainDocument | null): Promise<void>
   details(fileKey: string): Promise<FileDetails>
   /** Returns how many images of the file aren't on this device yet. */
@@ -104,7 +107,7 @@ export interface FilesRepository {
 
 /** Describes a copy of a shared file that was made while the service couldn't be reached. */
 export interface CopyAge {
-  /** When this device last had everybody's changes, in milliseconds since 1970. Null if that isn't known. */
+  /** When this device last had the changes of all users, in milliseconds since 1970. Null if that isn't known. */
   seenAt?: number | null
 }
 
@@ -166,7 +169,8 @@ export interface BlobsRepository {
 
 export interface LibrariesRepository {
   /**
-   * Lists the published libraries that a file can use, which are all except the file itself. Without a file, lists all.
+   * Lists the published libraries that a file can use: all except its own. Without a file, lists all published
+   * libraries.
    */
   listAvailable(forFileKey?: string): Promise<LibraryRecord[]>
   getRecord(libraryFileKey: string): Promise<LibraryRecord | null>

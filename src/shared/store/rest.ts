@@ -17,8 +17,8 @@ export interface RestJobRequest {
 
 export interface RestAnswerPart {
   /**
-   * The id of the layer that the image shows. A part named "json" contains data instead of an image. If there are also
-   * images, it says which layers lack something in them.
+   * The id of the layer that the image shows, or "json" for a part that contains data. If there are also images, this
+   * data says which of them are incomplete.
    */
   name: string
   bytes: Uint8Array
@@ -29,7 +29,7 @@ export interface RestAnswerPart {
 export type RestAnswer = { parts: RestAnswerPart[] } | { err: string }
 
 /**
- * A response from an editor. `isAhead` marks one that was sent in advance: it is used if the editor is closed before it
- * can respond to the request.
+ * A response from an editor. `isAhead` marks a response that the editor sends in advance. It is used if the editor is
+ * closed before it can send the final one.
  */
 export type RestAnswerGiven = RestAnswer & { isAhead?: true }

@@ -1,6 +1,9 @@
-/** The search index, which contains the names, the texts and the appearance of designs in all files. */
+/** The search index of all files. It contains the names, texts and appearance of their designs. */
 
-/** The number of values in each vector. One model creates them from images or texts, the other from sentences. */
+/**
+ * The length of the vectors that describe a layer. `CLIP_DIM` is for vectors that are computed from images or texts,
+ * `TEXT_DIM` for those from sentences.
+ */
 export const CLIP_DIM = 512
 export const TEXT_DIM = 384
 
@@ -42,7 +45,7 @@ export interface SearchEntry {
 }
 
 export interface SearchQuery {
-  /** "modified" sorts the most relevant results by time. */
+  /** "modified" shows the most relevant results too, but sorts them by time. */
   sort: 'relevance' | 'modified'
   kinds?: SearchKind[]
   fileKey?: string
@@ -50,7 +53,7 @@ export interface SearchQuery {
   libraryKey?: string
   /** A text to search for in names. */
   text?: string
-  /** The vector of an image or of a text, which can be compared with each other. */
+  /** The vector of the image or text to search for. Vectors of images and of texts can be compared with each other. */
   clip?: ArrayLike<number>
   textVec?: ArrayLike<number>
   limit?: number

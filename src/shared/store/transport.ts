@@ -1,7 +1,10 @@
 /** One end of a connection to the store. Messages are structured clones, so byte arrays needn't be encoded. */
 export interface StoreTransport {
   send(message: unknown): void
-  /** Starts the delivery of messages: calls `onMessage` for each one in order, and `onClose` once. */
+  /**
+   * Starts the delivery of messages. Calls `onMessage` for each message in order, and `onClose` once when the
+   * connection is closed.
+   */
   listen(onMessage: (message: unknown) => void, onClose: () => void): void
   close(): void
 }

@@ -88,7 +88,10 @@ export function layerFieldsFromStyle(style: Fields, slot: StyleSlot): Fields {
   }
 }
 
-/** Returns the fields of a new style. They are copied from a layer if it has any for this kind of style. */
+/**
+ * Returns the fields of a new style. They are copied from `sourceNode` if that layer has any of this kind. Otherwise
+ * they are defaults.
+ */
 export function createStyleFields(kind: StyleKind, sourceNode?: Fields | null): Fields {
   switch (kind) {
     case 'FILL': {

@@ -1,15 +1,18 @@
 /**
- * Limits for importing one SVG file. A few lines can refer to each other so often that they describe billions of
- * shapes. So what is read and created is counted, not only the size of the file.
+ * Limits for importing one SVG file. Limiting the size of the file isn't enough: a few lines that refer to each other
+ * can describe billions of shapes. The import therefore also counts what it reads and creates.
  */
 export const LIMITS = {
-  /** The size of the file. Its text is in memory twice for a moment. */
+  /** The size of the file in bytes. Its text is briefly in memory twice. */
   bytes: 256_000_000,
-  /** The length of the text without its embedded images, which aren't read, but including replaced entities. */
+  /** The length of the text that is read. Embedded images don't count, but the text that replaces entities does. */
   characters: 32_000_000,
   /** The number of elements and style rules. */
   elements: 500_000,
-  /** The number of characters that are read again whenever an element, a rule or a gradient is used. */
+  /**
+   * The number of characters that are read in attributes and style rules. They count again whenever an element, a rule
+   * or a gradient is reused.
+   */
   work: 64_000_000,
   shapes: 50_000,
   /** The number of shapes, groups and masks. */
@@ -25,7 +28,10 @@ export const LIMITS = {
 
 type LimitName = 'characters' | 'elements' | 'work' | 'shapes' | 'layers' | 'segments' | 'dashes'
 
-/** Stops an import that exceeds a limit. Importing only a part would be mistaken for the whole drawing. */
+/**
+ * Thrown if an import exceeds a limit. Nothing is imported then, because users would mistake a part for the whole
+ * drawing.
+ */
 export class TooLargeError extends Error {}
 
 export class ImportBudget {
@@ -38,7 +44,7 @@ export class ImportBudget {
     if (this.#left[limit] < 0) throw new TooLargeError(limit)
   }
 
-  /** Calls a function for the next nesting level. Throws `TooLargeError` if there are too many levels. */
+  /** Calls a function that reads a nested element. Throws `TooLargeError` if elements are nested too deeply. */
   runNested<T>(run: () => T): T {
     if (this.#depth >= LIMITS.depth) throw new TooLargeError('depth')
     this.#depth++

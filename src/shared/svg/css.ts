@@ -26,8 +26,8 @@ export function parseDeclarations(text: string): Declarations {
 }
 
 /**
- * Parses a style sheet. Returns a rule for each selector that consists only of a tag name, classes and an id. `order`
- * numbers the rules across all style sheets.
+ * Parses a style sheet. Returns one rule for each simple selector, which consists only of a tag name, classes and an
+ * id. `ruleCounter` numbers the rules across all style sheets.
  */
 export function parseCss(text: string, ruleCounter: { n: number }): CssRule[] {
   const rules: CssRule[] = []
@@ -59,8 +59,8 @@ function withoutComments(text: string): string {
 }
 
 /**
- * Removes rules such as `@media` and `@font-face`. They concern other situations, for example printing, and not how the
- * drawing looks here.
+ * Removes rules such as `@media` and `@font-face`. They apply to other situations, such as printing, and don't affect
+ * how the drawing looks.
  */
 function withoutAtRules(text: string): string {
   let kept = ''

@@ -11,19 +11,18 @@ const PRESENTATION_ATTRIBUTES = new Set(
   mask filter marker-start marker-mid marker-end`.split(/\s+/),
 )
 
-/** How much reading an element counts towards the limit `work`, in addition to the length of its attributes. */
+/** The cost of reading an element, which counts towards the limit `work`. The length of its attributes is added. */
 const ELEMENT_WORK = 200
-/** How much reading a style rule or an attribute counts, in addition to its length. */
+/** The cost of reading a style rule or an attribute, which counts towards the limit `work`. Its length is added. */
 const RULE_WORK = 20
 const MAX_NAME_LENGTH = 200
 
-/** Options for reading an SVG file. */
 export interface ReadOptions {
   /** Whether the colours are imported into a document with the Display P3 colour profile. */
   wide?: boolean
   /**
-   * Whether sizes are determined as in browsers, where an element without a size takes that of its parent. Otherwise
-   * the numbers in view boxes are used, by which drawing programs position their contents.
+   * Whether an element without a size gets the size of its parent, as in browsers. Otherwise it gets the size of its
+   * view box, which drawing programs use to position its contents.
    */
   asShown?: boolean
 }
@@ -32,7 +31,7 @@ export interface ReadOptions {
 export class SvgDocument {
   /** The width and height of the drawing, in units of layers. */
   readonly size: Size
-  /** Whether the view box is scaled to this size. */
+  /** Whether the contents of the view box are scaled to `size`. */
   readonly isViewBoxScaled: boolean
   /**
    * The factor for a drawing whose size is given in centimetres, inches or similar units. It is applied before the view
@@ -46,7 +45,8 @@ export class SvgDocument {
   hasSimplifiedPaint = false
   readonly #byId = new Map<string, XmlElement>()
   /**
-   * Style rules by their selector's id, first class or tag name. So only few rules have to be checked for each element.
+   * Style rules by the id, first class or tag name in their selector. This way, only a few rules have to be checked for
+   * each element.
    */
   readonly #rules = new Map<string, CssRule[]>()
 
@@ -86,7 +86,7 @@ export class SvgDocument {
     return this.#viewport
   }
 
-  /** Calls `read` for a part of the drawing whose percentages refer to another size. */
+  /** Calls `read` for a nested part of the drawing, in which percentages refer to the size `viewport`. */
   withViewport<T>(viewport: Size, read: () => T): T {
     const around = this.#viewport
     this.#viewport = viewport
@@ -98,7 +98,8 @@ export class SvgDocument {
   }
 
   #addStyleSheet(text: string, order: { n: number }): void {
-    // Rules count towards the limits before they are created. Each of these characters may end a selector.
+    // Count the rules before creating them, so that a huge style sheet is rejected early. Each selector becomes a rule,
+    // and each of these characters may end a selector.
     for (const _ of text.matchAll(/[,}]/g)) this.budget.spend('elements')
     for (const rule of parseCss(text, order)) {
       const { id, classes, tag = '' } = rule.selector
@@ -118,7 +119,7 @@ export class SvgDocument {
     return this.byId((attrs.get('href') ?? attrs.get('xlink:href'))?.replace(/^#/, ''))
   }
 
-  /** Counts that an element's attributes are read again. */
+  /** Counts the attributes of an element towards the limit `work`. Call this whenever they are read. */
   spendAttributeBudget(element: XmlElement): void {
     this.budget.spend('work', ELEMENT_WORK)
     for (const [name, value] of element.attrs) {

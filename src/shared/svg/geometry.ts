@@ -60,8 +60,8 @@ function polylinePath(coordinates: readonly number[], closed: boolean): Subpath 
 }
 
 /**
- * Returns a quarter of an ellipse between two points. `corner` is the corner of the surrounding box that it bends
- * towards.
+ * Returns a quarter of an ellipse between two points. The curve bends towards `corner`, a corner of the ellipse's
+ * bounding box.
  */
 const quarterEllipse = (from: Point, corner: Point, p: Point): PathSegment => {
   const towards = ({ x, y }: Point) => ({
@@ -150,8 +150,8 @@ const pointsOf = ({ start, segs }: Subpath): Point[] => [
 ]
 
 /**
- * Reverses a shape if necessary, so that it is drawn clockwise. Overlapping shapes with the same direction never leave
- * a hole.
+ * Reverses a shape if necessary, so that it is drawn clockwise. If overlapping shapes all have the same direction, no
+ * holes appear where they overlap.
  */
 export function makeClockwise(paths: Subpath[]): Subpath[] {
   let area = 0

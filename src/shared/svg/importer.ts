@@ -37,10 +37,10 @@ export interface Skipped {
   looks?: true
 }
 
-/** Properties that can refer to something which layers don't import. */
+/** Properties that refer to masks, filters or markers, which aren't imported. */
 const UNSUPPORTED_REFERENCES = ['mask', 'filter', 'marker', 'marker-start', 'marker-mid', 'marker-end']
 
-/** How many references are followed if each refers to the next. */
+/** Maximum length of a chain of references, in which each element refers to the next. */
 const MAX_REFERENCE_DEPTH = 16
 
 /**
@@ -75,8 +75,8 @@ export class SvgImporter {
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
     if (parent.name !== 'switch') return this.#convertElements(parent.children, matrix, style)
-    // Of the children of a `switch` element, only the first that can be drawn is shown. Drawing programs put data
-    // before it that only they can read.
+    // A `switch` element only shows its first child that can be drawn. Drawing programs put data before it that only
+    // they can read.
     const leftOut = () => this.skipped.text + this.skipped.images
     const before = leftOut()
     for (const child of parent.children) {
@@ -100,8 +100,8 @@ export class SvgImporter {
   }
 
   /**
-   * Converts an element. If several references to the motif of a pattern follow each other, they are converted
-   * together.
+   * Converts an element, or several consecutive references to the same motif of a pattern. The copies of a motif are
+   * combined into as few layers as possible.
    */
   #convertRepeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
     const items = this.#convertElement(first!, matrix, style)
@@ -168,8 +168,8 @@ export class SvgImporter {
   }
 
   /**
-   * Returns the transform that scales the view box of `content` to its size. `sizedBy` is the element that gives the
-   * size: a reference, or `content` itself.
+   * Returns the transform that scales the view box of `content` to its size. The size is given by `sizedBy`, which is
+   * either a reference to `content` or `content` itself.
    */
   #viewBoxTransform(content: XmlElement, sizedBy: XmlElement): Matrix {
     return fitViewBox(content, (w, h) => this.#sizeOf(content, sizedBy, { width: w, height: h }))
@@ -237,7 +237,7 @@ export class SvgImporter {
     opacity: number,
   ): SvgItem[] {
     if (target.name === 'symbol') {
-      // in icon sprites, the symbol itself says how its paths are painted
+      // in icon sprites, the properties of the symbol itself define how its paths are painted
       const own = computeStyle(this.document.declaredPropertiesOf(target), style, this.document.viewport)
       const items = this.#convertInnerDrawing(
         target,

@@ -27,7 +27,7 @@ export interface SvgImport {
 }
 
 /**
- * The session number in the new layers' temporary ids. When the layers are pasted, they get their final ids and their
+ * The session number in the temporary ids of new layers. When the layers are pasted, they get their final ids and their
  * parent.
  */
 const TEMPORARY_SESSION = 4294967294

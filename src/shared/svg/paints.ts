@@ -117,8 +117,8 @@ function parseGradient(
   const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
   const [p, q] = [transformPoint(toRoot, from.x, from.y), transformPoint(toRoot, to.x, to.y)]
   if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solidPaint(last.color, opacity)
-  // In SVG, lines of equal colour are at right angles to the gradient before it is transformed. Afterwards the angle
-  // may be different.
+  // In SVG, the lines of equal colour are perpendicular to the gradient, but only before it is transformed. So its unit
+  // square is built first and then transformed.
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const own = { m00: dx, m01: -dy, m02: from.x + dy / 2, m10: dy, m11: dx, m12: from.y - dx / 2 }
   const A = multiply(toRoot, own)
@@ -127,10 +127,10 @@ function parseGradient(
   return { kind: 'linear', stops, opacity, A }
 }
 
-/** How far colours may be shifted without a visible difference, as a share of the gradient's length. */
+/** Colours may be shifted by this fraction of the gradient's length without a visible difference. */
 const TOLERANCE = 0.01
 
-/** Returns the corners of a shape's box in the unit square of its gradient. */
+/** Returns the corners of a shape's bounding box in the coordinates of its gradient's unit square. */
 function cornersInGradient(A: Matrix, { matrix, box }: PaintedShape): Point[] {
   const inGradient = multiply(invert(A), multiply(matrix, unitSquareToBox(box)))
   return [0, 1].flatMap((x) => [0, 1].map((y) => transformPoint(inGradient, x, y)))

@@ -12,7 +12,7 @@ const NEXT_NUMBER = new RegExp(NUMBER, 'y')
  * `0110` can mean 0, 1 and 10.
  */
 export function* splitPathData(text: string): Generator<string | number, undefined> {
-  /** How many numbers have followed the letter of an arc, or -1 for other commands. */
+  /** How many numbers have been read since the letter of an arc, or -1 for other commands. */
   let ofArc = -1
   for (let at = 0; at < text.length; ) {
     const c = text[at]
@@ -37,7 +37,7 @@ export function* splitPathData(text: string): Generator<string | number, undefin
 
 /** Parses path data. A command that lacks a number is skipped. Reading stops after `maxCommands` commands. */
 export function parsePathData(text: string, maxCommands = Infinity): Subpath[] {
-  // read one at a time, so that data which exceeds the limit is rejected long before its end
+  // read one token at a time, so that reading can stop as soon as the data exceeds the limit
   const tokens = splitPathData(text)
   const next = () => tokens.next().value
   const path = new PathBuilder()
@@ -80,7 +80,10 @@ class PathBuilder {
   readonly subpaths: OpenSubpath[] = []
   #current: OpenSubpath | null = null
   #at = ORIGIN
-  /** The last control point. A smooth curve (`S` or `T`) after a curve of the same kind mirrors it. */
+  /**
+   * The last control point of the previous curve. A smooth curve (`S` or `T`) mirrors it if the previous curve is of
+   * the same kind.
+   */
   #control: { point: Point; cubic: boolean } | null = null
 
   close(): void {

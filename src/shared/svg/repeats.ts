@@ -6,10 +6,15 @@ import type { ShapeItem, SvgItem } from './items.ts'
 import type { SvgPaint } from './paints.ts'
 import type { XmlElement } from './xml.ts'
 
-/** What a reference to a motif may say. Files that were edited elsewhere may have further attributes. */
+/**
+ * The only attributes that an exported reference to a pattern's motif has. A reference with further attributes was
+ * changed by another program.
+ */
 const PLACING = new Set(['href', 'xlink:href', 'x', 'y'])
 
-/** Returns the motif that a reference repeats when it is part of a pattern fill that this application exported. */
+/**
+ * Returns the motif that an element repeats, if the element is part of a pattern fill that this application exported.
+ */
 export function findPatternMotif(document: SvgDocument, element: XmlElement): XmlElement | undefined {
   if (element.name !== 'use') return
   const target = document.referencedElement(element)
@@ -19,8 +24,8 @@ export function findPatternMotif(document: SvgDocument, element: XmlElement): Xm
 }
 
 /**
- * Repeats layers at other positions by adding the copies to their paths, so that a pattern has as few layers as its
- * motif. Returns null where that would look different.
+ * Repeats layers at other positions. The copies are added to the paths of the original layers, so that a pattern needs
+ * only as many layers as its motif. Returns null if the result would look different.
  */
 export function mergeMotifCopies(
   items: readonly SvgItem[],
@@ -30,7 +35,8 @@ export function mergeMotifCopies(
   const shapes = items.flatMap(shapesIn)
   const isPlain = shapes.every(
     ({ fills, strokes, dash, backgroundBlur }) =>
-      // a gradient begins again in each copy, and one path with thousands of dashes takes minutes to cut
+      // A gradient starts again in each copy, which a single path can't represent. Computing thousands of dashes in one
+      // path would take minutes.
       [...fills, ...strokes].every(({ kind }) => kind === 'solid') && !dash.length && !backgroundBlur,
   )
   if (!isPlain || !(isSingleOpaqueColor(items, shapes) || areCopiesSeparate(items, shapes, offsets)))
@@ -50,7 +56,10 @@ export function mergeMotifCopies(
 const shapesIn = (item: SvgItem): ShapeItem[] =>
   item.kind === 'shape' ? [item] : item.children.flatMap(shapesIn)
 
-/** Whether copies can overlap in any order: all is painted in one opaque colour, and nothing is cut out. */
+/**
+ * Whether overlapping copies look the same in any order. They do if everything has a single opaque colour and nothing
+ * is cut out.
+ */
 function isSingleOpaqueColor(items: readonly SvgItem[], shapes: readonly ShapeItem[]): boolean {
   const isOpaque = (item: SvgItem): boolean =>
     item.opacity === 1 && (item.kind === 'shape' || item.children.every(isOpaque))
@@ -60,11 +69,11 @@ function isSingleOpaqueColor(items: readonly SvgItem[], shapes: readonly ShapeIt
   )
 }
 
-/** The colour of an opaque paint as text; empty for others. */
+/** Returns the colour of an opaque paint as text, or an empty text for any other paint. */
 const colorText = (paint: SvgPaint): string =>
   paint.kind === 'solid' && paint.opacity === 1 ? Object.values(paint.color).join() : ''
 
-/** Whether no copy touches another one. */
+/** Whether no copy overlaps another one. */
 function areCopiesSeparate(
   items: readonly SvgItem[],
   shapes: readonly ShapeItem[],
@@ -93,7 +102,7 @@ function sizeWithStrokes(
   const reach = shapes.map(({ strokes, strokeWidth, join, miter }) =>
     strokes.length ? strokeWidth * (join === 'MITER' ? miter : Math.SQRT2) : 0,
   )
-  // copies that only touch may lie a rounding error nearer
+  // rounding errors can make copies overlap slightly that only touch, so a small overlap is allowed
   return [width, height].map((side) => Math.max(1e-3, side + Math.max(0, ...reach) - 1e-2)) as [
     number,
     number,

@@ -53,7 +53,7 @@ export function convertShape(
   const box = boundsWithinLimits(paths)
   if (!box) return []
   document.budget.spend('shapes')
-  // inherited values are parsed again for each shape, so their length counts each time
+  // inherited values are parsed again for each shape, so their length counts towards the limit each time
   document.budget.spend(
     'work',
     style.fill.length + style.stroke.length + style.color.length + style.dash.length * 10,
@@ -133,7 +133,8 @@ function dashPatternOf(
   const begun = shiftDashPattern(lengths, style.dashOffset * scale)
   if (begun === lengths) return lengths
   const [first = 0, gap = 0] = begun
-  // A gap as long as the whole line hides it until an animation draws it. Such a line is shown completely.
+  // If the first gap is as long as the whole line, the line is invisible until an animation draws it. Such a line is
+  // imported as completely visible.
   if (first === 0 && gap >= whole) return lengths
   if (first > 0 || style.cap === 'butt') return begun
   // a dash without length would be visible as a dot if it has round ends
@@ -141,7 +142,10 @@ function dashPatternOf(
   return lengths
 }
 
-/** Shifts a dash pattern by an offset. Layers always begin with a dash, which can have the length 0. */
+/**
+ * Shifts a dash pattern by an offset. The patterns of layers always begin with a dash, so a dash of length 0 is added
+ * if the result begins with a gap.
+ */
 function shiftDashPattern(lengths: number[], offset: number): number[] {
   const sum = lengths.reduce((total, length) => total + length, 0)
   let rest = ((offset % sum) + sum) % sum
@@ -154,8 +158,8 @@ function shiftDashPattern(lengths: number[], offset: number): number[] {
 }
 
 /**
- * SVG fills an open path as if it were closed, but doesn't stroke the closing line. A layer fills only closed paths and
- * strokes them completely. So such a path becomes two layers: one for its fill and one for its stroke.
+ * In SVG, an open path is filled as if it were closed, but the closing line has no stroke. Layers only fill closed
+ * paths, and stroke them completely. Such a path therefore becomes two layers: one for its fill and one for its stroke.
  */
 function separateFillOfOpenPaths(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]

@@ -43,7 +43,7 @@ export function computeStyle(declared: Declarations, parent: Style, viewport: Si
     const value = text(property)
     return value === undefined ? undefined : read(value)
   }
-  // as in browsers, an invalid colour is ignored, or the shape would disappear
+  // Ignore invalid colours, as browsers do. The shape then keeps the inherited colour instead of disappearing.
   const paint = (property: string) => {
     const value = resolveCssVariable(text(property))
     return value && isValidPaint(value) ? value : undefined

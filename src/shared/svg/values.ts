@@ -5,8 +5,8 @@ import { IDENTITY_MATRIX, type Matrix, multiply, rotation, scaling, translation 
 /** Parses the values of SVG attributes: numbers, lengths, transforms, colours and references. */
 
 /**
- * Matches a number. The pattern ends with it, so matching never has to go back over the digits, which could take very
- * long.
+ * Matches a number. Nothing follows the number in the pattern, so matching never has to go back over its digits. In a
+ * long sequence of digits, that could take very long.
  */
 export const NUMBER = /[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][+-]?\d+)?/
 const ALL_NUMBERS = new RegExp(NUMBER, 'g')
@@ -54,8 +54,8 @@ export function parseLength(text: string | undefined, fallback: number, percenta
 const hasPrintUnit = (text: string | undefined): boolean => /[\d.](?:mm|cm|in|pt|pc)\s*$/i.test(text ?? '')
 
 /**
- * Returns the factor that keeps a drawing's printed size if that is given in millimetres, inches or similar units. SVG
- * has 96 pixels per inch, while designs are printed with 72.
+ * Returns the factor that keeps the printed size of a drawing whose size is given in millimetres, inches or similar
+ * units. SVG has 96 pixels per inch, while designs are printed with 72.
  */
 export const printScale = (width: string | undefined, height: string | undefined): number =>
   hasPrintUnit(width) || hasPrintUnit(height) ? 72 / 96 : 1
@@ -72,7 +72,9 @@ export interface Size {
   height: number
 }
 
-/** Returns the length to which percentages refer if a value is neither horizontal nor vertical, such as a radius. */
+/**
+ * Returns the length to which percentages refer in values that are neither horizontal nor vertical, such as a radius.
+ */
 export const diagonalReference = ({ width, height }: Size): number => Math.hypot(width, height) / Math.SQRT2
 
 export const radians = (degrees: number): number => (degrees * Math.PI) / 180
@@ -108,7 +110,7 @@ export function parseViewBox(text: string | undefined): ViewBox | null {
   return width > 0 && height > 0 && more === undefined ? [x, y, width, height] : null
 }
 
-/** Returns the transform that fits a view box into a size. */
+/** Returns the transform that fits the contents of a view box into a size. */
 export function fitViewBoxMatrix(
   [x, y, w, h]: ViewBox,
   width: number,

@@ -12,8 +12,8 @@ const fractionOf = (value: unknown, fallback: number) =>
   isSinglePrecisionNumber(value) ? clamp01(value) : fallback
 
 /**
- * Reads a gradient that SVG can't represent from JSON, which an export has stored in an attribute. Files can come from
- * anywhere, so the paint is built only from checked values.
+ * Parses a gradient that SVG can't represent. This application's export has stored it as JSON in an attribute. The file
+ * may come from an untrusted source, so the paint only gets values that were checked.
  */
 export function parseVuzirPaint(json: string | undefined): SvgPaint | null {
   const given = fieldsOf(json && parseJsonOrNull(json))

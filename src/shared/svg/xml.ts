@@ -15,7 +15,7 @@ const IMAGE_DATA = /data:image\/[^"'<&]*/g
 
 /**
  * Parses an SVG file. Returns its `svg` element, or the first element if there is none. Invalid parts are skipped, and
- * nothing is loaded from elsewhere. An error is thrown only if a limit is exceeded.
+ * external files are never loaded. Throws an error only if the file exceeds a limit.
  */
 export function parseXml(text: string, budget = new ImportBudget()): XmlElement | null {
   let read = text.length
@@ -56,8 +56,8 @@ export function findDeclarationEnd(text: string, from: number): number {
 const localName = (name: string): string => name.slice(name.indexOf(':') + 1)
 const createElement = (name: string): XmlElement => ({ name, attrs: new Map(), children: [], text: '' })
 
-// Each pattern matches a sequence of characters and nothing after it. So matching never has to go back, which could
-// take very long.
+// Each pattern matches a sequence of characters and nothing after it. Matching therefore never has to go back over the
+// sequence, which could take very long.
 const TAG_NAME = /[^\s/>]*/y
 const ATTRIBUTE_NAME = /[^\s=]*/y
 const ENTITY_NAME = /[\w.-]*/y
@@ -81,8 +81,8 @@ class XmlReader {
   readonly #document = createElement('#document')
   readonly #open: XmlElement[] = []
   /**
-   * How many open elements have each name. Otherwise every end tag without a start tag would require a search through
-   * all open elements.
+   * The number of open elements by name. It shows immediately whether an end tag belongs to one of them. Searching all
+   * open elements for every end tag could take very long.
    */
   readonly #openNames = new Map<string, number>()
   readonly #declared = new Map<string, string>()

@@ -1,8 +1,8 @@
 import { findDifference, isHighSurrogate } from './edit-text.ts'
 
-/** How many characters before a position must be the same to recognise it in a changed text. */
+/** A position in a changed text is recognised if at least this many characters before it are the same. */
 const MIN_MATCHING_CHARACTERS = 3
-/** How many characters before a position are compared at most. */
+/** At most this many characters before a position are compared. */
 const MAX_COMPARED_CHARACTERS = 16
 /** How far around the expected position the search goes, in characters. */
 const SEARCH_DISTANCE = 64
@@ -20,9 +20,11 @@ export function createPositionMapper(oldText: string, newText: string): (at: num
 }
 
 /**
- * Converts a position in a text to the corresponding one in a changed version: after the character that it followed. If
- * others have rewritten the text around it, the position is found by the characters before it. `typedCharacter` is the
- * character to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
+ * Converts a position in a text to the corresponding position in a changed version. Normally, this is the position
+ * after the same character as before. If others have rewritten the text there, the position is found by comparing the
+ * characters before it.
+ * `typedCharacter` is the character that will be inserted, if it is a single one. If it follows equal characters, it
+ * may also be inserted in front of them.
  */
 export function mapPosition(
   oldText: string,
@@ -47,7 +49,8 @@ export function mapPosition(
   }
   const known = alike(oldPosition, place)
   if (known >= Math.min(oldPosition, MIN_MATCHING_CHARACTERS)) return place
-  // if some characters before the expected position are the same, another position needs clearly more of them
+  // If some characters before the expected position match, another position is only chosen if clearly more characters
+  // match there.
   let [best, most] = [place, known && known + MIN_MATCHING_CHARACTERS - 1]
   for (let from = oldPosition; from >= 0; from--) {
     for (let by = 0; by <= SEARCH_DISTANCE; by++)
@@ -62,7 +65,7 @@ export function mapPosition(
   return best
 }
 
-/** The maximum size of the table in which the characters of two texts are compared. */
+/** Maximum number of cells in the table that compares each character of one text with each character of the other. */
 const MAX_TABLE_CELLS = 1_000_000
 /** Long texts are first matched by pieces of this many characters that occur exactly once in each text. */
 const UNIQUE_PIECE_LENGTH = 12
@@ -111,8 +114,8 @@ function alignRange(
 const MAX_DIRECT_SEARCHES = 64
 
 /**
- * Returns the index of a piece of `UNIQUE_PIECE_LENGTH` characters in [start, end), or -1 unless it occurs there
- * exactly once.
+ * Returns a function that finds a piece of `UNIQUE_PIECE_LENGTH` characters between `start` and `end`. The function
+ * returns the index of the piece, or -1 unless the piece occurs exactly once.
  */
 function createUniquePieceFinder(text: string, start: number, end: number): (gram: string) => number {
   let searches = 0
@@ -141,8 +144,8 @@ const MATCH = 2
 const NONE = -1e9
 
 /**
- * Finds the alignment in which as many characters as possible stay, in as few pieces as possible. So an inserted word
- * isn't split.
+ * Finds the alignment that keeps as many characters as possible. If there are several, the one with the fewest pieces
+ * is chosen, so that an inserted word isn't split.
  */
 function alignCharacters(
   oldText: string,
@@ -161,7 +164,8 @@ function alignCharacters(
   )
     return
   const width = columns + 1
-  // for each pair of positions, the best score if the last character stayed, and if it was inserted or deleted
+  // The best score for each pair of positions: `stays` if the last character was kept, `breaks` if it was inserted or
+  // deleted.
   const stays = new Int32Array((rows + 1) * width).fill(NONE)
   const breaks = new Int32Array((rows + 1) * width).fill(NONE)
   stays[0] = 0
@@ -192,22 +196,25 @@ function alignCharacters(
   }
 }
 
-/** The highest cost that `tryAlignSimilarTexts` tries. Texts that differ more are compared by the whole table. */
+/**
+ * Maximum cost at which `tryAlignSimilarTexts` gives up. Texts that differ more are compared with the complete table.
+ */
 const MAX_COST = 400
 /** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
 const CELLS_PER_COST = 2 * MAX_COST + 7
 /**
- * The furthest table row that each cost reaches on each diagonal: `breaking` where the last character was inserted or
- * deleted, `reaching` in any way. Both begin with the cost -1, and are kept for the next call.
+ * The furthest table row that each cost reaches on each diagonal. `breaking` only contains rows that are reached by
+ * inserting or deleting a character, `reaching` those that are reached in any way. Both start with the cost -1. They
+ * are kept because the next call reuses them.
  */
 let breaking: Int32Array | undefined
 let reaching: Int32Array | undefined
 
 /**
- * Finds the same alignment as the whole table of `alignCharacters`, in a time that depends on the number of changes
- * instead of the texts' length. Each inserted or deleted character costs 1, and each group of them 1 more. Costs never
- * decrease along a diagonal of the table, so the furthest row of each cost is all that is needed. Returns false if the
- * texts differ too much.
+ * Finds the same alignment as `alignCharacters`, but much faster for similar texts. The time depends on the number of
+ * changes instead of the length of the texts. Returns false if the texts differ too much.
+ * Each inserted or deleted character costs 1, and each group of them 1 more. Along a diagonal of the table, costs never
+ * decrease. It is therefore enough to store the furthest row that each cost reaches.
  */
 function tryAlignSimilarTexts(
   oldText: string,
@@ -220,7 +227,8 @@ function tryAlignSimilarTexts(
 ): boolean {
   const [rows, columns] = [oldEnd - oldStart, newEnd - newStart]
   const most = Math.min(MAX_COST, Math.floor(Math.sqrt(rows * columns) / 2))
-  // a diagonal is its column minus its row
+  // The number of a diagonal is its column minus its row. Here, the diagonal at the end of both texts already costs too
+  // much.
   if (Math.abs(columns - rows) >= most) return false
   const breaks = (breaking ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
   const any = (reaching ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
@@ -234,7 +242,7 @@ function tryAlignSimilarTexts(
   for (; ; cost++) {
     if (cost > most) return false
     const [lowest, highest] = [Math.max(-cost, -rows), Math.min(cost, columns)]
-    // the next two costs look further to both sides
+    // mark the cells on both sides as unreachable, because the next two costs read them
     for (let by = 1; by <= 3; by++)
       for (const at of [indexOf(cost, lowest - by), indexOf(cost, highest + by)]) breaks[at] = any[at] = NONE
     for (let diagonal = lowest; diagonal <= highest; diagonal++) {
@@ -261,7 +269,7 @@ function tryAlignSimilarTexts(
   }
 
   let [i, j] = [rows, columns]
-  /** Whether a cell is reached at this cost with a character that stayed. */
+  /** Whether this cost reaches a cell by keeping a character. */
   const stays = (i: number, j: number, cost: number) =>
     cost >= 0 && (i || j ? isSame(i, j) && reaches(any, i - 1, j - 1, cost) : true)
   const reaches = (by: Int32Array, i: number, j: number, cost: number) =>

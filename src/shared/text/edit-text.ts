@@ -3,7 +3,7 @@
  * agents all use them. They accept stored records and the layers that pages read.
  */
 
-/** An entry in the table of styles that parts of a text have. */
+/** A style that some characters of a text have. `characterStyleIDs` refers to it by its `styleID`. */
 interface StyleEntry {
   styleID?: number
 }
@@ -25,8 +25,9 @@ export interface StyledText<
 }
 
 /**
- * Returns the style id for characters that replace a range. It is that of the first replaced character, or else that of
- * the character before them. At the beginning of a paragraph, it is that of the character after them.
+ * Returns the style id for characters that are inserted in place of a range. They get the style of the first replaced
+ * character. If none are replaced, they get the style of the character before them or, at the beginning of a paragraph,
+ * after them.
  */
 export function styleIdForInsertion(
   { characters = '', characterStyleIDs: ids }: StyledText,
@@ -38,8 +39,8 @@ export function styleIdForInsertion(
 }
 
 /**
- * If all characters of a text have the same style, returns the layer with the properties of that style, since the
- * layer's own aren't visible. Otherwise returns the same layer.
+ * Returns the layer with the properties that its characters have, if all of them have the same style. The layer's own
+ * properties aren't visible then. Otherwise returns the same layer.
  */
 export function withCommonCharacterStyle<Node extends object>(node: Node): Node {
   const { textData = {} } = node as { textData?: StyledText }
@@ -85,7 +86,8 @@ export function replaceWholeText<T extends StyledText>(data: T, characters: stri
 }
 
 /**
- * Shortens lists that are longer than the text which they describe, and gives settings to paragraphs that lack them.
+ * Adapts the lists of styles and paragraph settings to the length of the text. Removes surplus entries, and adds
+ * settings for paragraphs that have none.
  */
 export function fitStyleListsToText<T extends StyledText>(data: T): T {
   const characters = data.characters ?? ''
@@ -98,7 +100,7 @@ export function fitStyleListsToText<T extends StyledText>(data: T): T {
   return next
 }
 
-/** Changes a text to these characters by replacing only the part that differs. */
+/** Changes a text to `characters` by replacing only the part that differs. The rest keeps its styles. */
 export function replaceChangedCharacters<T extends StyledText>(data: T, characters: string): T {
   const old = data.characters ?? ''
   const { from, to, end } = findDifference(old, characters)
@@ -141,7 +143,7 @@ export const countParagraphs = (characters: string): number => {
   return count
 }
 
-/** Returns one entry for each paragraph. Missing ones are copied from the last. */
+/** Returns the settings of `count` paragraphs. Missing ones are copied from the last paragraph. */
 export function fitParagraphSettings<L extends ParagraphSettings>(lines: readonly L[], count: number): L[] {
   const last = lines[lines.length - 1]
   return Array.from({ length: count }, (_, i) => lines[i] ?? continueParagraph(last))
@@ -174,8 +176,9 @@ function usedStyleEntries<E extends StyleEntry>(table: readonly E[], ids: readon
 }
 
 /**
- * Sets style properties for a range of characters. `undefined` removes a property. Equal styles share an entry, and
- * values equal to the layer's own as well as unused entries are removed.
+ * Sets style properties for a range of characters. `undefined` removes a property.
+ * Also cleans up the table of styles: equal styles share an entry, and unused entries and values equal to the layer's
+ * own are removed.
  */
 export function styleTextRange<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
@@ -253,7 +256,7 @@ function isSameValue(a: unknown, b: unknown): boolean {
   )
 }
 
-/** Removes properties from all styles in a text, since the layer itself has them now. */
+/** Removes properties from all styles in a text, so that the layer's own values become visible. */
 export function removeStyleFields<E extends StyleEntry, T extends StyledText<E>>(
   data: T,
   fields: readonly string[],

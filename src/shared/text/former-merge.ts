@@ -1,21 +1,21 @@
-// Merges texts by the rules of former builds. Changes made under these rules are still stored in journals and at the
-// service, and are marked accordingly. If they were merged by the present rule, the text would differ on clients that
-// have merged them before.
+// Merges texts by the rules of earlier versions of the application. Changes that were made under these rules are still
+// stored in journals and at the service, with a mark. Clients that have already merged them used the old rule, so all
+// others have to use it too. Otherwise their texts would differ.
 import { alignTexts } from './alignment.ts'
 import { findDifference, replaceTextRange, type StyledText } from './edit-text.ts'
 import { isEqualIgnoringEmpty, mergeTextAndCheckPrices } from './merge-text.ts'
 import { toUnfoldedTexts } from './prices.ts'
 
 /**
- * Returns the function that merges a change by the rule under which it was made. `texts` contains its mark. Undefined
- * if the present rule applies.
+ * Returns the function that merges a change by the rule under which the change was made. A mark in `texts` identifies
+ * the rule. Returns undefined if the present rule applies.
  */
 export function formerMergeRuleFor(
   texts: readonly { key?: string }[],
   isRepeat: boolean,
 ): typeof mergeByFormerRule | undefined {
   const isMarked = (by: string) => texts.some(({ key }) => key === by)
-  // such a change only corrected texts in copies of even older builds
+  // changes with this mark only corrected texts for even older versions, so the current text stays as it is
   if (isMarked('#mended')) return isRepeat ? mergeRepeatedByFormerRule : (_, now) => now
   if (isMarked('#prices')) return isRepeat ? mergeRepeatedByFormerRule : mergeByFormerRule
   return undefined
@@ -26,7 +26,8 @@ function mergeByFormerRule<T extends StyledText>(base: T, current: T, incoming: 
   if (!met) return mergeCharacters(base, current, incoming)
   const { was, own, is, from, to } = met
   const behind = addedAfterNumber(was, own)
-  // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
+  // If a price is followed by a point but no further text, the point doesn't end a sentence: the user is about to type
+  // the cents.
   const signs = is === current.characters ? is : /\D*$/.exec(is)![0]
   if (behind) return signs.includes(behind) ? current : replaceTextRange(current, to, to, behind)
   // if `incoming` only deleted the number, the other person's number stays
@@ -45,8 +46,8 @@ const mergeCharacters = <T extends StyledText>(base: T, now: T, next: T): T =>
   mergeTextAndCheckPrices(base, now, next, toUnfoldedTexts).text
 
 /**
- * A number that both people have changed. It `was` in the base text, `is` in `now` at [from, to), and is `own` in
- * `next`.
+ * A number that both people have changed. `was` is the number in the base text, and `own` the one in the incoming text.
+ * `is` is the one in the current text, at [from, to).
  */
 interface NumberConflict {
   was: string
@@ -91,11 +92,14 @@ interface Price {
   name: string
 }
 
-/** Returns what was only added after a number, such as the full stop of a sentence. */
+/**
+ * Returns the text that was added after a number, such as the full stop of a sentence. Returns an empty text if the
+ * number itself was changed.
+ */
 const addedAfterNumber = (was: string, is: string): string =>
   is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
 
-/** Returns the complete number that was changed in a text. Null if something else was changed. */
+/** Returns the complete number that was changed in a text. Returns null if the change concerns anything else. */
 function findChangedNumber(
   oldText: string,
   newText: string,

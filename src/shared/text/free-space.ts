@@ -2,8 +2,8 @@ import type { NodeChange } from '../schema/index.ts'
 import { directionOfText } from './direction.ts'
 
 /**
- * Returns how much of the free width in a text's box is to the left of its lines: 0 if the text is left-aligned, 1 if
- * right-aligned.
+ * Returns the fraction of the free width in a text's box that is to the left of its lines: 0 for left-aligned text, 1
+ * for right-aligned text.
  */
 export function spaceShareLeftOfLines(
   align: NodeChange['textAlignHorizontal'],
@@ -14,7 +14,7 @@ export function spaceShareLeftOfLines(
 }
 
 /**
- * Returns how much of the free height in a text's box is above its lines: 0 if the text is aligned to the top, 1 if to
+ * Returns the fraction of the free height in a text's box that is above its lines: 0 for text at the top, 1 for text at
  * the bottom.
  */
 export const spaceShareAboveLines = (align: NodeChange['textAlignVertical']): number =>

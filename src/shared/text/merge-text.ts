@@ -10,10 +10,7 @@ import { type FoldedText, foldPricesToCharacters } from './prices.ts'
 export const mergeText = <T extends StyledText>(base: T, current: T, incoming: T): T =>
   mergeTextAndCheckPrices(base, current, incoming).text
 
-/**
- * Merges a change that was sent again and may have been applied already. Characters that are already in their place
- * aren't inserted twice.
- */
+/** Merges a change that was sent again. If it has already been applied, its characters aren't inserted twice. */
 export function mergeResentText<T extends StyledText>(base: T, current: T, incoming: T): T {
   const without = mergeText(incoming, current, base)
   const isThere =
@@ -23,8 +20,8 @@ export function mergeResentText<T extends StyledText>(base: T, current: T, incom
 }
 
 /**
- * Merges two changes only if they concern different parts of the text. Otherwise returns null, for example if both
- * people have rewritten a headline: each would find the other's words among their own.
+ * Merges two changes only if they concern different parts of the text. Returns null otherwise, for example if both
+ * people have rewritten a headline. The merged headline would be a mixture of their words.
  */
 export function mergeSeparateChanges<T extends StyledText>(base: T, current: T, incoming: T): T | null {
   const from = base.characters ?? ''
@@ -36,15 +33,19 @@ export function mergeSeparateChanges<T extends StyledText>(base: T, current: T, 
     b!.to < a!.from
   if (!isApart) return null
   const merged = mergeText(base, current, incoming)
-  // if both changed the style of the same character, the result would depend on the order
+  // if both people changed the style of the same character, the result would depend on the order of their changes
   return isEqualIgnoringEmpty(merged, mergeText(base, incoming, current)) ? merged : null
 }
 
 // ---------------------------------------------------------------- merging character by character
 
 /**
- * Consecutive characters of the merged text that come from the same source. A price counts as one character. For `both`
- * (characters that both texts have) and `priced` (where `next` has another price), `at` is an index in `base`.
+ * Consecutive characters of the merged text that come from the same source:
+ * - "both": characters that both texts have
+ * - "priced": a price that both texts have, but that is different in the incoming one
+ * - "now": characters that only the current text has
+ * - "next": characters that only the incoming text has
+ * For "both" and "priced", `at` is an index in the base text, otherwise in the source. A price counts as one character.
  */
 interface MergedRun {
   by: 'both' | 'priced' | 'now' | 'next'
@@ -54,7 +55,7 @@ interface MergedRun {
 
 interface Merged<T> {
   text: T
-  /** Whether both people wrote a price or a number in the same place, so that the one in `now` was replaced. */
+  /** Whether both people wrote a price or a number in the same place, so that the incoming one replaced the other. */
   isPriceReplaced: boolean
 }
 
@@ -81,7 +82,7 @@ export function mergeTextAndCheckPrices<T extends StyledText>(
   const put = (by: MergedRun['by'], from: number, to: number) => appendRun(runs, by, from, to)
   let [hereAt, thereAt] = [0, 0]
   for (let i = 0; i <= from.text.length; i++) {
-    // most characters stay where they are
+    // most characters are in both texts, so add them to the result together
     const [first, byHere, byThere] = [i, hereAt - i, thereAt - i]
     while (toHere[i] === i + byHere && toThere[i] === i + byThere) {
       // a price may have been replaced by another one
@@ -93,8 +94,8 @@ export function mergeTextAndCheckPrices<T extends StyledText>(
     ;[hereAt, thereAt] = [i + byHere, i + byThere]
     const isEnd = i === from.text.length
     const [a, b] = isEnd ? [here.text.length, there.text.length] : [toHere[i]!, toThere[i]!]
-    // Adds the characters that were inserted before this one. Those from `next` come first, directly after the
-    // character that they followed.
+    // Add the characters that were inserted before this one. Those of the incoming text come first, so that they
+    // directly follow the same character as before.
     if (b >= 0) {
       if (!isTyped) put('next', thereAt, b)
       thereAt = b + 1
@@ -113,7 +114,7 @@ export function mergeTextAndCheckPrices<T extends StyledText>(
     if (isNewHere && isNewThere && here.text[a] !== there.text[b]) isReplaced = true
   }
   if (isTyped) {
-    // `next` only inserted characters in one place, so that place is searched in the whole current text
+    // The incoming text only has new characters, all in one place. Search the whole current text for that place.
     const twin = typed.end - typed.from === 1 ? there.text[typed.from] : ''
     const place = mapPosition(from.text, here.text, typed.from, toHere, twin)
     insertRun(runs, place, { by: 'next', at: typed.from, count: typed.end - typed.from })
@@ -168,7 +169,10 @@ function alignFolded(old: FoldedText, current: FoldedText): Int32Array {
   return stayed
 }
 
-/** Removes prices that `now` has inserted where `next` has inserted one too. Returns null if there are none. */
+/**
+ * Removes prices that were inserted in the current text if the incoming text has a new price in the same place. Returns
+ * null if there are none.
+ */
 function withoutReplacedPrices(
   runs: readonly MergedRun[],
   current: FoldedText,
@@ -204,7 +208,7 @@ function withoutReplacedPrices(
 
 const NO_STYLE = { lineType: 'PLAIN', indentationLevel: 0 }
 
-/** Returns the styles of a text's characters, and the settings of its paragraphs. */
+/** Returns functions that look up the styles of a text's characters and the settings of its paragraphs. */
 function createTextStyleLookup({
   characters: text = '',
   characterStyleIDs: ids,
@@ -222,7 +226,7 @@ function createTextStyleLookup({
   return {
     first: settings[0]!,
     idAt: (at: number): number => ids?.[at] ?? 0,
-    /** Returns the style with this id, or null if the characters look as the layer says. */
+    /** Returns the style with this id, or null if the characters have the layer's own style. */
     styleOf: (id: number): object | null => styles.get(id || undefined) ?? null,
     lineAt: (at: number) => paragraphs.get(at),
   }
@@ -259,7 +263,8 @@ function buildMergedText<T extends StyledText>(
   const [was, is, own] = texts.map(createTextStyleLookup) as [TextStyles, TextStyles, TextStyles]
   const table = new StyleTable()
   const ids: number[] = []
-  // Chooses the settings of a paragraph that both texts contain: those of the person who changed them.
+  // Chooses the settings of a paragraph that both texts contain: the incoming ones if they were changed, otherwise the
+  // current ones.
   const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
     isEqualIgnoringEmpty(a, c) ? b : c
   const lines = [changedLine(was.first, is.first, own.first)]
@@ -274,7 +279,7 @@ function buildMergedText<T extends StyledText>(
       }
       continue
     }
-    // neighbouring characters mostly have the same style
+    // neighbouring characters mostly have the same style, so the last result is reused
     let [oldId, nowId, nextId, id] = [-1, -1, -1, 0]
     const lookOf = (a: number, b: number, c: number) => {
       if (a === oldId && b === nowId && c === nextId) return id
@@ -299,7 +304,7 @@ function buildMergedText<T extends StyledText>(
       const [a, b] = [toHere[i]!, toThere[i]!]
       const count = isOwn ? there.starts[b + 1]! - there.starts[b]! : here.starts[a + 1]! - here.starts[a]!
       for (let of = 0; of < count; of++) {
-        // if prices have different lengths, the last character is used in place of missing ones
+        // if the prices have different lengths, the last character of the shorter one is used for the missing ones
         const old = Math.min(from.starts[i]! + of, from.starts[i + 1]! - 1)
         const mine = Math.min(here.starts[a]! + of, here.starts[a + 1]! - 1)
         const theirs = Math.min(there.starts[b]! + of, there.starts[b + 1]! - 1)
@@ -348,7 +353,7 @@ function isSameStyle(a: object | null, b: object | null): boolean {
   return isEqualIgnoringEmpty({ ...a, styleID: 0 }, { ...b, styleID: 0 })
 }
 
-/** Whether a value means the same as a missing one, as an empty list does. */
+/** Whether a value is missing or an empty list, which means the same. */
 const isEmptyValue = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
 
 export function isEqualIgnoringEmpty(a: unknown, b: unknown): boolean {

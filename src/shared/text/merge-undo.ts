@@ -1,13 +1,14 @@
-// Merges a text when a user undoes or redoes their own change after others have edited the text too. `base` is the text
-// right after the user's change, `now` includes the others' edits, and `next` is the text to restore.
+// Merges a text when a user undoes or redoes their own change after others have edited the text too. The functions take
+// three texts: the one right after the user's change, the current one with the others' edits, and the one to restore.
 import { alignTexts } from './alignment.ts'
 import { findDifference, isHighSurrogate, type StyledText } from './edit-text.ts'
 import { mergeTextAndCheckPrices } from './merge-text.ts'
 import { type FoldedText, foldPricesToCharacters } from './prices.ts'
 
 /**
- * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
- * would return right where others have written new ones. With `isRedo`, for redo, words may return next to new ones.
+ * Whether restoring the text would mix words in a way that makes no sense. This happens if others have changed the same
+ * words, or if restored words would end up right next to words that others have written. The latter is allowed when
+ * redoing a change (`isRedo`).
  */
 export function wouldMergeMixWords(
   base: StyledText,
@@ -37,10 +38,11 @@ interface Change {
 
 type Changes = readonly [theirs: Change[], own: Change[]]
 
-/** Returns the changes of both people if they concern different places, otherwise null. */
+/** Returns the changes of both people, or null if they concern the same part of the text. */
 function findDisjointChanges([base, ...texts]: readonly string[], isRedo: boolean): Changes | null {
   const whole = texts.map((text) => [singleChange(base!, text, 0)])
-  // each person's edit is first treated as a single change, then as several, since they may have edited several places
+  // First treat each person's edit as a single change. If these overlap, compare word by word, since each person may
+  // have edited several places.
   return (
     separateIfDisjoint(base!, whole as unknown as Changes, isRedo) ??
     separateIfDisjoint(base!, texts.map((text) => findWordChanges(base!, text)) as unknown as Changes, isRedo)
@@ -52,7 +54,8 @@ const doOverlap = (a: Change, b: Change) => a.from < b.to && b.from < a.to
 function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Changes | null {
   const [theirs, own] = changes.map((each) => [...each]) as [Change[], Change[]]
   const isMet = (a: Change, b: Change) => {
-    // if both only deleted words, the space between these may belong to either change
+    // If both people only deleted words, their changes may overlap in the space between the words. That isn't a
+    // conflict.
     if (doOverlap(a, b))
       return !!(a.text || b.text || base.slice(Math.max(a.from, b.from), Math.min(a.to, b.to)).trim())
     // whole paragraphs make sense wherever they are inserted
@@ -75,8 +78,8 @@ function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Ch
 }
 
 /**
- * Moves a change by this many characters towards the beginning. Returns null if the result would differ. For example,
- * if "Soup Ada" becomes "Soup Ben Ada", either the space before "Ben" or the one after it may be new.
+ * Returns an equivalent change that starts `distance` characters earlier, or null if there is none. For example, if
+ * "Soup Ada" becomes "Soup Ben Ada", either "Ben " or " Ben" may have been inserted.
  */
 function shiftChangeLeft(base: string, change: Change, distance: number): Change | null {
   let { from, to, text } = change
@@ -131,8 +134,8 @@ function findWordChanges(oldText: string, newText: string): Change[] {
 const MAX_NUMBERED_CHARACTERS = 0xd800
 
 /**
- * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
- * even if the text contains the same character several times.
+ * Gives each character a code of its own, including inserted ones. Characters that neither change touches are then
+ * recognised, even if the text contains the same character several times.
  */
 function assignCharacterIds(texts: readonly string[]): FoldedText[] {
   const folded = foldPricesToCharacters(texts)

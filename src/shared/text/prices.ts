@@ -1,11 +1,14 @@
 const SPACE_PATTERN = '[^\\S\\n]'
 const NUMBER = `\\d+(?:[.,:'’]\\d+|${SPACE_PATTERN}\\d{3}(?!\\d))*`
 const CURRENCY_BEFORE = `(?:\\p{Sc}|(?<!\\w)[A-Z]{3})${SPACE_PATTERN}?`
-/** Matches what can follow the number of a price, including a point after which the cents will be typed. */
+/**
+ * Matches the currency after the number of a price. There may be a point in between, after which the user will type the
+ * cents.
+ */
 const CURRENCY_AFTER = `[.,]?${SPACE_PATTERN}?(?:[\\p{Sc}%]|[A-Z]{3}(?!\\w))`
 /**
- * Matches a number with its currency, given as a sign or an abbreviation. People change a price as a whole. A currency
- * sign alone also counts, since it begins a price.
+ * Matches a number with its currency sign or abbreviation, because people change a price as a whole. Also matches a
+ * currency sign alone, which may be the beginning of a price.
  */
 const PRICE = new RegExp(`(?:${CURRENCY_BEFORE})?${NUMBER}(?:${CURRENCY_AFTER})?|\\p{Sc}`, 'gu')
 
@@ -25,18 +28,21 @@ export interface FoldedText {
   text: string
   /** For each character its index in the original text, followed by the length of that text. */
   starts: ArrayLike<number>
-  /** Whether any of the texts that are merged contains a price. */
+  /** Whether any of the texts to merge contains a price. */
   hasPrices: boolean
-  /** Whether a character stands for a price. A point after a price counts too, since the cents may follow. */
+  /** Whether a character stands for a price. A point after a price is part of the price, since the cents may follow. */
   isPrice(at: number): boolean
 }
 
-/** Every price contains a digit or a currency sign. */
+/**
+ * Matches a digit or a currency sign. Every price contains at least one of them, so a text without a match has no
+ * prices.
+ */
 const PRICE_CHARACTER = /[\d\p{Sc}]/u
 
 /**
- * Replaces each price by a single character, the same for equal prices. It uses only characters that none of the texts
- * contains, which has to be checked, since icon fonts may use any of them.
+ * Replaces each price by a single character. Equal prices get the same character. Characters that already occur in one
+ * of the texts are skipped, since icon fonts may use any of them.
  */
 export function foldPricesToCharacters(texts: readonly string[]): FoldedText[] {
   if (!texts.some((text) => PRICE_CHARACTER.test(text))) return toUnfoldedTexts(texts)

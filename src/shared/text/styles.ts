@@ -3,7 +3,7 @@ import { parseStyleName } from '../fonts/match.ts'
 /** The properties that several texts, or parts of one, have in common. */
 export interface StyleSummary {
   values: Record<string, unknown>
-  /** The fields in which the texts differ. */
+  /** The names of the properties in which the texts differ. */
   mixed: Set<string>
 }
 
@@ -17,8 +17,8 @@ const equal = (a: unknown, b: unknown): boolean => {
 }
 
 /**
- * Combines several summaries. The values are those of the first one. Fields that differ or are missing in any of them
- * are marked as mixed.
+ * Combines several summaries into one. The values are those of the first summary. Properties that differ between the
+ * summaries, or that some of them lack, are marked as mixed.
  */
 export function mergeStyleSummaries(summaries: readonly StyleSummary[]): StyleSummary {
   const [first, ...others] = summaries

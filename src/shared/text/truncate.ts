@@ -1,6 +1,6 @@
 import { isHighSurrogate } from './edit-text.ts'
 
-/** Removes half of a surrogate pair at the end of a text, which would be stored as "�". */
+/** Removes the first half of a surrogate pair from the end of a text, where it would be stored as "�". */
 export const withoutHalfSurrogate = (text: string): string =>
   isHighSurrogate(text.charCodeAt(text.length - 1)) ? text.slice(0, -1) : text
 

@@ -1,5 +1,6 @@
 /**
- * The characters of scripts that have no spaces between words, for a character class in a pattern with the flag "u".
+ * The characters of scripts without spaces between words, such as Chinese and Thai. To be inserted into a character
+ * class of a regular expression with the flag "u".
  */
 export const UNSPACED_SCRIPTS =
   '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Thai}\\p{Script=Lao}\\p{Script=Khmer}\\p{Script=Myanmar}' +

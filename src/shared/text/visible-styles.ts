@@ -10,8 +10,8 @@ interface TextLayer {
 type StyleOverride = Readonly<Record<string, unknown>>
 
 /**
- * Returns the styles that the visible characters of a text use, starting with that of the first one. Null if some
- * characters have no style of their own.
+ * Returns the styles that the visible characters of a text use. The style of the first character comes first. Returns
+ * null if some characters have no style of their own.
  */
 function findVisibleStyleOverrides({ textData }: TextLayer): StyleOverride[] | null {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = textData ?? {}
@@ -27,8 +27,9 @@ function findVisibleStyleOverrides({ textData }: TextLayer): StyleOverride[] | n
 }
 
 /**
- * Returns a text layer with the properties that are visible. If all characters have their own size, font or colour, the
- * layer's is visible nowhere, so it is replaced by that of the first character. Other layers are returned unchanged.
+ * Returns a text layer with the properties that users see. For example, if every character has its own size, the
+ * layer's size isn't visible anywhere and is replaced by the size of the first character. Other layers are returned
+ * unchanged.
  */
 export function withVisibleStyle<Node extends TextLayer>(node: Node): Node {
   const runs = findVisibleStyleOverrides(node)

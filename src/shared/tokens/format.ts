@@ -1,5 +1,8 @@
 import { isObject } from '../json.ts'
-/** Names and rules for design token files that go beyond the common standard. Both writing and reading use them. */
+/**
+ * The application's own names and rules for design token files, in addition to the common standard. Both writing and
+ * reading use them.
+ */
 
 export const ID = 'com.vuzir.variableId'
 export const SCOPES = 'com.vuzir.scopes'
@@ -10,7 +13,10 @@ export const MODE_NAME = 'com.vuzir.modeName'
 
 export const FIRST_MODE = 'Mode 1'
 
-/** The name of a group's own token, which is needed if there is both "primary" and "primary/hover". */
+/**
+ * Name of the token for a variable that has the same name as a group. If there is both "primary" and "primary/hover",
+ * the token of "primary" has this name inside the group.
+ */
 export const ROOT_TOKEN = '$root'
 
 /** Returns the id of a variable in the form that token files contain. */
@@ -18,8 +24,8 @@ export const vuzirVariableId = (id: string) => `variable:${id}`
 /** Returns the id of a collection in the form that token files contain. */
 export const vuzirCollectionId = (id: string) => `collection:${id}`
 /**
- * Returns the document's id of a variable or collection from its form in token files. Null if the text has another
- * form.
+ * Returns the id that a variable or collection has in the document, from its id in a token file. Returns null if the
+ * text isn't such an id.
  */
 export const parseVuzirId = (text: string): string | null =>
   /^(?:variable|collection):(\d+:\d+)$/.exec(text)?.[1] ?? null

@@ -5,7 +5,10 @@ import { cleanVariableName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
 import { ALIAS, KIND, MODE_NAME, ownProperty, ROOT_TOKEN, SCOPES } from './format.ts'
 
-/** Reads design token files, also those of other programs. Tokens that can't be read are left out and listed. */
+/**
+ * Reads design token files, including those of other programs. Tokens that can't be read are left out, and their names
+ * are listed.
+ */
 
 export type TokenValue =
   | { kind: 'literal'; value: Literal }

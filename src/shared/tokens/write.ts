@@ -60,8 +60,8 @@ function literalToJson(type: VarType, value: Literal): unknown {
 const objectWithoutPrototype = (): Record<string, unknown> => Object.create(null)
 
 /**
- * Whether a name contains a part that begins with "$". The format reserves such names, so programs would misread the
- * group that contains it.
+ * Whether a part of a name begins with "$". Token files reserve such names, so other programs would misread the group
+ * that contains it.
  */
 const hasReservedName = (path: readonly string[]) => path.some((part) => part.startsWith('$'))
 
@@ -71,8 +71,8 @@ const variablePath = (name: string): string[] => {
 }
 
 /**
- * Returns a function that gives the position of a variable's token in the file. If a group has the same name as the
- * variable, the token is inside that group.
+ * Returns a function that finds the position of a variable's token in the file. If a group has the same name as the
+ * variable, the token is inside the group.
  */
 function createTokenPathFinder(variables: readonly VariableRecord[]): (name: string) => string[] {
   const groups = new Set<string>()

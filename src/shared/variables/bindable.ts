@@ -1,8 +1,7 @@
 import type { VariableField } from '../schema/index.ts'
 
 /**
- * The properties of a layer that can be bound to variables. The values are the names under which the bindings are
- * stored.
+ * The properties of a layer that can be bound to variables. Each value is the name under which the binding is stored.
  */
 export const BINDABLE_PROPERTIES = {
   width: 'WIDTH',

@@ -2,12 +2,12 @@ import type { Expression, VariableData } from '../schema/index.ts'
 import { idText, type Literal, parseVariableData } from './values.ts'
 
 /**
- * Provides the values of the names in an expression. They depend on the layer that uses it, or on the state of a
- * running prototype.
+ * Provides the values of the variables and properties in an expression. They depend on the layer that uses the
+ * expression, or on the state of a running prototype.
  */
 export interface ExpressionScope {
   variable(id: string, mode?: string): Literal | null
-  /** Returns the id of the document's copy of a library variable, by the variable's key. */
+  /** Returns the id of a library variable's copy in the document. `key` is the variable's key in the library. */
   copyOf?(key: string): string | null
   /** Returns the value of a component property in the instance that contains the layer. */
   property?(id: string): unknown

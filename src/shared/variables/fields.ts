@@ -6,7 +6,7 @@ export interface BindSpec {
   /** The type of the variables that are offered first. */
   type: VarType
   also?: VarType
-  /** The scope that a variable needs to be offered here. Null if all variables are offered. */
+  /** A variable needs this scope to be offered for the property. Null if all variables are offered. */
   scope: VariableScope | null
   label: string
 }
@@ -124,7 +124,7 @@ export const FIELDS_BY_PROPERTY: Readonly<Partial<Record<VariableField, readonly
 export function isScopeAllowed(scopes: readonly string[] | null, scope: string | null): boolean {
   if (scope === null || scopes === null || scopes.includes('ALL_SCOPES') || scopes.includes(scope))
     return true
-  // a scope includes the narrower ones below it
+  // a scope such as "Fill" includes the narrower ones below it, such as "Text"
   return SCOPE_OPTIONS.COLOR.some(
     (wide) => scopes.includes(wide.scope) && wide.children?.some((narrow) => narrow.scope === scope),
   )
@@ -133,7 +133,7 @@ export function isScopeAllowed(scopes: readonly string[] | null, scope: string |
 type Fields = Partial<NodeChange>
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
-/** Properties that set a single number, with the record's field and the smallest value allowed. */
+/** Properties that set a single number. Each has the field of the layer's record and the smallest allowed value. */
 const NUMBER_FIELDS: Readonly<Partial<Record<VariableField, [field: keyof NodeChange, least: number]>>> = {
   STACK_SPACING: ['stackSpacing', Number.NEGATIVE_INFINITY],
   STACK_COUNTER_SPACING: ['stackCounterSpacing', Number.NEGATIVE_INFINITY],

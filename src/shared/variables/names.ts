@@ -25,7 +25,10 @@ export function cleanVariableName(name: string): string {
     .join('/')
 }
 
-/** Returns `base` if this name is free. Otherwise adds the number after the highest that is used. */
+/**
+ * Returns `base` if this name is free. Otherwise adds a number: if "Color 3" is the highest existing name, the result
+ * is "Color 4".
+ */
 export function nextFreeName(base: string, taken: Iterable<string>): string {
   const names = new Set(taken)
   if (!names.has(base)) return base

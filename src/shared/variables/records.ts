@@ -17,8 +17,8 @@ import {
 } from './values.ts'
 
 /**
- * Reads variable collections, variables and bindings. Records can have the form in which they are stored, or that in
- * which pages read them.
+ * Reads variable collections, variables and bindings from records. Both the stored form of records and the form that
+ * pages use are accepted.
  */
 
 export interface CollectionRecord<N = unknown> extends CollectionLike {
@@ -66,8 +66,8 @@ interface VariableNode extends AnyNode {
 export const isHiddenName = (name: string) => name.startsWith('_') || name.startsWith('.')
 
 /**
- * Sorts the modes of a collection. If two people add modes at the same moment, these can have the same position. They
- * are then sorted by id, so that everybody has the same first mode, which is the default.
+ * Sorts the modes of a collection by position. If two people add modes at the same moment, these may have the same
+ * position and are sorted by id. This way, everybody has the same first mode, which is the default.
  */
 export const sortModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
   [...stored].sort((a, b) => {
@@ -170,8 +170,8 @@ export function boundVariableIds(node: LayerWithBindings): Map<string, string> {
 }
 
 /**
- * Returns the data of a binding. A layer's visibility can be bound to a variable of any type, so the value is converted
- * to true or false.
+ * Returns the data of a binding. Variables of any type can control a layer's visibility, so their value is converted to
+ * true or false.
  */
 function createBindingData(field: string, variable: { id: string; type: string }): VariableData {
   const alias = createAliasData(variable.type, variable.id)
@@ -210,7 +210,10 @@ interface LayerWithModes {
 const storedModeChoices = (node: LayerWithModes) =>
   (node.variableModeBySetMap?.entries ?? []) as readonly VariableModeBySetMapEntry[]
 
-/** Returns the collection for which a mode was chosen. If that collection extends another one, the entry names both. */
+/**
+ * Returns the collection for which a mode was chosen. For a collection that extends another one, the entry names both,
+ * and the extending one is returned.
+ */
 const chosenCollection = (entry: VariableModeBySetMapEntry): string | null =>
   idText(entry.variableSetExtensionID?.guid) ?? idText(entry.variableSetID?.guid)
 
@@ -224,8 +227,8 @@ export function chosenModes(node: LayerWithModes): Map<string, string> {
 }
 
 /**
- * Returns a layer's chosen modes after choosing one for a collection. Null removes the choice. `baseCollectionId` is
- * the collection that this one extends: only the latest choice for either of them is kept.
+ * Returns the modes that are chosen for a layer after choosing one for a collection. Null removes the choice.
+ * `baseCollectionId` is the collection that this one extends. Only the latest choice for either of them is kept.
  */
 export function updatedModeChoices(
   node: LayerWithModes,

@@ -5,7 +5,7 @@ export interface ScopeOption {
   scope: VariableScope
   label: string
   sublabel?: string
-  /** A heading above the option. */
+  /** Heading that is shown above the option. */
   section?: string
   children?: readonly { scope: VariableScope; label: string }[]
 }

@@ -15,9 +15,9 @@ export type VariableValue = { kind: 'alias'; id: string } | { kind: 'literal'; v
 
 const DEFAULT_EASING_VALUE: Easing = Object.freeze({ type: 'EASE_OUT' })
 const DEFAULT_TIMING_MS = 300
-/** How many aliases can follow each other. Longer chains count as invalid. */
+/** Maximum length of a chain of aliases, in which each variable refers to the next. Longer chains count as invalid. */
 export const MAX_ALIAS_DEPTH = 32
-/** How many collections can extend each other in a row. */
+/** Maximum length of a chain of collections, in which each one extends the next. */
 export const MAX_EXTENSIONS = 16
 export const VARIABLE_LIMITS = { modes: 50, modeName: 64, variables: 5000 } as const
 
@@ -125,8 +125,8 @@ export interface ModeRecord {
   name: string
   sortPosition: string
   /**
-   * For a mode of a collection that extends another one: the mode of the other collection from which it takes all
-   * values that it doesn't override.
+   * Only set if the collection extends another one. This is the mode of the other collection from which all values are
+   * taken that this mode doesn't override.
    */
   parentMode?: string
 }

@@ -98,7 +98,7 @@ async function loadImageUrls(
   signal?: AbortSignal,
 ): Promise<VuzirOutcome<Map<string, string>>> {
   if (!isVuzirFileKey(fileKey)) return failureOf('not-found')
-  // a self-hosted service may have no certificate, and serve the images itself
+  // Only accept secure URLs and those of the service itself. A self-hosted service may have no certificate.
   const isSafe = (url: string) => url.startsWith('https://') || url.startsWith(`${service.api}/`)
   const read = ({ meta }: Record<string, unknown>) => {
     const images = isObject(meta) ? meta.images : null
@@ -151,7 +151,7 @@ export async function fetchVuzirImages(
 }
 
 /**
- * Downloads an image. Returns null if it is unavailable or too large. The URL includes its own permission, so the token
+ * Downloads an image. Returns null if the image is unavailable or too large. The URL itself grants access, so the token
  * isn't sent.
  */
 async function downloadImage(

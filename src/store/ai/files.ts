@@ -4,7 +4,10 @@ import { isObject } from '../../shared/json.ts'
 import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/atomic-files.ts'
 import type { Log } from '../log.ts'
 
-/** Storage for text files of AI features, such as skills and usage records. Names are relative to their folder. */
+/**
+ * Reads and writes the text files of AI features, such as skills and usage records. Names are paths relative to the
+ * folder of these features.
+ */
 export interface AiFiles {
   /** Returns null if the file doesn't exist. */
   read(name: string): Promise<string | null>
@@ -31,7 +34,10 @@ export function createAiFileStorage(root: string, tmpDir: string): AiFiles {
   }
 }
 
-/** Reads a JSON record. Returns null if it doesn't exist. A damaged record is renamed and also counts as missing. */
+/**
+ * Reads a JSON record. Returns null if the record doesn't exist or is damaged. A damaged file is renamed, so that a new
+ * one can be written.
+ */
 export async function readOrSetAsideAiRecord(
   files: AiFiles,
   name: string,

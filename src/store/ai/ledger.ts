@@ -61,8 +61,8 @@ export function parseUsageEntry(rawEntry: unknown): AiUsageEntry {
 }
 
 /**
- * Records each use of an AI feature, in one file per month. Files are read again each time, because another page may
- * have changed them.
+ * Records each use of an AI feature, in one file per month. The file is read again before each change, because another
+ * page may have changed it.
  */
 export class AiUsageLedger {
   constructor(

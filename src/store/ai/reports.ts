@@ -36,15 +36,15 @@ export interface ReportsHost {
   files: AiFiles
   log: Log
   now(): number
-  /** Calls `run` after `ms`. The returned function cancels this. */
+  /** Calls `run` after `ms` milliseconds. Returns a function that cancels this. */
   after(ms: number, run: () => void): () => void
   /** Runs a task when all earlier reads and writes of AI records have finished. */
   runInQueue<T>(task: () => Promise<T>): Promise<T>
 }
 
 /**
- * Reports the credits that users spent to their organisations. Unsent reports are kept while offline, and are only sent
- * under the account that spent the credits.
+ * Reports to organisations how many AI credits their members have used. Unsent reports are saved while the device is
+ * offline. They are only sent under the account that used the credits.
  */
 export class AiReports {
   /** The cloud service, once the store is connected to it. */
@@ -56,7 +56,7 @@ export class AiReports {
 
   constructor(private readonly host: ReportsHost) {}
 
-  /** Adds credits to the day's sum. Must be called inside `runInQueue`. */
+  /** Adds credits to the user's sum for the day. Must be called inside `runInQueue`. */
   async addCredits({ credits, ...place }: ReportRow): Promise<void> {
     const uid = this.server?.userId()
     if (!uid) return
@@ -82,7 +82,7 @@ export class AiReports {
     if (!this.#closed) this.#endWait = this.host.after(REPORT_DELAY_MS, flush)
   }
 
-  /** Sends all unsent sums now. If they are already being sent, returns the same promise. */
+  /** Sends all unsent credit sums now. If they are already being sent, returns the same promise. */
   flush(): Promise<void> {
     this.#sending ??= this.#send()
       .catch((error) => this.host.log('warn', 'ai: sending usage failed', error))
@@ -98,8 +98,8 @@ export class AiReports {
   }
 
   /**
-   * Reads and saves the rows in the queue of `runInQueue`, but leaves the queue while waiting for the service.
-   * Otherwise skills, which are read through the same queue, would have to wait too.
+   * Sends the unsent credit sums to the service. Only reading and saving them happens inside `runInQueue`, the requests
+   * themselves don't. Otherwise reading skills, which uses the same queue, would have to wait for the network.
    */
   async #send(): Promise<void> {
     const { host, server } = this
@@ -121,8 +121,8 @@ export class AiReports {
   }
 
   /**
-   * Returns the unsent sums of the signed-in user, and drops all that are older than 35 days. Other accounts' sums wait
-   * until they sign in again.
+   * Returns the unsent credit sums of the signed-in user. Sums of other accounts are kept until those accounts sign in
+   * again, but all sums older than 35 days are deleted.
    */
   async #takeUnsentRows(uid: string | null | undefined): Promise<KeptRow[]> {
     const all = await this.#load()

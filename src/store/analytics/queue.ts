@@ -15,7 +15,7 @@ import type { Log } from '../log.ts'
 
 const SAVE_DELAY_MS = 1000
 const SEND_INTERVAL_MS = 60_000
-/** How long closing the application waits for the last rows to be sent, in ms. */
+/** How long the application waits for the last usage counts to be sent when it closes, in ms. */
 const CLOSE_TIMEOUT_MS = 2000
 
 /** The service's response to usage rows: accepted, to be sent again later, or refused for good. */
@@ -125,7 +125,7 @@ export class LibraryUsageQueue {
     }
   }
 
-  /** Updates the saved record: first adds the counts since the last save, then applies `changeSavedQueue`. */
+  /** Updates the saved queue: first adds the counts since the last save, then applies `change`. */
   async #changeSavedQueue(change: (kept: SavedQueue) => void): Promise<void> {
     const { host } = this
     const uid = host.userId() ?? this.#unsavedRowsUserId
@@ -146,7 +146,7 @@ export class LibraryUsageQueue {
       return kept
     })
     await changing.catch((error) => {
-      // these counts are saved together with the next ones
+      // saving failed, so keep these counts and save them together with the next ones
       if (uid === this.#unsavedRowsUserId) addUsageCounts(this.#unsavedRows, adding.values())
       throw error
     })
@@ -157,7 +157,7 @@ export class LibraryUsageQueue {
       this.host.log('warn', "analytics: couldn't save the queue", error),
     )
 
-  /** Sends all waiting rows. If they are already being sent, returns the same promise. */
+  /** Sends all waiting usage counts. If they are already being sent, returns the same promise. */
   flush(): Promise<void> {
     this.#sending ??= this.#send()
       .catch((error) => this.host.log('warn', 'analytics: sending failed', error))
@@ -175,7 +175,7 @@ export class LibraryUsageQueue {
       const batch = await this.#take()
       if (!batch) return
       const taken = await host.send(batch.rows, batch.id)
-      // stop if another account has signed in meanwhile
+      // stop if the service wants the rows later, or if another account has signed in meanwhile
       if (taken === 'later' || host.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `analytics: the server refused ${batch.rows.length} rows (${taken.refused})`)

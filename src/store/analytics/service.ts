@@ -14,8 +14,8 @@ interface AnalyticsParts {
 }
 
 /**
- * Creates the service for library analytics. It sends counts from this device to the cloud service and loads the
- * resulting statistics.
+ * Creates the service for library analytics. It counts how files on this device use libraries, sends the counts to the
+ * cloud service, and loads the resulting statistics.
  */
 export function createAnalyticsService({ place, links, newId, time }: AnalyticsParts) {
   const { ws, journals, log } = place

@@ -8,7 +8,7 @@ import { missingBranchError } from './records.ts'
  */
 export class BranchRecords {
   readonly events = new Emitter<BranchEvent>()
-  /** Finishes or discards an interrupted merge, before its branch's record is used. */
+  /** Called before a branch's record is used. Finishes or discards a merge that was interrupted. */
   finishInterrupted: (record: StoredBranch) => Promise<StoredBranch> = async (record) => record
   readonly #records = new Map<string, StoredBranch>()
   readonly #queues = new Map<string, SerialQueue>()
@@ -27,7 +27,7 @@ export class BranchRecords {
       if (!branch) continue
       try {
         const record = await host.loadRecord(fileKey)
-        // creating this branch was interrupted; as an ordinary file, users can at least see it
+        // the program ended while this branch was being created, so turn it into an ordinary file that users can see
         if (!record) await host.patchMeta(fileKey, { branch: null })
         else this.#records.set(fileKey, record)
         if (record) await this.finishInterrupted(record)
@@ -66,8 +66,8 @@ export class BranchRecords {
   }
 
   /**
-   * Runs tasks for a file one after another. A task for both files must wait for the main file first, or two tasks
-   * could block each other.
+   * Runs tasks for a file one after another. A task that needs both a branch and its main file must wait for the main
+   * file first. Otherwise two such tasks could block each other.
    */
   runInQueue<T>(fileKey: string, task: () => Promise<T>): Promise<T> {
     let queue = this.#queues.get(fileKey)
@@ -113,7 +113,7 @@ export class BranchRecords {
   }
 }
 
-/** Returns a record as pages get it, without internal fields. */
+/** Returns a copy of a branch's record for pages, without the fields that only the store uses. */
 export function withoutInternalFields(stored: StoredBranch): BranchRecord {
   const { merging: _, updating: _1, point: _2, merge: _3, ...record } = stored
   return structuredClone(record)

@@ -16,7 +16,10 @@ export const checkTab = checkOneOf<BranchTab>('tab', ['active', 'archived', 'you
 export const checkDirection = checkOneOf<MergeDirection>('direction', ['merge', 'update'])
 export const checkSide = checkOneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
 
-/** Checks which side the user chose for each merge conflict. Ids of unknown conflicts are harmless. */
+/**
+ * Checks the user's choice for each merge conflict, "main" or "branch". Ids of unknown conflicts are allowed, because
+ * they have no effect.
+ */
 export function parseResolutions(value: unknown): MergeResolutions {
   if (value == null) return {}
   if (typeof value !== 'object' || Array.isArray(value))

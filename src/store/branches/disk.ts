@@ -41,8 +41,8 @@ const RECORD = 'branch.json'
 const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `base-${mainSeq}.kiwi`)
 
 /**
- * Returns the images in the base versions of all branches. They must be kept for later merges, even if no document
- * shows them any more.
+ * Returns the ids of all images in the base versions of branches. These images must be kept for later merges, even if
+ * no document contains them any more.
  */
 export async function blobIdsInBranchBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   const refs = new Set<string>()
@@ -101,8 +101,8 @@ export function createBranchDiskHost(parts: BranchParts): BranchHost {
     async turnIntoSeparateFile(fileKey) {
       const { newFiles } = operations
       await ws.queue.run(() => {
-        // The branch's own folder may be in Trash, although the branch isn't: until now, only its main file's folder
-        // counted.
+        // As a branch, the file was listed in its main file's folder. As a separate file, it would be in the folder
+        // from its own record. If that folder is in Trash, move the file out of it.
         const isBuried = ws.isFolderTrashed(ws.getMeta(fileKey).folderId)
         return ws.patchFile(fileKey, {
           branch: null,

@@ -39,8 +39,8 @@ export interface StoredBranch extends BranchRecord {
   merging?: MergeUnderWay
   updating?: UpdateUnderWay
   /**
-   * The base from the branch's creation, once an update has replaced `base`. Older versions of the branch are still
-   * compared with it.
+   * The state of the main file from which the branch was created. Set once an update has replaced `base`. Older
+   * versions of the branch are still compared with this state.
    */
   point?: BranchBase
   merge?: LastMerge
@@ -65,7 +65,10 @@ export interface BranchHost extends Timers {
   /** Whether the file or one of its parent folders is in Trash. */
   isTrashed(fileKey: string): boolean
   allFileRecords(): Iterable<FileMeta>
-  /** Whether a file's folder no longer exists. A file whose record merely can't be read may come back. */
+  /**
+   * Whether a file was deleted for good, so that its folder no longer exists. If only its record can't be read, returns
+   * false, since the file may become readable again.
+   */
   isDeleted(fileKey: string): Promise<boolean>
   patchMeta(fileKey: string, patch: Partial<FileMeta>): Promise<unknown>
   /** Turns a branch into a separate file with the same owner. */
@@ -89,8 +92,8 @@ export interface BranchHost extends Timers {
   loadRecord(fileKey: string): Promise<StoredBranch | null>
   saveRecord(record: StoredBranch): Promise<void>
   /**
-   * Saves a state of the main file that merges compare the branch with. There is one for each update, named after the
-   * main file's change number `mainSeq`, and one without a number from the branch's creation.
+   * Saves a base: the state of the main file with which merges compare the branch. The base from the branch's creation
+   * is saved without `mainSeq`. Each update adds another base, saved under the number of the main file's last change.
    */
   writeBaseFromVersion(
     branchFileKey: string,

@@ -10,8 +10,8 @@ import {
 } from '../../shared/schema/index.ts'
 import type { BranchRecord, FileChange } from '../../shared/store/index.ts'
 
-// Marks in a document that say which updates and merges it contains. They are part of the document, so they stay
-// correct when an older version is restored, that is undone, or the file moves to another device.
+// Marks in a document that record which branch updates and merges it contains. They are saved in the document itself.
+// So they stay correct when a change is undone, an older version is restored, or the file is moved to another device.
 
 const OWNER = 'mirelo.branches'
 const ROOT = '0:0'
@@ -22,13 +22,13 @@ export type BranchMarkers = ReadonlyMap<string, string>
 const UPDATE = 'update'
 const branchIdOf = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
 
-/** Returns the mark for a branch that now contains the main file's changes up to `mainSeq`. */
+/** Returns the mark that a branch contains all changes of the main file up to `mainSeq`. */
 export const createUpdateMarker = (record: BranchRecord, mainSeq: number): BranchMarkers =>
   new Map([[UPDATE, `${branchIdOf(record)} ${mainSeq}`]])
 
 /**
- * Returns up to which change of the main file a branch was updated, or null if it never was. A mark that was copied
- * from another branch is ignored.
+ * Returns the number of the main file's last change that the branch contains through an update, or null if the branch
+ * was never updated. A mark that was copied from another branch is ignored.
  */
 export function lastUpdateIn(record: BranchRecord, marks: BranchMarkers): number | null {
   const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
@@ -50,7 +50,7 @@ export const readBranchMarkers = (table: NodeTable): BranchMarkers =>
     ),
   )
 
-/** Removes the marks from a document and returns them. A merge must not show them as changes. */
+/** Removes the marks from a document and returns them, so that a merge doesn't show them as changes. */
 export function removeBranchMarkers(table: NodeTable): BranchMarkers {
   const marks = readBranchMarkers(table)
   const root = table.get(ROOT)
@@ -75,7 +75,7 @@ export function addBranchMarkers(batch: Message, merged: MergedDocument, markers
   return { ...batch, nodeChanges: [...others, change] }
 }
 
-/** Only these kinds of changes can bring back an earlier or later state of a document, with other marks. */
+/** The kinds of changes that can change a document's marks, because they bring back another state of the document. */
 const MARK_CHANGING_KINDS: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
 
 export const mayChangeBranchMarkers = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>

@@ -24,7 +24,10 @@ const MAX_PREVIEWS = 4
 const MAX_PREVIEW_AGE_MS = 30 * 60_000
 
 export interface CachedPreview extends PreviewedHeads {
-  /** The branch's record, with the base that the branch's current document belongs to. */
+  /**
+   * The branch's record. Its `base` is the one that fits the branch's current document, which may have been restored to
+   * an older state.
+   */
   branch: StoredBranch
   mainMarks: BranchMarkers
   tables: { base: NodeTable; main: NodeTable; branch: NodeTable }

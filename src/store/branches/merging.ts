@@ -32,8 +32,9 @@ export interface MergeRequest {
 }
 
 /**
- * Merges branches, and updates them from their main file, as previewed. Each step is noted in the branch's record
- * first, so that an interrupted merge is finished or discarded when the record is next read.
+ * Carries out merges that the user has previewed: merges a branch into its main file, or updates a branch from its main
+ * file. Each step is first noted in the branch's record. If the program ends in between, the merge is finished or
+ * discarded when the record is next read.
  */
 export class BranchMerger {
   /** Returns the object that handles branches of shared files, or null if the branch is local. */
@@ -197,8 +198,8 @@ export class BranchMerger {
   }
 
   /**
-   * Marks a branch as not merged, after the main file was restored to its state before the merge. This also concerns
-   * branches that were merged later.
+   * Marks a branch as not merged, after the main file was restored to its state before the merge. Branches that were
+   * merged later are marked too, because that state doesn't contain their merges either.
    */
   async finishMergeUndo(branchFileKey: string): Promise<BranchRecord> {
     const { host, shelf } = this
@@ -209,7 +210,10 @@ export class BranchMerger {
     return shelf.change(branchFileKey, withMergeUndone)
   }
 
-  /** Finishes undoing merges that a kill interrupted, or cancels it if the main file still contains the merge. */
+  /**
+   * Finishes undoing merges after the process was killed in between. If the main file still contains a merge, its undo
+   * is cancelled.
+   */
   async finishInterruptedUndos(): Promise<void> {
     const { host, shelf } = this
     for (const record of shelf.all()) {

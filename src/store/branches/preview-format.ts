@@ -32,7 +32,7 @@ export interface PreviewedHeads {
   branchHeadSeq: number
 }
 
-/** Returns a merge's result in the form in which pages show it. */
+/** Converts the result of a merge to the preview that pages show. */
 export function createMergePreview(
   { previewId, direction, mainHeadSeq, branchHeadSeq }: PreviewedHeads,
   { chunks, conflicts, unresolved, stats }: MergeResult,

@@ -58,8 +58,9 @@ export function asRestored(record: StoredBranch): StoredBranch {
 }
 
 /**
- * Returns the base that merges compare the branch's current document with. Marks in the document say which one it is.
- * `key` is the number that the base is saved under; the one from the branch's creation has none.
+ * Returns the base for the next merge: the state of the main file that the branch's document contains. Marks in the
+ * document say which state that is. `key` is the number under which the base is saved, or undefined for the base from
+ * the branch's creation.
  */
 export function currentBaseOf(
   record: StoredBranch,
@@ -141,8 +142,9 @@ export const isMergeIn = (main: BranchMarkers, record: StoredBranch) =>
   record.merge !== undefined && main.get(mergeMarkKey(record)) === String(record.merge.seq)
 
 /**
- * Adapts a branch's record to the main file: merged if the file contains the undone merge again, active if the merge is
- * missing and `mayReactivate` is true.
+ * Updates a branch's status after a change to the main file. If the file contains the branch's undone merge again, the
+ * branch counts as merged. If the file no longer contains the merge, the branch becomes active, but only with
+ * `mayReactivate`.
  */
 export function withStatusFromMain(
   record: StoredBranch,

@@ -2,8 +2,8 @@ import type { Branch } from '../../shared/cloud/records.ts'
 import type { BranchRecord, BranchReview, BranchTab, VersionRecord } from '../../shared/store/index.ts'
 
 /**
- * The latest changes that a preview included. The numbers are those of the files' rooms, their live sessions at the
- * service.
+ * The numbers of the latest changes to both files that a merge preview includes. Changes are numbered by the files'
+ * live sessions at the service.
  */
 export interface RoomSeqs {
   mainSeq: number
@@ -18,15 +18,15 @@ export interface JoinedBranch {
 
 /** The cloud service's interface for branches of shared files. Files are identified by their keys on this device. */
 export interface RemoteBranches {
-  /** Called when a shared file has got another local copy. The old copy is then a separate file. */
+  /** Called when the shared file `fileKey` has got a new local copy, `by`. The old copy is then a separate file. */
   replaced: ((fileKey: string, by: string) => Promise<void>) | null
   /**
-   * Called when a branch that was created on another device was opened here. Before that, its local copy is an ordinary
+   * Called when a branch that was created on another device is opened here. Until then, its local copy is an ordinary
    * file.
    */
   joined: ((branch: JoinedBranch) => Promise<void>) | null
   isShared(fileKey: string): boolean
-  /** Connects a local branch with the service again. A restored backup may not contain this connection. */
+  /** Connects a local branch with the service again, because a restored backup may lack this connection. */
   reconnect(branch: BranchRecord): Promise<void>
   /** Returns the key of this device's copy of a shared file, or null. `roomKey` is the file's key at the service. */
   localCopyOf(roomKey: string): string | null
@@ -50,8 +50,8 @@ export interface RemoteBranches {
   get(branchKey: string): Promise<Branch>
   patch(branchKey: string, patch: { name?: string; status?: 'active' | 'archived' }): Promise<Branch>
   /**
-   * Downloads the main file as it was at the branch's update `seq`. For 0, returns it as it was when the branch was
-   * created.
+   * Downloads the state of the main file from which the branch was updated. `seq` is the number of that state's last
+   * change. For 0, returns the state from which the branch was created.
    */
   base(branchKey: string, seq: number): Promise<{ seq: number; snapshot: Uint8Array }>
   update(record: BranchRecord, seqs: RoomSeqs, base: Uint8Array, batch: Uint8Array): Promise<Branch>

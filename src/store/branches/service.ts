@@ -38,8 +38,8 @@ import type { RemoteBranches } from './remote.ts'
 import { SharedBranches } from './shared.ts'
 
 /**
- * How many edit sessions a branch can have before it needs another block of numbers. Blocks are small, since a file and
- * its branches share a million numbers.
+ * How many session numbers a branch reserves at once. Each edit session uses one. The block is small, because a file
+ * and all its branches share a million numbers.
  */
 export const SESSION_BLOCK = 256
 
@@ -61,7 +61,7 @@ export class BranchService {
     )
   }
 
-  /** Leaves the branches of shared files to the cloud service from now on. */
+  /** From now on, lets the cloud service handle the branches of shared files. */
   connect(remote: RemoteBranches) {
     this.#shared = new SharedBranches(remote, this.host, this.#records, this.#previews)
     this.#merging.sharedBranchesOf = (record) => this.#sharedOf(record)
@@ -98,7 +98,10 @@ export class BranchService {
     return this.#records.load()
   }
 
-  /** Finishes what the last run left incomplete. Called once, after the workspace was opened. */
+  /**
+   * Finishes work on branches that was interrupted when the program last ended. Called once, after the workspace was
+   * opened.
+   */
   finishInterruptedWork(): void {
     this.#track(
       this.load().then(() => this.#separateOrphanedBranches()),
@@ -125,7 +128,7 @@ export class BranchService {
 
   async get(branchFileKey: string): Promise<BranchRecord> {
     const record = await this.#records.get(branchFileKey)
-    // don't wait for the network; changes follow as an event
+    // don't wait for the service; if it has a newer record, pages receive that as an event
     this.refreshBranch(branchFileKey)
     return withoutInternalFields(record)
   }
@@ -246,7 +249,7 @@ export class BranchService {
 
   /**
    * Reserves more session numbers for a branch that has used all of its own. The file store calls this while it blocks
-   * other work on the branch, so the branch's file must not be used here.
+   * other work on the branch. So this method must not use the branch's file, or both would wait forever.
    */
   async reserveNextSessionBlock(fileKey: string): Promise<{ start: number; end: number } | null> {
     const mainFileKey = this.host.getMeta(fileKey)?.branch?.mainFileKey
@@ -351,7 +354,7 @@ export class BranchService {
     this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)
   }
 
-  /** Resolves when all records match their documents. */
+  /** Resolves when all branch records have been updated to match their documents. */
   async idle(): Promise<void> {
     await this.#following
   }

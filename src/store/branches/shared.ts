@@ -102,8 +102,8 @@ export class SharedBranches {
   }
 
   /**
-   * Saves a version of the main file that contains exactly the changes up to `seq`, the number of a change at the
-   * service.
+   * Saves a version of the main file for a new branch. Returns it with `seq`, the number of the last change at the
+   * service that the version contains. If other users change the file meanwhile, tries again.
    */
   async createMatchingVersion(
     mainFileKey: string,
@@ -132,7 +132,7 @@ export class SharedBranches {
     return this.shelf.save({ ...record, base: { ...record.base, mainVersionId } })
   }
 
-  /** Returns a branch's record with the latest data from the service. Fields that only this device knows stay. */
+  /** Returns a branch's record with the latest data from the service. Fields that the service doesn't have are kept. */
   #withServiceData(record: StoredBranch, branch: Branch): StoredBranch {
     const { base, branchFileKey } = record
     // the record may still name an older local copy of the main file

@@ -51,7 +51,8 @@ function jpegSize(bytes: Uint8Array): Size | null {
     const marker = bytes[at + 1]!
     const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
     if (isFrame) return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) }
-    // skip to the next marker: 0xFF is padding, some markers have no length, and all others contain theirs
+    // skip to the next marker: 0xFF is padding, some markers have no data, and all others are followed by the length of
+    // their data
     if (marker === 0xff) at += 1
     else if (marker === 0xd8 || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) at += 2
     else at += 2 + view.getUint16(at + 2)

@@ -67,8 +67,8 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
 }
 
 /**
- * Returns the name of a product series, or null for an empty text. Products of one series use the spelling of the
- * first.
+ * Returns the cleaned name of a product series, or null for an empty text. If another product already belongs to the
+ * series, uses that product's spelling.
  */
 export function unifySeriesName(value: unknown, otherProducts: readonly Product[]): string | null {
   const series = truncatedText(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)

@@ -6,8 +6,8 @@ import { atomicWrite, createDurableFolder, fallbackIfMissing } from '../disk/ato
 import type { ChatTexts } from './service.ts'
 
 /**
- * Folder with the chats of a file, next to its document. `FileFolders` keeps it when the document is removed from this
- * device.
+ * Name of the folder with a file's chats, next to its document. `FileFolders` keeps this folder when it removes the
+ * document from this device.
  */
 export const CHATS_FOLDER = 'chats'
 
@@ -42,8 +42,7 @@ export function createChatFileStorage(filesDir: string, tmpDir: string): ChatTex
 }
 
 /**
- * Returns images that only chats use so far: they belong to social media posts that haven't been added to a document
- * yet.
+ * Returns the ids of images in social media posts that aren't in any document yet. Only chats refer to these images.
  */
 export async function findWaitingChatImageIds(filesDir: string): Promise<string[]> {
   const blobs: string[] = []
@@ -51,7 +50,7 @@ export async function findWaitingChatImageIds(filesDir: string): Promise<string[
     const texts = createChatFileStorage(filesDir, '')
     for (const id of await texts.listIds(fileKey)) {
       const text = (await texts.read(fileKey, id)) ?? ''
-      // this matches fields only: within a message's text, quotes have a backslash before them
+      // this can't match the text of a message, because quotes in it are escaped with a backslash
       for (const [, blob] of text.matchAll(/"waitingBlob":"([0-9a-f]{40})"/g)) blobs.push(blob!)
     }
   }

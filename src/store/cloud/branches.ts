@@ -18,7 +18,7 @@ interface BranchParts {
   links: CloudLinks
   visits: TemporaryConnections
   uploads: Uploads
-  /** Returns the key at the service of a draft whose document isn't on this device. Returns null for other files. */
+  /** Returns the service's key for a draft whose document isn't on this device, or null for any other file. */
   keyOfListedDraft(fileKey: string): string | null
   linkAgain(fileKey: string, key: string, role: LinkRecord['role']): Promise<void>
   content(fileKey: string): Promise<Content>
@@ -77,8 +77,8 @@ export function createRemoteBranches(parts: BranchParts): RemoteBranches {
     return packEnvelope({ ...seqs, ...texts, schema }, batch)
   }
   /**
-   * Uploads the images of a merged or updated file that the service doesn't have yet. Others are already copied by the
-   * service.
+   * Uploads the images in `batch`, the changes that a merge or an update made to a file. The service itself copies the
+   * images that it already has.
    */
   const uploadMissingImages = (fileKey: string, batch: Uint8Array) => {
     const images = batch.length > 0 ? [...messageImageHashes(decodeMessage(batch))] : []

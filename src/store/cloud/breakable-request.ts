@@ -1,4 +1,6 @@
-/** The network connection of one request to the service, including its response. */
+/**
+ * A request to the service that can be aborted as if the network were broken, even while the response is being read.
+ */
 export class BreakableRequest {
   #end = new AbortController()
 
@@ -20,7 +22,7 @@ export class BreakableRequest {
     }
   }
 
-  /** Makes the request, or reading its response, fail as if the network were broken. */
+  /** Aborts the request. The caller gets the same error as when the network is broken. */
   abort(): void {
     this.#end.abort(new TypeError('The connection is dead'))
   }

@@ -21,7 +21,9 @@ import { createProgressBody, readWithProgress } from './transfers/report-progres
 export interface CloudSession {
   server: string
   token: string
-  /** The account's id, as known from the login. With it, the user's files open without a connection, too. */
+  /**
+   * The account's id, saved since the login. It is needed to open the user's files while the service can't be reached.
+   */
   userId?: string
   isGuest?: true
 }
@@ -31,7 +33,8 @@ export type SessionEnd = 'idle_timeout' | 'account_deleted' | 'logged_out' | 'ex
 const ENDS: readonly unknown[] = ['idle_timeout', 'account_deleted', 'logged_out'] satisfies SessionEnd[]
 
 /**
- * An organisation's rules deny access, either to the file `roomKey` or, without it, to everything of the organisation.
+ * Describes that an organisation's rules deny access. This concerns the file `roomKey`, or everything in the
+ * organisation if `roomKey` is missing.
  */
 export interface AccessRefusal {
   code: string
@@ -72,7 +75,7 @@ export interface CloudClientParts {
   /** Called when the service has ended the session. The client is already signed out then. */
   onEnded(reason: SessionEnd): void
   onClosed?(closed: AccessRefusal): void
-  /** Called after the first successful request since the service was unreachable. */
+  /** Called when the service can be reached again, after the first successful request. */
   onBack?(): void
   fetch?: typeof fetch
   /**
@@ -281,8 +284,8 @@ export const unreachableError = () =>
   new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
 
 /**
- * Fills parameters into a route's path. They may come from links that strangers send, so none may lead to another path:
- * the request contains the user's token.
+ * Inserts parameters into a route's path. They may come from a link that a stranger has sent. They must not be able to
+ * change the route, because the request contains the user's token.
  */
 function fillPath(pattern: string, params: Record<string, string>): string {
   return pattern.replace(/:(\w+)/g, (_, name: string) => {

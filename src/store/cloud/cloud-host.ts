@@ -41,23 +41,24 @@ export interface Journals {
   /** Emits each change that was added to a journal. */
   readonly changes: Emitter<JournaledChange>
   /**
-   * Set by the cloud. Returns the journal entry up to which the service has all changes of a shared file, or null for
-   * other files. Later entries must stay in the journal.
+   * Returns the number of the last journal entry that the service has received for a shared file, or null for other
+   * files. Later entries must stay in the journal. Set by `createCloud`.
    */
   sentUpTo: (fileKey: string) => number | null
   /**
-   * Set by the cloud. Whether new layers of a file can get the next ids in sequence. Before the file was synchronised
-   * once, they can't: after a backup was restored, the service may already have layers with these ids.
+   * Whether new layers of a file may use the next free ids on this device. False for an existing file until it was
+   * synchronised once: after a backup was restored, the service may already have layers with these ids. Set by
+   * `createCloud`.
    */
   isSessionCountCurrent: (fileKey: string) => boolean
   /**
-   * Set by the cloud, only for stores on disk. Called when a shared file's journal has lost entries that the service
-   * already has.
+   * Called when a shared file's journal has lost entries that the service already has. Set by `createCloud`, only for
+   * stores on disk.
    */
   whenShort?: (fileKey: string, lastSeq: number) => void
   /**
-   * Set by the cloud. Returns the changes that must follow a change by a page that hadn't received the latest journal
-   * entries. `readMissed` reads these entries.
+   * Called when a page has changed a file before it received the latest journal entries. Returns changes that correct
+   * the result. `readMissed` reads the entries that the page had missed. Set by `createCloud`.
    */
   correctionsForLateChange: (
     change: LateChange,
@@ -84,7 +85,10 @@ export interface Journals {
   saveSessionNumbers(fileKey: string, block: SessionBlock): Promise<void>
 }
 
-/** What the cloud's features need from the store. One implementation works on disk, another in a browser's storage. */
+/**
+ * Everything that the cloud features need from the store. There is one implementation for stores on disk and one for
+ * stores in a browser.
+ */
 export interface CloudHost {
   ws: WorkspaceModel
   log: Log
@@ -101,7 +105,7 @@ export interface CloudHost {
     get(id: string): Promise<Uint8Array>
     /** Returns the sizes of images in bytes, or null for each image that isn't on this device. */
     sizes(ids: string[]): Promise<(number | null)[]>
-    /** Set by the cloud. Downloads an image that isn't on this device, and returns whether that succeeded. */
+    /** Downloads an image that isn't on this device, and returns whether that succeeded. Set by `createCloud`. */
     whenMissing: ((id: string) => Promise<boolean>) | null
   }
   /** Sets the object that registers new files as drafts of the signed-in account. */
@@ -111,8 +115,8 @@ export interface CloudHost {
   loadState(): Promise<unknown>
   saveState(state: object): Promise<void>
   /**
-   * Also stores each file's link next to its document. Only for stores on disk, where a restored backup may have an
-   * older list of links.
+   * Stores each file's link to the service a second time, next to the file's document. Only set for stores on disk,
+   * where a restored backup may contain an outdated list of links.
    */
   fileLinks?: {
     /** Returns null if the file has no stored link. */
@@ -135,12 +139,12 @@ export interface CloudHost {
   createSharedFile(file: DownloadedFile): Promise<FileMeta>
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   /**
-   * Creates an empty file. `cloud` names its account and where it belongs at the service, which is then told of the
-   * file.
+   * Creates an empty file, which is then registered at the service. `cloud` contains the account and, for a file of an
+   * organisation, the folder.
    */
   createDraft(input: { name: string; editorType?: EditorType; cloud: FileMeta['cloud'] }): Promise<FileMeta>
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
-  /** Returns access to a small saved record of one service. */
+  /** Returns the storage for a small record of the service `name`. */
   recordStorage(name: 'analytics' | 'library-usage'): SharedRecord
   /** Reports the used AI credits to the users' organisations. Only for stores on disk. */
   aiReports?: AiReports
@@ -155,8 +159,9 @@ export interface CloudHost {
   /** Stores published previews and exports files as web pages. Only for stores on disk. */
   previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
     /**
-     * Sets functions that return all images used by previews, so that these aren't deleted, and the previews of one
-     * file, for its details.
+     * Registers two functions:
+     * - `refs` returns the images that previews use, so that they aren't deleted as unused.
+     * - `of` returns the previews of one file, for the file's details.
      */
     keep(refs: () => Promise<string[]>, of: (fileKey: string) => Promise<PreviewRecord[]>): void
   }
@@ -169,7 +174,7 @@ export interface CloudHost {
    * disk.
    */
   sharing?: {
-    /** Whether this page has the file open. Only this page connects the file with the service. */
+    /** Whether this page has the file open. Only the page with the open file connects it with the service. */
     isMine(fileKey: string): boolean
     /**
      * Lets this page connect a file as if the user had opened it here, unless another page has it open. Returns a
@@ -179,7 +184,8 @@ export interface CloudHost {
     /** Whether any page has the file open, including this one. Its document must not be replaced then. */
     isTaken(fileKey: string): Promise<boolean>
     /**
-     * Whether this page synchronises the list of drafts. Only home does, and other pages handle just their own file.
+     * Whether this page synchronises the list of drafts. Only the home page does. An editor's page synchronises just
+     * its own file.
      */
     followsDrafts: boolean
     /** Runs a task on a file while no other page runs one. */

@@ -51,8 +51,8 @@ const CACHE_FALLBACK_DELAY = 1000
 export type Cloud = ReturnType<typeof createCloud>
 
 /**
- * Creates everything that works with the cloud service, for one open workspace. Events are emitted on the store's
- * topics.
+ * Creates all features that use the cloud service, for one open workspace. They emit their events through
+ * `place.serviceEvents`.
  */
 export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   const { ws, journals, blobs, personal, log, sharing } = place
@@ -63,8 +63,8 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   const content = (fileKey: string) => place.content(fileKey)
 
   /**
-   * Runs a task on a file while no other page of the browser runs one. First loads what other pages have done with the
-   * file's link to the cloud.
+   * Runs a task on a file while no other page of the browser runs one. First reloads the file's link to the service,
+   * which another page may have changed.
    */
   const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
     sharing
@@ -77,7 +77,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   const kept = new SavedLinks(place, () => links)
   /** Keys of the files that were created since the program started. */
   const created = new Set<string>()
-  /** Keys of the files that lists currently show as closed to the user. */
+  /** Keys of the files that lists currently show as inaccessible. */
   const closed = new Set<string>()
   const links: CloudLinks = new CloudLinks(
     {
@@ -115,7 +115,8 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       log,
       changed(fileKey, state, isPresence) {
         emitFileEvent({ fileKey, state, ...(isPresence && { isPresence }) })
-        // lists hide files that the user has lost access to, and show no thumbnails of closed ones, so they must update
+        // Update lists when the user has lost or regained access to a file. They hide inaccessible files, or at least
+        // their thumbnails.
         if (links.isClosed(fileKey) === closed.has(fileKey)) return
         if (!closed.delete(fileKey)) closed.add(fileKey)
         ws.events.emit({ type: 'prefs.updated' })
@@ -371,9 +372,9 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
   journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasSynchronised(fileKey)
   journals.whenShort = (fileKey, lastSeq) => links.markJournalShortened(fileKey, lastSeq)
-  // The way from the journal to the cloud: `JournalAppender` in src/store/files/journal-appender.ts emits
-  // `journaledChanges` for each new journal entry, and the file's link sends local ones to its room. This runs inside
-  // the file's queue, so no change from others can be added in between.
+  // Sends local changes to the service. `JournalAppender` in src/store/files/journal-appender.ts emits each new journal
+  // entry, and the file's link sends local ones to the file's live session. This runs inside the file's queue, so no
+  // change from another user can be added in between.
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
     const link = links.connectionOf(fileKey)
@@ -434,8 +435,8 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     libraries,
     analytics,
     /**
-     * What to show when a shared file opens, for example a comment that the link leads to. By file key, until the
-     * file's page asks for it.
+     * What to show first when a shared file opens, for example the comment to which a link leads. Stored by file key
+     * until the file's page requests it.
      */
     intents: new Map<string, OpenIntent>(),
     /** Returns the tokens that open password-protected files, so that other tabs of the browser can use them. */
@@ -465,8 +466,8 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
     /**
-     * Signs an account in, or out with null. `absentAccount` is then the account whose session was lost without a
-     * logout, or null after a logout. Its files stay available offline.
+     * Signs an account in, or signs out if `session` is null. When signing out, `absent` is the account whose session
+     * ended without a logout: its files stay available offline. After a logout, `absent` is null.
      */
     async setSession(session: CloudSession | null, absent?: string | null) {
       const taking = links.setSession(session)

@@ -57,15 +57,16 @@ export async function connectCloud(
   environment: Partial<CloudEnvironment> = {},
 ): Promise<Cloud> {
   const cloud = createCloud(createDiskHost(store), { time, connect: openSocket, ...environment })
-  // Load the links of shared files before any journal is shortened: they tell which changes the service doesn't have
-  // yet.
+  // Load the links of shared files before any journal is shortened. The links contain which changes the service doesn't
+  // have yet, and these must stay in the journal.
   await cloud.links.records()
   await cloud.drafts.restoreMissingLinks()
   store.ws.setAccounts(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
     const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }
-    // 'welcome' follows each connection. Meanwhile the branch may have been merged, for example.
+    // 'welcome' is the first message of each connection. While this device was disconnected, the branch may have
+    // changed. For example, it may have been merged.
     const isNews = message?.t === 'welcome' || message?.t === 'review'
     if (topic === 'multiplayer' && fileKey && isNews) store.branches.refreshBranch(fileKey)
   })

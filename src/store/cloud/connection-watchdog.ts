@@ -3,8 +3,8 @@ import type { Socket, TimeSource } from './link-host.ts'
 
 const MB = 1_000_000
 /**
- * Silence only counts while fewer bytes than this wait for acknowledgement. Behind more, a heartbeat may take long on a
- * slow line.
+ * If at least this many bytes await acknowledgement, a missing reply to a heartbeat doesn't mean that the connection is
+ * dead. On a slow connection, the heartbeat may still be waiting behind them.
  */
 const SMALL_BACKLOG_BYTES = 64_000
 /**
@@ -22,7 +22,7 @@ const RECHECK_DELAY = 1000
 
 /** Detects when a WebSocket connection is dead although it still looks open. */
 export class ConnectionWatchdog {
-  /** The time by which each sent change must be acknowledged, by the change's number, oldest first. */
+  /** The time by which each sent change must be acknowledged. The keys are the changes' numbers, oldest first. */
   #deadlines = new Map<number, number>()
   /** Total size of the changes that aren't acknowledged yet, in bytes. */
   #unacknowledgedBytes = 0
@@ -72,9 +72,9 @@ export class ConnectionWatchdog {
   }
 
   /**
-   * Calls `run` unless a message arrives before the next turn of the event loop. In that case it calls `goOn`. While a
-   * page is busy, messages wait in the browser's queue, so a timer may fire before they are delivered. Returns a
-   * function that cancels the call.
+   * Calls `run` if no message arrives before the next turn of the event loop, and `goOn` otherwise. This is needed
+   * because a timer may fire while received messages still wait in the queue of a busy page. Returns a function that
+   * cancels the call.
    */
   #runIfStillSilent(run: () => void, goOn: () => void): () => void {
     const before = this.#heard
@@ -82,9 +82,9 @@ export class ConnectionWatchdog {
   }
 
   /**
-   * Sends heartbeats at regular intervals, and gives the connection up after a long silence. `maxSilenceMs` is the
-   * accepted silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because
-   * some versions never do.
+   * Sends heartbeats at regular intervals. Gives the connection up if nothing was received for `maxSilenceMs`. If that
+   * isn't set, silence only counts once the service has replied to a heartbeat, because some versions of the service
+   * never reply.
    */
   startHeartbeat(send: (text: string) => void, maxSilenceMs?: number): void {
     this.#cancelBeat()
@@ -106,15 +106,16 @@ export class ConnectionWatchdog {
     this.#deadlines.set(seq, this.time.now() + patience)
     if (this.#deadlines.size === 1) this.#watch()
     if (this.#isAsking) return
-    // find out whether the service replies to heartbeats at all, before its silence means anything
+    // send a heartbeat to find out whether the service replies to heartbeats at all; only then does its silence mean
+    // anything
     if (!this.#hasHeartbeatReply) socket.send(HEARTBEAT_TEXT)
     this.#ask(socket)
   }
 
   /**
-   * Sends heartbeats while a change isn't acknowledged. A dead connection doesn't report an error, but on a live one a
-   * heartbeat is answered at once, however long the change takes. Each time a busy service was given up by mistake, the
-   * next wait is twice as long.
+   * Checks the connection with heartbeats while a change isn't acknowledged. A dead connection doesn't report an error.
+   * On a live one, the service replies to heartbeats at once, even if it needs long for the change. Each time a busy
+   * service was mistaken for a dead connection, the next wait is twice as long.
    */
   #ask(room: Socket): void {
     this.#isAsking = true

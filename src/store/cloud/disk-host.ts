@@ -27,8 +27,8 @@ export function createDiskHost(store: LocalStore): CloudHost {
   const files = documents.store
   const libraries = createLibraryCaches(dirs)
   operations.otherBlobRefs.push(libraries.blobRefs)
-  // Keep a backup of this file. Without it, nothing tells which shared files the local ones belong to, and which
-  // changes the service still lacks.
+  // If this file is damaged, read its backup. Otherwise it would be unknown which shared files the local ones belong
+  // to, and which changes the service still lacks.
   const loadState = async () => (await readJsonWithBackup(saved))?.value ?? null
   // Images that still have to be uploaded may exist only here. They must not be deleted, even if the current document
   // doesn't use them.

@@ -9,13 +9,13 @@ import { draftStateOf } from './drafts/draft-state.ts'
 import type { CloudLinks } from './links.ts'
 import { refusalCode } from './refusals.ts'
 
-/** Error codes of a rejected file name that would be rejected again, so it isn't sent a second time. */
+/** Error codes with which the service permanently rejects a file's name. The name isn't sent again then. */
 const PERMANENT_REFUSALS: ReadonlySet<unknown> = new Set(['forbidden', 'invalid', 'not_found', 'gone'])
 
 /** Time in ms after which a request that renames a file is given up, to be sent again later. */
 const RENAME_TIMEOUT = 30_000
 
-/** Returns when a file was last renamed on this device, in ms since the epoch of this device's clock. */
+/** Returns when a file was last renamed, in ms since 1970 according to this device's clock. */
 const renamedAt = (meta: FileMeta): number | undefined => parseHlc(meta._clk.name ?? '')?.ms
 
 /** Synchronises the names of files, and whether they are in the trash, between this device and the service. */
@@ -32,15 +32,15 @@ export class FileLabels {
     private readonly links: CloudLinks,
   ) {}
 
-  /** Applies a file's name and trash state to the local file, as received from the service. */
+  /** Applies a name and trash state from the service to the local file. */
   follow(fileKey: string, label: FileLabel): Promise<void> {
     const told = this.#told.get(fileKey)
     return this.#following.getOrCreateQueue(fileKey).run(() => this.#follow(fileKey, label, told))
   }
 
   /**
-   * `told` is how often this device had sent the file's name when the service's label arrived. If it has sent the name
-   * again since, the label's name is outdated.
+   * Applies a name and trash state from the service. `told` is how often this device had sent the file's name when they
+   * arrived. If it has sent the name again since, the received name is outdated.
    */
   async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
@@ -65,8 +65,8 @@ export class FileLabels {
     // shared file.
     if (draftStateOf(meta)) {
       const isInTrashedFolder = host.trashedAt({ ...meta, trashedAt: null }) !== null
-      // a file that is in the trash only with its folder isn't moved there by itself, so that it is restored with the
-      // folder
+      // If the file is in the trash only because its folder is, don't move the file itself there. It is then restored
+      // together with the folder.
       const isThere = trashedAt !== null && meta.trashedAt === null && isInTrashedFolder
       if (trashedAt !== meta.trashedAt && !isThere) patch.trashedAt = trashedAt
       // the file was restored on another device, so it must leave its folder, which is still in the trash here

@@ -13,7 +13,7 @@ import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
 import type { LinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 
-/** What a device stores of a shared file. It survives a restart of the program. */
+/** The data of a shared file on a simulated device's disk. It survives a restart of the program. */
 export interface Disk {
   record: LinkRecord
   /**
@@ -84,7 +84,7 @@ export function openCopy(disk: Disk, hostOptions: Outside) {
     line.run(() => {
       for (const each of changes) add(true, encodeMessage(typeof each === 'function' ? each() : each), 0, 1)
     })
-  /** Adds a change by a page that had received the journal only up to the entry `seen`. */
+  /** Adds a change from a page that had only received the journal up to the entry `seen`. */
   const editLate = (seen: number, change: Message) =>
     line.run(async () => {
       const message = encodeMessage(change)

@@ -6,8 +6,8 @@ import { containsChangesOf, type EditSessions } from './copies/edit-sessions.ts'
 import type { JournalTail } from './link-host.ts'
 
 /**
- * Returns what a shared file's journal contains after the entry `after`: the changes made on this device, and the
- * number of the last change that came from the service.
+ * Reads a shared file's journal after the entry `afterSeq`. Returns the changes that were made on this device, and the
+ * number of the last change from the service.
  */
 export async function readJournalTail(
   journals: Journals,
@@ -15,7 +15,7 @@ export async function readJournalTail(
   afterSeq: number,
 ): Promise<JournalTail> {
   const { changes, complete } = await journals.changesAfter(fileKey, afterSeq)
-  // a shortened journal can't show which changes are still unsent, and unsent work must never count as sent
+  // throw if the journal was shortened: it may lack unsent changes, and these must never count as sent
   if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${afterSeq}`)
   const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
   return {
@@ -45,8 +45,8 @@ export async function documentWithoutOwnChanges(
 }
 
 /**
- * Finds the last journal entry that is part of another copy of the document. Of that copy only `editSessionsOf` is
- * known: the last change of each edit session. Returns null if the journal doesn't tell.
+ * Finds the last journal entry that another copy of the document also contains. `otherSessions` contains the last
+ * change of each edit session in that copy. Returns null if the journal isn't enough to find out.
  */
 export async function findLastCommonSeq(
   journals: Journals,
@@ -70,9 +70,9 @@ function buildTable(messages: Iterable<Message>): NodeTable {
 }
 
 /**
- * Replaces the document of an open file as if a colleague had changed it. `batchSeq` is the number of the last change
- * from the service that the new document contains. Changes that were made on this device after the journal entry
- * `reapplyAfterSeq` are applied again on top. Returns the number of the last entry before those.
+ * Replaces the document of an open file as if another user had changed it. Changes that were made on this device after
+ * the journal entry `reapplyAfterSeq` are applied again on top. Returns the number of the journal entry before them.
+ * `batchSeq` is the number of the last change from the service that the new document contains.
  */
 export async function replaceOpenDocument(
   journals: Journals,
@@ -90,7 +90,7 @@ export async function replaceOpenDocument(
     return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
   })
   const turned = last - own.length
-  // apply changes again, too, that were made while the journal was being read
+  // also apply those changes again that were made while the journal was being read
   const late = (await readOwn()).filter(({ seq }) => seq < turned).slice(own.length)
   if (late.length > 0) await journals.merge(fileKey, async () => again(late))
   return turned

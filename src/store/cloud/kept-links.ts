@@ -46,8 +46,8 @@ export class SavedLinks {
     const { unlisted, outdated } = await this.#readFileLinks(listed)
     void this.#writeInSteps(outdated)
     if (Object.keys(unlisted).length === 0) return state
-    // the newer copies come first: if the list still has a copy that one of them had replaced, `CloudLinks` prefers the
-    // first
+    // Links that are only in a `link.json` come first, because their copies are newer. If two copies belong to the same
+    // shared file, `CloudLinks` prefers the first.
     const links = { ...unlisted, ...listed }
     const restored = { ...state, links } as CloudState
     await saveState(restored).catch((error) => log('warn', "the restored links weren't saved", error))
@@ -56,8 +56,9 @@ export class SavedLinks {
   }
 
   /**
-   * Finds links that only a `link.json` has. If an older backup is copied over the workspace, it replaces the list of
-   * links but leaves later files. Also returns the listed files whose `link.json` is missing or differs from the list.
+   * Finds links that are in a `link.json`, but not in the list `listed`. This happens if an older backup is copied over
+   * the workspace: it replaces the list, but doesn't remove files that were added later. Also returns the listed files
+   * whose `link.json` is missing or differs from the list.
    */
   async #readFileLinks(listed: Links): Promise<{ unlisted: Links; outdated: string[] }> {
     const { ws, fileLinks, log } = this.place
@@ -67,13 +68,13 @@ export class SavedLinks {
       const { fileKey } = meta
       const stored = parseStoredLink(await fileLinks!.read(fileKey))
       if (listed[fileKey]) {
-        // after a crash, or if an earlier version of the application saved the links only in the list
+        // they differ after a crash, or if an earlier version of the application saved the links only in the list
         if (!isEqual(stored?.link, listed[fileKey])) outdated.push(fileKey)
         return
       }
       if (!stored) return
       const { link } = stored
-      // a folder that was copied within the workspace contains the link of the original file
+      // ignore the link in a folder that was copied within the workspace, because it belongs to the original file
       if (stored.fileKey === fileKey && matchesRecord(meta, link)) {
         // another device may still use the original workspace, so this copy of the file gets a new id
         const { copy: _, ...rest } = link
@@ -107,8 +108,8 @@ export class SavedLinks {
     const { ws, journals, fileLinks, log } = this.place
     return this.#saving.run(async () => {
       const kept = structuredClone(state)
-      // Write the journals to disk before the links. If a link counted changes that a power cut removed from the
-      // journal, the service would never send them again.
+      // Write the journals to disk before the links. Otherwise a power failure could remove changes from a journal that
+      // its link already counts as received, and the service would never send them again.
       const live = Object.keys(kept.links).filter(
         (fileKey) => this.links().connectionOf(fileKey) && ws.files.has(fileKey),
       )
@@ -169,8 +170,8 @@ export class SavedLinks {
   }
 
   /**
-   * Returns the last entry of a file's journal up to which the service certainly has all changes. Returns null for a
-   * file that isn't shared.
+   * Returns the number of the journal entry up to which the service certainly has all changes of a file. Returns null
+   * for a file that isn't shared.
    */
   lastSentSeq(fileKey: string): number | null {
     const linked = this.links().record(fileKey)?.acked
@@ -186,8 +187,9 @@ const parseStoredLink = (value: unknown): { fileKey: unknown; link: Partial<Link
 const isEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
- * Whether a link from a `link.json` still matches the file's record. A backup may contain the record from before the
- * owner's first login. Such a file gets no link here: the next login finds it in the account's list of drafts.
+ * Whether a link from a `link.json` still matches the file's record. It doesn't if a backup contains the record from
+ * before the owner's first login. The file then gets no link here, because the next login finds it in the account's
+ * list of drafts.
  */
 function matchesRecord(meta: FileMeta, { key, role }: Partial<Links[string]>): boolean {
   const place = draftStateOf(meta)

@@ -7,7 +7,8 @@ export interface Socket {
   send(data: string | Uint8Array): void
   close(code: number, reason: string): void
   /**
-   * Returns the number of bytes received so far, including those of an incomplete message. Not every platform can tell.
+   * Returns the number of bytes received so far, including those of an incomplete message. Missing on platforms that
+   * don't provide this number.
    */
   received?(): number
 }
@@ -25,15 +26,15 @@ export interface TimeSource {
   after(ms: number, run: () => void): () => void
 }
 
-/** What a shared file's journal contains after a given entry. */
+/** The part of a shared file's journal after a certain entry. */
 export interface JournalTail {
   /** The changes that were made on this device. */
   own: { seq: number; message: Uint8Array }[]
   /** Number of the last change from the service that the journal contains, or 0. */
   heard: number
   /**
-   * Fingerprint of the change `heard`. If the service was restored from a backup, another change may have the same
-   * number. Missing in journals of earlier versions.
+   * Fingerprint of the change `heard`. It shows whether the service still has the same change under this number, which
+   * may not be so after it was restored from a backup. Missing in journals of earlier versions.
    */
   mark?: string
 }
@@ -50,8 +51,9 @@ export type LinkEnd =
 export interface LinkHost {
   record: LinkRecord
   /**
-   * Saves `record`. If it is urgent, the record must be on disk before anything else happens. Otherwise several saves
-   * may be combined: after a crash, the service then only sends some changes again that the journal already has.
+   * Saves `record`. With `isUrgent`, the record must be on disk before anything else happens. Otherwise several saves
+   * may be combined. If they are lost in a crash, the service only sends some changes again that the journal already
+   * has.
    */
   save(isUrgent: boolean): Promise<void>
   /** Returns the URL of the file's WebSocket, or null if nobody is signed in. */
@@ -59,8 +61,8 @@ export interface LinkHost {
   connect(address: string, events: SocketEvents): Socket
   time: TimeSource
   /**
-   * How long to collect changes in ms before merging them, while several people type in one text. Without it, each
-   * change is merged at once.
+   * Time in ms during which changes are collected before they are merged, while several people type in the same text.
+   * If missing, each change is merged at once.
    */
   gatherMs?: number
   log: Log
@@ -83,15 +85,17 @@ export interface LinkHost {
   /** Returns what the file's journal contains after the entry `after`. */
   kept(after: number): Promise<JournalTail>
   /**
-   * Calls `make` and adds the entries that it returns to the file's journal. From the call on, no other change may
-   * enter the journal, and the link must know all changes in it. Otherwise a change that is made meanwhile would be
-   * lost here, but kept by everybody else. Returns the number of the journal's last entry.
+   * Calls `make` and adds the entries that it returns to the file's journal. From the call of `make` on, no other
+   * change may enter the journal, and the connection must already know all changes in it. Otherwise a change that is
+   * made meanwhile would be lost on this device, but kept on all others. Returns the number of the journal's last
+   * entry.
    */
   journal(make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
   /**
-   * Uploads the file's first content if that hasn't succeeded yet. 'later' means that it will be tried again
-   * automatically, 'refused' that the user has to request it, and 'elsewhere' that the service already has the content
-   * from another device.
+   * Uploads the file's first content if that hasn't succeeded yet. Apart from 'done', the result can be:
+   * - 'later': the upload will be tried again automatically
+   * - 'refused': the user has to start the upload again
+   * - 'elsewhere': the service already has the content from another device
    */
   finishUpload?(): Promise<'done' | 'later' | 'refused' | 'elsewhere'>
   /** Uploads the images of a change before the change is sent. */
@@ -99,14 +103,14 @@ export interface LinkHost {
   /** Downloads the images of a colleague's change. */
   fetchImages?(ids: string[]): Promise<void>
   /**
-   * Saves a version of the file at the service before changes from a long time offline are sent. Without `always`,
-   * nothing is saved if the last version is recent.
+   * Saves a version of the file at the service. Called before this device sends the changes that it made during a long
+   * time offline. Without `always`, nothing is saved if the last version is recent.
    */
   savepoint?(always: boolean): Promise<void>
   /**
-   * Uploads the document as the service's snapshot after change number `seq`. `isAsInRoom` is checked after the
-   * document was read. If it returns false, the document may contain a local change that the service would then apply
-   * twice, so nothing is uploaded and the result is false.
+   * Uploads the current document as the service's snapshot for the change number `seq`. `isAsInRoom` is called after
+   * the document was read. If it returns false, the document may contain a local change that the service would then
+   * apply a second time. In this case nothing is uploaded, and the result is false.
    */
   sendSnapshot?(seq: number, isAsInRoom: () => boolean): Promise<boolean>
   /**
@@ -115,8 +119,8 @@ export interface LinkHost {
    */
   checkAccess(): Promise<boolean>
   /**
-   * Called when the state of the connection has changed. `isPresence` means that only other people's pointers or
-   * selections have.
+   * Called when the state of the connection has changed. With `isPresence`, only other users' pointers or selections
+   * have changed.
    */
   changed(isPresence?: true): void
   /** Passes on messages from the service that the connection doesn't handle itself, such as new comments. */

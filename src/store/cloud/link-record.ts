@@ -11,19 +11,19 @@ import type { KeptPlaces } from '../live/merge.ts'
  * file. It is saved, so that the file also works offline after a restart.
  */
 export interface LinkRecord {
-  /** The file's key at the service. Its local key is another one. */
+  /** The file's key at the service. It differs from the file's key on this device. */
   key: string
   /** Random id of this local copy. If the copy connects again, the service closes its older connection. */
   copy: string
   /** Number of the last change from the service that the copy contains. */
   since: number
   /**
-   * Fingerprint of the change `since`. If the service was restored from a backup, another change may have the same
-   * number. Missing until the service has sent it.
+   * Fingerprint of the change `since`. It shows whether the service still has the same change under this number, which
+   * may not be so after it was restored from a backup. Missing until the service has sent it.
    */
   last?: { seq: number; mark: string }
   /**
-   * The last entry of the file's journal up to which the service has all changes. Later ones are sent with the next
+   * Number of the journal entry up to which the service has all changes. Later changes are sent with the next
    * connection.
    */
   acked: number
@@ -37,9 +37,15 @@ export interface LinkRecord {
   /** When the copy was last fully synchronised, in ms since the epoch. Missing in records of earlier versions. */
   seenAt?: number
   role: RoomRole
-  /** Whether the user may only play the file's prototype, as the service last said. Missing if it never did. */
+  /**
+   * Whether the user may only play the file's prototype, according to the service's last message. Missing until the
+   * service has sent this.
+   */
   prototypeOnly?: boolean
-  /** Whether the user may copy and export the file, as the service last said. Missing if it never did. */
+  /**
+   * Whether the user may copy and export the file, according to the service's last message. Missing until the service
+   * has sent this.
+   */
   canExport?: boolean
   /**
    * Whether viewers may copy the file. If not, the local copy closes when the user's access ends, even if they were an
@@ -47,8 +53,8 @@ export interface LinkRecord {
    */
   viewersCanCopy?: boolean
   /**
-   * Whether the user has access as a member or through a team. If only a link with a password is left to such a user,
-   * their access counts as ended.
+   * Whether the user has access as a member or through a team. If such a user loses this access and could only open the
+   * file with a password, their access counts as ended.
    */
   invited?: boolean
   /** Why the file is closed to the user, for example by an organisation's rule. */
@@ -69,8 +75,8 @@ export interface LinkRecord {
   /** Set while the file is registered at the service but its first content isn't uploaded. */
   pendingUpload?: true
   /**
-   * Set for an upload that follows a restored backup, here or at the service. Before, the service had the journal up to
-   * `acked`.
+   * Set if the content is uploaded again because this device or the service was restored from a backup. Before that,
+   * the service had all changes up to the journal entry `acked`.
    */
   wasShared?: true
   /**
@@ -83,8 +89,8 @@ export interface LinkRecord {
   /** A change that was sent in several parts, if the service has acknowledged only some of them. */
   partial?: { batch: number; parts: number; echoed: number }
   /**
-   * Texts that others have changed while changes of this device were unacknowledged, as the service has them after the
-   * change `since`. The local document contains both.
+   * Texts that other users have changed while this device had unacknowledged changes. They are stored as they are at
+   * the service after the change `since`. The local document contains both users' changes.
    */
   texts: StoredTexts
   /**

@@ -43,7 +43,8 @@ export type FileHost = Pick<
 
 export interface CloudLinksHost {
   /**
-   * Whether this page may connect a file. All pages of a browser share the files, but only one of them connects each.
+   * Whether this page may connect a file. All pages of a browser share the files, but each file is connected by only
+   * one page.
    */
   isMine?(fileKey: string): boolean
   load(): Promise<unknown>
@@ -66,17 +67,17 @@ export interface CloudLinksHost {
   changed(fileKey: string, state: SharedFileState, isPresence?: true): void
   onMessage(fileKey: string, message: FromRoom): void
   /**
-   * Called when a file's connection has ended for good. The file is then already closed or unlinked if the user has
-   * lost access.
+   * Called when a file's connection has ended for good. If the user has lost access, the file is already closed or
+   * unlinked by then.
    */
   onLinkEnd(fileKey: string, end: LinkEnd): void
   /**
-   * Whether a local copy closes when the user loses access to the file, as an organisation's files do. A copy with
-   * unsent changes is kept all the same.
+   * Whether a local copy closes when the user loses access to the file. Copies of an organisation's files do, unless
+   * they contain unsent changes.
    */
   closesWithAccess?(fileKey: string): boolean
   /**
-   * Whether an account's files are shown on this device now, which also applies after its session was lost without a
+   * Whether lists on this device show an account's files. They still do after the account's session has ended without a
    * logout.
    */
   isHere?(uid: string | null): boolean
@@ -86,15 +87,15 @@ export interface CloudLinksHost {
    */
   keep?(fileKey: string, record: LinkRecord, leave: () => Promise<void>): Promise<void>
   onSessionEnd(reason: SessionEnd): void
-  /** Called after the first successful request since the service was unreachable. */
+  /** Called when the service can be reached again, after the first successful request. */
   serviceBack?(): void
   /** Called when an organisation's rules refuse a request or the connection of a file. */
   refused?(refusal: AccessRejection & { fileKey: string | null }): void
 }
 
 /**
- * Reasons that end the user's access to a file for good. Any other may pass, for example when the user fulfils a rule
- * or changes the network.
+ * Reasons that end the user's access to a file for good. Other reasons may be temporary: for example, the user may
+ * fulfil an organisation's rule or change the network.
  */
 const PERMANENT_REASONS: ReadonlySet<unknown> = new Set(['unshared', 'gone', 'guest_expired'])
 
@@ -105,19 +106,19 @@ const MIN_INSTALLATION_ID_LENGTH = 16
 /** How often closed files are tried again, in ms. */
 const CLOSED_RETRY = 5 * 60_000
 /**
- * Maximum number of files without access that are tried again at a time. A user who has left an organisation may have
- * hundreds of them.
+ * Maximum number of files that are tried again at a time after the user has lost access to them. A user who has left an
+ * organisation may have hundreds of them.
  */
 const MAX_LOST_RETRIES = 8
 /** Time in ms during which changes to links are collected before they are saved, unless they are urgent. */
 const SAVE_DELAY = 1000
 /**
- * Time in ms during which other people's typing is collected. A page has to lay out and paint the whole text for each
- * update.
+ * Time in ms during which other people's typing is collected before pages receive it. For each update, a page has to
+ * lay out and paint the whole text.
  */
 const GATHER_MS = 50
 
-/** Connects local files with the shared files at the service that they are copies of, while an account is signed in. */
+/** Connects the local copies of shared files with the service, while an account is signed in. */
 export class CloudLinks {
   readonly client: CloudClient
   userId: string | null = null
@@ -133,8 +134,8 @@ export class CloudLinks {
   /** Files that were fully synchronised at least once since the program started. */
   readonly #synchronisedFiles = new Set<string>()
   /**
-   * Files that the service doesn't open for the user, with the reason. It is null if only a password is missing. Such
-   * files are tried again only from time to time.
+   * Files that the service doesn't open for the user, with the reason. The reason is null if only a password is
+   * missing. These files are tried again only from time to time.
    */
   readonly #closed = new Map<string, AccessRejection | null>()
   /**
@@ -156,11 +157,14 @@ export class CloudLinks {
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
   /**
-   * Local copies that a restored backup has brought back although other copies had replaced them. The values are the
-   * local keys of those other copies.
+   * Local copies that newer copies had replaced, until a restored backup brought them back. The values are the local
+   * keys of the newer copies.
    */
   #replacements = new Map<string, string>()
-  /** Makes sure that the end of a user's access to a file is handled only once at a time. */
+  /**
+   * The running task that handles the end of the user's access to a file, by file. Another task for the same file waits
+   * for it.
+   */
   readonly #accessLossTasks = new Map<string, Promise<void>>()
   #cancelRetry: (() => void) | null = null
   #cancelSave: (() => void) | null = null
@@ -339,10 +343,10 @@ export class CloudLinks {
     return Object.entries((await this.#load()).links)
   }
 
-  /** Returns the keys at the service of all shared files that still lack an image. */
+  /** Returns the service's keys for all shared files whose local copies lack the image `sha1`. */
   async roomKeysAwaitingImage(sha1: string): Promise<string[]> {
     const { links } = await this.#load()
-    // other pages of this browser save links, too
+    // also read the links that other pages of this browser have saved
     const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
     const records = [...Object.values(links), ...Object.values(saved ?? {})]
     const waiting = records.filter((record) => record.images?.includes(sha1) && this.belongsToUser(record))
@@ -350,9 +354,9 @@ export class CloudLinks {
   }
 
   /**
-   * Called when a file's journal ends before the entries that its link refers to, because it was damaged or restored
-   * from a backup. The service has everything that is left of it. New changes will reuse the lost numbers and must not
-   * count as sent.
+   * Called when a file's journal is shorter than its link says, because it was damaged or restored from a backup. The
+   * service has everything that is left in the journal. New changes get the numbers of the lost entries, so these
+   * numbers must not count as sent any more.
    */
   markJournalShortened(fileKey: string, lastSeq: number): void {
     const record = this.record(fileKey)
@@ -398,8 +402,8 @@ export class CloudLinks {
   }
 
   /**
-   * Returns the local copy that had replaced this one before a restored backup brought it back, or null. Both stay
-   * linked with the shared file, so that no unsent change in them gets lost.
+   * Returns the newer copy that had replaced this one before a restored backup brought this one back, or null. Both
+   * copies stay linked with the shared file, so that no unsent change in them gets lost.
    */
   replacementOf(fileKey: string): string | null {
     const by = this.#replacements.get(fileKey)
@@ -440,7 +444,10 @@ export class CloudLinks {
     if (JSON.stringify(this.state(fileKey)) !== before) this.notifyPages(fileKey)
   }
 
-  /** Returns a file's link as the page of this browser that has the file open last saved it. */
+  /**
+   * Returns a file's link. If another page of this browser has the file open, returns the link as that page last saved
+   * it.
+   */
   #heard(fileKey: string): LinkRecord | null {
     const elsewhere = this.ownsLink(fileKey) ? undefined : this.#elsewhere.get(fileKey)
     return elsewhere === undefined ? this.record(fileKey) : elsewhere
@@ -465,8 +472,8 @@ export class CloudLinks {
   }
 
   /**
-   * Links a local file with a shared file at the service, and connects it. `replacedFileKey` is the local copy that it
-   * takes over from, which loses its link.
+   * Links a local file with a shared file at the service, and connects it. If the file replaces another local copy,
+   * `replacedFileKey`, that copy loses its link.
    */
   async link(
     fileKey: string,
@@ -540,11 +547,11 @@ export class CloudLinks {
   async #closeOrKeepCopy(fileKey: string, closed: AccessRejection | null): Promise<void> {
     const record = this.record(fileKey)!
     const holdsWork = () => this.hasUnsentChangesOrImages(fileKey).catch(() => true)
-    // the owner didn't allow copies; the user's own files always stay
+    // the copy must close if the file's owner doesn't allow copies; the user's own files always stay
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isExportForbidden(this.state(fileKey)))
     const closes = isKeptByOthers || this.host.closesWithAccess?.(fileKey) === true
-    // with any more specific reason, the service knows the file
+    // if the service gives a more specific reason than 'unshared', it knows the file
     const mayBeUnknown = closed?.code === 'unshared' && !isKeptByOthers && !this.isGuest
     const isOnlyHere = async () => mayBeUnknown && (await this.#isUnknownToService(record.key))
     if (closes && !(await holdsWork()) && !(await isOnlyHere())) {
@@ -612,7 +619,8 @@ export class CloudLinks {
   }
 
   /**
-   * Saves why a file is closed. That applies until the service says otherwise, even after a start without a connection.
+   * Saves why a file is closed. The file then stays closed until the service opens it again, even if the program is
+   * restarted without a connection.
    */
   #saveClosedState(fileKey: string, said: Pick<LinkRecord, 'closed' | 'locked'>): void {
     const record = this.record(fileKey)
@@ -634,7 +642,10 @@ export class CloudLinks {
     this.notifyPages(fileKey)
   }
 
-  /** Handles that the service refuses a file to the user, either for good or until the reason has passed. */
+  /**
+   * Handles that the service refuses to open a file for the user. If the reason is permanent, the user's access has
+   * ended. Otherwise the file is only closed for now.
+   */
   async handleRefusal(fileKey: string, closed: AccessRejection): Promise<void> {
     if (PERMANENT_REASONS.has(closed.code)) await this.handleLostAccess(fileKey, closed)
     else this.closeForReason(fileKey, closed)
@@ -699,7 +710,8 @@ export class CloudLinks {
   }
 
   /**
-   * Called when the service has responded to any request. Disconnected files then needn't wait for their next attempt.
+   * Called when the service has responded to any request. Connects disconnected files at once, instead of waiting for
+   * their next attempt.
    */
   noteServiceReachable(): void {
     for (const link of this.#connections.values()) link.reconnectNow()
@@ -709,7 +721,8 @@ export class CloudLinks {
   reconnectOfflineFiles(): void {
     for (const [fileKey, link] of [...this.#connections]) {
       if (link.connection === 'live') continue
-      // an upload that is in progress or was refused would only start from the beginning
+      // don't replace the connection of a file that is being uploaded, because the upload would start from the
+      // beginning
       if (this.record(fileKey)?.pendingUpload) link.reconnectNow()
       else this.reconnect(fileKey)
     }

@@ -41,7 +41,7 @@ interface OrgParts {
   patience: number
 }
 
-/** Creates everything that concerns the organisations of the signed-in user. */
+/** Creates the services for the organisations of the signed-in user. */
 export function createOrgServices({
   place,
   links,
@@ -200,8 +200,8 @@ export function createOrgServices({
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
     },
     /**
-     * Called when a file that was created for a folder of an organisation has arrived there, or can't be stored there
-     * and stays a draft.
+     * Called when a file that was created in an organisation's folder has been registered. It is then in that folder,
+     * or has to stay a draft.
      */
     async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)
@@ -233,10 +233,7 @@ export function createOrgServices({
       const orgId = (space && space.orgId) || (typeof named === 'string' ? named : null)
       void gates.refused({ ...refusal, orgId: refusal.code === 'network_restricted' ? null : orgId })
     },
-    /**
-     * Imports a file into an organisation. Returns null if the given location isn't in an organisation but a local
-     * folder.
-     */
+    /** Imports a file into the organisation's folder `given`. Returns null if `given` is a local folder. */
     importFig(bytes: Uint8Array, name: string, given: unknown): Promise<FileMeta> | null {
       const cleaned = parseImportFolder(given)
       return (

@@ -15,7 +15,7 @@ const ORG_RULE_CODES: ReadonlySet<unknown> = new Set([
   'governance_plus_required',
 ])
 /**
- * Of the codes in `ORG_RULE_CODES`, those that refuse a single action, such as an export. All others close the whole
+ * The codes in `ORG_RULE_CODES` that refuse only a single action, such as an export. All other codes close the whole
  * file.
  */
 const SINGLE_ACTION_CODES: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
@@ -24,8 +24,8 @@ export const closesFile = (code: unknown): boolean =>
   ORG_RULE_CODES.has(code) && !SINGLE_ACTION_CODES.has(code)
 
 /**
- * Maximum length of an error response that is shown to the user if it isn't JSON, in characters. Longer ones are hardly
- * a message.
+ * Maximum length of an error response that is shown to the user if it isn't JSON, in characters. A longer text is
+ * hardly meant for users.
  */
 const MAX_MESSAGE_LENGTH = 200
 
@@ -94,8 +94,8 @@ export const transferErrorMessage = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
 
 /**
- * Returns the message if the file owner's account has reached a limit, which the user can't change. Undefined for other
- * kinds of limits.
+ * Returns the message that the account of the file's owner has reached a limit. Only the owner can do something about
+ * it. Undefined for other kinds of limits.
  */
 function ownerQuotaMessage(kind: string, limit: number): string | undefined {
   if (kind === 'storage_bytes')
@@ -109,8 +109,8 @@ function ownerQuotaMessage(kind: string, limit: number): string | undefined {
 }
 
 /**
- * Returns the message if the user's account has reached a limit. `remainingToday` is how much of it remains today.
- * Undefined for unknown kinds of limits.
+ * Returns the message that the user's own account has reached a limit. `remainingToday` is how much the user can still
+ * use today. Undefined for unknown kinds of limits.
  */
 export function quotaMessage(kind: string, limit: number, remainingToday = 0): string | undefined {
   switch (kind) {

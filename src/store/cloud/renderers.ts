@@ -57,8 +57,8 @@ export class RequestEditors {
   ) {}
 
   /**
-   * Returns whether an editor for the file can respond to requests, and whether all of these are hidden. The service is
-   * told so with each connection.
+   * Returns `render` if an editor on this device can respond to requests about the file, and also `helper` if all such
+   * editors are hidden. These flags are sent to the service at the start of each connection.
    */
   rendererFlagsOf(fileKey: string): { render?: true; helper?: true } {
     const renderers = [...(this.#files.get(fileKey)?.values() ?? [])]
@@ -97,7 +97,10 @@ export class RequestEditors {
       })
   }
 
-  /** Called when a page saves a change. `savePromise` resolves when the change is in the file. */
+  /**
+   * Called when a page saves a change, to find out whether the changes for an external program's request were saved.
+   * `savePromise` resolves when the change is in the file.
+   */
   trackRequestedChange(
     fileKey: string,
     pageConnection: object | undefined,
@@ -116,8 +119,8 @@ export class RequestEditors {
   }
 
   /**
-   * Changes the list of a file's editors. If the service was told something else about them, the file is connected
-   * again. Requests of removed editors get a response.
+   * Changes the list of a file's editors. If that changes the flags that the service has received, connects the file
+   * again to send the new ones. Requests to removed editors get a response.
    */
   #updateEditors<T>(fileKey: string, change: (renderers: Map<string, Renderer>) => T): T {
     const before = this.rendererFlagsOf(fileKey)
@@ -152,8 +155,8 @@ export class RequestEditors {
   }
 
   /**
-   * Passes a request on to one of the file's editors. An editor that the user looks at is preferred to a hidden one,
-   * and the first to an additional one.
+   * Passes a request on to one of the file's editors. Prefers visible editors to hidden ones, and otherwise the one
+   * that was added first.
    */
   assignRequest(fileKey: string, requestId: string, job: RestJob): void {
     const renderers = [...(this.#files.get(fileKey) ?? [])]

@@ -35,20 +35,20 @@ const BROKEN_CLOSE_CODE = 4000
 const MAX_REJECTIONS = 3
 /** How often to reconnect quickly while the service moves the file to another server. */
 const MAX_QUICK_RETRIES = 3
-/** How long `sent` waits for changes to be sent, in ms. */
+/** How long `waitUntilSent` waits for changes to be sent, in ms. */
 const SEND_TIMEOUT = 15_000
 /**
- * Number of attempts to save a version of others' work before offline changes replace it. They take about ten minutes.
- * If all fail, the changes are sent without it.
+ * Number of attempts to save a version of others' work before offline changes replace it. These attempts take about ten
+ * minutes. If all fail, the changes are sent without a saved version.
  */
 const MAX_SAVEPOINT_TRIES = 20
 /** Number of failed connection attempts in a row after which the service counts as unreachable. */
 const MAX_FAILED_CONNECTIONS = 2
-/** Close codes that the service itself sends, so it can be reached. */
+/** Close codes that only the service itself sends. After one of them, the service counts as reachable. */
 const SERVICE_CLOSE_CODES: ReadonlySet<number> = new Set(Object.values(CLOSE))
 /**
- * If a colleague moves a layer into a parent that is deleted at the same time, the colleague's client moves it to the
- * page. If nothing is received for this time, in ms, this client does it instead.
+ * A layer is lost if one user moves it into a parent that another user deletes at the same time. The first user's
+ * client then moves the layer to the page. If no change is received for this time, in ms, this client does it instead.
  */
 const STRANDED_DELAY = 10_000
 /**
@@ -76,20 +76,22 @@ const MAX_MERGED_TOGETHER = 200
 /** Maximum time during which other people's typing is collected, in ms. */
 const MAX_GATHER_MS = 200
 /**
- * If at least this many of the changes that arrive together edit the same text, this text is read from the document
- * first. Then they can be merged together even if this device has no unacknowledged changes.
+ * If at least this many changes that arrive together edit the same text, the text is first read from the document. This
+ * makes it possible to merge them in one step, even if this device has no unacknowledged changes.
  */
 const LEARN_TEXTS_FROM = 20
 
-/** A received change. `read` is set when it is first needed, to null if the change can't be decoded. */
+/**
+ * A received change. `read` contains the decoded change, or null if decoding failed. It is set when it is first needed.
+ */
 interface ReceivedChange {
   change: ServerChange
   read?: DecodedChange | null
 }
 
 /**
- * Corrects the message that this client is outdated if it is the service that is. An older service tells that to every
- * client with another protocol version.
+ * Corrects the service's message that this client is too old, if in fact the service is older. An older service sends
+ * this message to every client with another protocol version.
  */
 function correctOutdatedSide(signal: Extract<FromRoom, { t: 'mp-signal' }>): FromRoom {
   const isService = signal.name === 'client-too-old' && (signal.v ?? 1) < PROTOCOL_VERSION
@@ -108,7 +110,7 @@ export class RoomLink {
   sessionID = 0
   /** Number of the last change that the service's snapshot of the document contains. */
   snapshotSeq = 0
-  /** Since when the service hasn't acknowledged all changes of this device, in ms since the epoch. Null if it has. */
+  /** Since when this device has had unacknowledged changes, in ms since the epoch. Null if it has none. */
   unackedSince: number | null = null
   lastAckAt = 0
   /** When offline changes of this device last replaced others' changes, in ms since the epoch. The user is told so. */
@@ -125,15 +127,15 @@ export class RoomLink {
   /** Processes messages from the service one after the other. */
   readonly #inbox = new SerialQueue()
   /**
-   * Received changes that are about to be merged. Further ones are added, to be merged together. Null once merging has
-   * started.
+   * Received changes that are about to be merged. Further changes are added to this list until merging starts. Then it
+   * is null.
    */
   #mergeBatch: ReceivedChange[] | null = null
   /** When other people's typing was last merged. */
   #lastTypingMergedAt = Number.NEGATIVE_INFINITY
   /**
-   * By how many ms the last timer was late. A busy page collects typing for that much longer, since each update takes
-   * it as long.
+   * How late the last timer fired, in ms. A late timer means that the page is busy. Other people's typing is then
+   * collected for at least that long before the page is updated again.
    */
   #timerLag = 0
   readonly #patience: ConnectionWatchdog
@@ -152,7 +154,8 @@ export class RoomLink {
    */
   readonly #automaticEntries = new Set<number>()
   /**
-   * The numbers that this client has had in the room since then. They identify its own changes among those received.
+   * The numbers that this client has had in the room, one for each connection. They identify its own changes among
+   * those received.
    */
   readonly #ownSessionIDs = new Set<number>()
   #attempt = 0
@@ -175,7 +178,7 @@ export class RoomLink {
   #lastMoveEntry: number | null = null
   /** Whether the changes that were unacknowledged at the start were checked against the current layer tree. */
   #checked = false
-  // message => Converts received messages to this client's schema.
+  // Converts received messages to this client's schema.
   #read = (message: Uint8Array) => message
   /** The changes, or parts of them, that were sent on the current connection. */
   #sent = new WeakSet<ChangePart>()
@@ -185,12 +188,12 @@ export class RoomLink {
   readonly #stranded = new LostLayers()
   #cancelRetry = () => {}
   /**
-   * When the next connection attempt is due, if it may be made earlier. Null if there is none, or if the service has
-   * set the time.
+   * When the next connection attempt is due. Null if none is planned, or if the service has set the time, so that the
+   * attempt can't be made earlier.
    */
   #nextTry: number | null = null
   #cancelLook = () => {}
-  // void) | null = null => Cancels the planned notification of pages about pointer movements.
+  // Cancels the planned notification of pages about pointer movements.
   #telling: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
@@ -246,7 +249,10 @@ export class RoomLink {
     this.#closeConnection(1000, 'closing')
   }
 
-  /** Reconnects, because the service is told only at the start of a connection what this client can do. */
+  /**
+   * Reconnects, because what this client can do has changed. The service receives that only at the start of a
+   * connection.
+   */
   rehello(): void {
     if (!this.#socket) return
     this.#closeConnection(1000, 'hello again')
@@ -261,7 +267,8 @@ export class RoomLink {
     if (!isFromPage) this.#noteMoves(seq, decodedMessage ?? decodeMessage(message))
     if (!isFromPage && this.connection !== 'live') this.#automaticEntries.add(seq)
     const { acked, pendingUpload } = this.host.record
-    // the first content, which isn't uploaded yet, contains the change, or the journal is read again afterwards
+    // While the first content isn't uploaded, changes needn't be queued. They are part of that content, or are read
+    // from the journal afterwards.
     if (
       this.#stopped ||
       pendingUpload ||
@@ -280,8 +287,8 @@ export class RoomLink {
   }
 
   /**
-   * Returns further changes that must follow a change by an outdated page, which had the journal only up to the entry
-   * `seen`. They correct the positions of layers that others have moved meanwhile.
+   * Returns corrections for a change that a page has made before it received the whole journal. `seen` is the last
+   * entry that the page had. The corrections concern the positions of layers that others have moved meanwhile.
    */
   async correctionsForLateChange(
     { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
@@ -356,7 +363,7 @@ export class RoomLink {
     if (this.#stopped || this.#socket || address === null) return
     this.connection = 'connecting'
     host.changed()
-    // reserves the place of the socket, so that no second attempt starts
+    // use a placeholder until the socket exists, so that no second connection attempt starts
     const ahead: Socket = { send() {}, close() {} }
     this.#socket = ahead
     try {
@@ -385,7 +392,8 @@ export class RoomLink {
       let socket: Socket | null = null
       const isCurrent = () => socket !== null && this.#socket === socket
       socket = host.connect(address, {
-        // first finish merging changes from the last connection, since the hello says which changes this copy has
+        // first finish merging changes from the last connection, since the hello message says which changes this copy
+        // has
         open: () => void this.#inbox.run(() => isCurrent() && this.#hello(schema)).catch(() => {}),
         message: (data) => isCurrent() && this.#receive(data, isCurrent),
         close: (code) => void (isCurrent() && this.#lost(code)),
@@ -394,7 +402,8 @@ export class RoomLink {
       this.#sent = new WeakSet()
       this.#patience.recordReceived('')
     } catch (error) {
-      // The journal is damaged and may have lost unsent changes. It can't tell any more what the service lacks.
+      // The journal is damaged, so it's unknown which changes the service lacks. End the connection for good, so that
+      // the copy is replaced.
       if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
         return this.#end({ why: 'too-old' })
       host.log('warn', "the room wasn't reached", error)
@@ -415,8 +424,8 @@ export class RoomLink {
       ...this.host.renders?.(),
     }
     this.#socket?.send(JSON.stringify(hello))
-    // The device may fall asleep before the service responds, so silence counts from now on. After each failed attempt,
-    // the service gets twice as long, since a large change may take long on a slow connection.
+    // Start the heartbeat before the service responds, because the device may fall asleep in between. After each failed
+    // attempt, the service gets twice as much time, since a large change may take long on a slow connection.
     this.#patience.recordReceived('')
     this.#startHeartbeat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
@@ -469,7 +478,8 @@ export class RoomLink {
     if (code !== 'bad-frame') return
     const { firstSeq: seq = 0 } = this.#waiting
     this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
-    // the service would reject the same change again and again, and no later one would get through
+    // End the connection for good. Otherwise the service would reject the same change again and again, and no later
+    // change would get through.
     if (seq > 0 && this.#refused.times >= MAX_REJECTIONS) this.#end({ why: 'too-large' })
   }
 
@@ -595,7 +605,10 @@ export class RoomLink {
     void this.host.save(false)
   }
 
-  /** Merges received changes in order. While other people are typing, first waits a moment for more of them. */
+  /**
+   * Merges received changes in order. While other people are typing, waits a moment before that, so that more changes
+   * can be merged together.
+   */
   async #mergeReceived(arrived: ReceivedChange[], isCurrent: () => boolean): Promise<void> {
     const { time, gatherMs = 0 } = this.host
     const end = this.#lastTypingMergedAt + Math.max(gatherMs, this.#timerLag)
@@ -714,15 +727,15 @@ export class RoomLink {
       if (read && seq <= this.#heard.heard) this.#merge.trackJournaledChange(read.decoded, seq)
       else if (read && !(await this.#enter(seq, mark, read))) return
     }
-    // after a restart the known texts still lack changes that the journal already contains
+    // after a restart, correct texts only when all changes that the journal already contained have been received again
     if (seq >= this.#heard.heard && this.#merge.needsTextCorrection && !(await this.#settleTexts())) return
     if (known !== null) this.#handleAcknowledgement(known, echo)
     await this.#noteMerged(change)
   }
 
   /**
-   * Corrects texts for which changes were combined. This has to happen before the record notes their acknowledgement:
-   * after a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped
+   * Corrects texts whose changes were merged together. This must happen before these changes are saved as acknowledged,
+   * because after a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped
    * meanwhile.
    */
   async #settleTexts(): Promise<boolean> {
@@ -749,8 +762,9 @@ export class RoomLink {
   }
 
   /**
-   * Plans to move layers to their page that are in a deleted parent. First only one of all clients does so, the one
-   * that uploads snapshots. If it doesn't know of these layers, because it has just opened the file, the others follow.
+   * Schedules a check for layers in deleted parents, which are then moved to their page. At first, only the client that
+   * uploads snapshots does this. If it doesn't know of these layers, because it has just opened the file, the other
+   * clients do it later.
    */
   #planStrandedCheck(isSecond = false): void {
     this.#cancelLook()
@@ -779,7 +793,7 @@ export class RoomLink {
         isIn = !this.#stopped && !(await this.#merge.loadConflictingTexts(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
-        // the change's number marks its last entry: if the journal has that one, it has all of them
+        // Save the change's number with the last of its entries. If that entry is in the journal, all others are, too.
         const last = entries.at(-1)
         return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
       })
@@ -812,7 +826,8 @@ export class RoomLink {
    *   change.
    */
   #ownEntryOf({ sessionID, batch, message }: ServerChange): number | null {
-    // if both devices have sent the change, it exists twice for everybody
+    // If the original device has sent the same change before, the change is already acknowledged. This second one is
+    // then merged like another user's change, because it exists twice for everybody.
     if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { firstSeq } = this.#waiting
     // the service receives changes in order, so only the first unacknowledged one can match
@@ -875,13 +890,13 @@ export class RoomLink {
    */
   #raiseAcknowledged(): void {
     const { record } = this.host
-    // after a restart, the entries of changes that are still to be received again must be found in the journal
+    // after a restart, the service sends some changes again, and their entries must still be found in the journal
     if (record.since < this.#heard.heard) return
     const { firstSeq } = this.#waiting
     record.acked = Math.max(record.acked, firstSeq === undefined ? this.#lastKnownEntry : firstSeq - 1)
   }
 
-  /** Sends all changes in order that weren't sent on this connection yet. */
+  /** Sends all changes that weren't sent on this connection yet, in order. */
   #flush(): void {
     if (this.#sending || this.connection !== 'live' || !this.#canWrite) return
     const socket = this.#socket!

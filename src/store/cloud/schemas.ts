@@ -14,8 +14,8 @@ export class Schemas {
   constructor(private readonly client: CloudClient) {}
 
   /**
-   * Uploads this client's schema and returns its SHA-1. Changes may only be sent afterwards, since others couldn't read
-   * them.
+   * Uploads this client's schema and returns its SHA-1. Changes may only be sent afterwards, since other clients need
+   * the schema to read them.
    */
   uploadOwn(): Promise<string> {
     this.#own ??= this.#store().catch((error) => {

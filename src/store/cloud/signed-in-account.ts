@@ -4,7 +4,10 @@ import type { TimeSource } from './link-host.ts'
 /** How long to wait until it is known who is signed in, in ms. */
 const ACCOUNT_TIMEOUT = 3000
 
-/** Knows which account is signed in on this device. A store that has just started learns that only a moment later. */
+/**
+ * Stores which account is signed in on this device, and lets others wait until that is known. A store that has just
+ * started doesn't know it yet.
+ */
 export class SignedInAccount {
   #tell = () => {}
   readonly #isTold = new Promise<void>((resolve) => {

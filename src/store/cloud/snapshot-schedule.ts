@@ -17,8 +17,8 @@ export interface ClientState {
 }
 
 /**
- * Whether this client is the one that uploads snapshots. That is the owner's, or if the owner isn't connected, the
- * editor's that has been connected longest.
+ * Whether this client uploads the snapshots of a shared file. The owner's client does. If the owner isn't connected, it
+ * is the client of the editor who has been connected longest.
  */
 export function isSnapshotUploader({ role, limited, peers, sessionID }: ClientState): boolean {
   if (role === 'owner') return true
@@ -42,8 +42,8 @@ export class SnapshotSchedule {
     /** Returns null while the file isn't connected. */
     private readonly standing: () => ClientState | null,
     /**
-     * Uploads the document as it is after the change number `seq`. Returns false if more changes were made before it
-     * could.
+     * Uploads the document as it is after the change number `seq`. Returns false without uploading it if it has changed
+     * since.
      */
     private readonly send: (seq: number) => Promise<boolean>,
   ) {}

@@ -11,8 +11,8 @@ import { createDraftsRepository, createMultiplayerRepository } from './calls/sha
 import type { Cloud } from './cloud.ts'
 
 /**
- * Returns the store's interface for pages. Calls that concern the cloud do their part there first, or notify it
- * afterwards.
+ * Adds the cloud features to the store's interface for pages. Some calls first make their change at the service, others
+ * notify the service afterwards.
  */
 export function withCloudCalls(
   repositories: StoreRepositories,
@@ -44,7 +44,7 @@ export function withCloudCalls(
   }
   const requireOwn = (fileKey: string) => {
     if (ws.files.has(fileKey)) ws.getAccessibleMeta(fileKey)
-    // a file with a link opens, and its page says why it is closed
+    // a file that is still linked with the service may open, because its page shows why it is closed
     if (ws.hasLostAccess(fileKey) && !cloud.links.record(fileKey))
       throw new StoreError('forbidden', t('You don’t have access to this file any more.'))
   }
@@ -59,8 +59,8 @@ export function withCloudCalls(
     await requireExportAccess({ workspace, multiplayer }, fileKey)
   }
   /**
-   * Prepares a file for being copied or exported in its current state, with the latest changes of others. If the
-   * service can't be reached, the result tells how old the local copy is.
+   * Prepares a file for being copied or exported, by downloading the latest changes of other users. If the service
+   * can't be reached, returns when the local copy was last up to date.
    */
   const prepareCurrentCopy = async (fileKey: string) => {
     await requireDocument(fileKey)
@@ -93,7 +93,7 @@ export function withCloudCalls(
       (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
     )
     if (back.length > 0) await workspace.restore({ files: back })
-    // the requests took a while: keep what was restored from the trash meanwhile
+    // the requests took a while, so keep files that were restored from the trash meanwhile
     const gone = files.filter(
       (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isInTrash(ws.getMeta(fileKey)),
     )
@@ -216,8 +216,8 @@ export function withCloudCalls(
         const keys = along.map(({ fileKey }) => fileKey)
         await drafts.setTrashedAtService([...(items.files ?? []), ...keys], false)
         const restored = await workspace.restore(items)
-        // The service may have reported these files as restored before their folder was, which took them out of it. Put
-        // them back.
+        // The service may have reported these files as restored before their folder was restored. They were then moved
+        // out of the folder, so put them back.
         await ws.queue.run(async () => {
           for (const { fileKey, folderId } of along)
             if (ws.files.get(fileKey)?.folderId === null && ws.folders.has(folderId!))
@@ -275,7 +275,8 @@ export function withCloudCalls(
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
-        // an account was deleted: the caller repeats this call until the account's files belong to this device
+        // If an account was deleted, wait for the result. The caller repeats this call until the account's files have
+        // become local files.
         if (session && 'isDeleted' in session && session.isDeleted) return multiplayer.setSession(session)
         // Don't wait for the network. The user's files are shown at once.
         void multiplayer.setSession(session)

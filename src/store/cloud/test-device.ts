@@ -9,8 +9,8 @@ import { connectCloud, openSocket } from './connect.ts'
 import type { Socket, SocketEvents } from './link-host.ts'
 
 /**
- * Creates a device with a workspace on disk, to test against the real service. Only if `live` is set does it connect to
- * shared files to edit them together.
+ * Creates a device with a workspace on disk, for tests with the real service. With `live`, the device also opens
+ * WebSocket connections to edit shared files together with others.
  */
 export async function createTestDevice(
   server: string,

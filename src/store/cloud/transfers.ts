@@ -24,7 +24,7 @@ interface Parts extends Pick<UploadsHost, 'left'> {
   sleep?: Sleep
 }
 
-/** Uploads of files that were created less than this many ms ago aren't shown to the user, who uploaded nothing. */
+/** The uploads of files that are newer than this aren't shown, because the user hasn't started them. In ms. */
 const HIDDEN_UPLOAD_AGE = 60_000
 
 /**

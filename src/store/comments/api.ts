@@ -1,7 +1,9 @@
 import type { CommentsRepository } from '../../shared/store/index.ts'
 import type { CommentsService } from './service.ts'
 
-/** Handles pages' calls of the family "comments". Pages may send anything, so the arguments are converted first. */
+/**
+ * Handles the requests of pages that concern comments. Pages may send anything, so the arguments are converted first.
+ */
 export const createCommentsApi = (comments: CommentsService) =>
   ({
     list: (fileKey: string) => comments.list(fileKey),

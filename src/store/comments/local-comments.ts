@@ -15,7 +15,10 @@ import { parseStoredList, type StoredList, serializeStoredList } from '../dev-mo
 // Comments of files that aren't shared. Each file has one record, stored next to its document. The functions here don't
 // change the record, but return a new one.
 
-/** A comment as it is stored. The first comment of a thread also contains what belongs to the whole thread. */
+/**
+ * A comment as it is stored. The first comment of a thread also contains the thread's position, number and time of
+ * resolution.
+ */
 export interface StoredComment extends Comment {
   anchor?: CommentAnchor
   number?: number
@@ -27,7 +30,7 @@ export interface LocalComments extends StoredList<StoredComment> {
   reads: Record<string, number>
 }
 
-/** The time and the ids for new comments. */
+/** Provides the current time and the ids for new comments. */
 export interface CommentStamp {
   now: number
   newId(): string
@@ -128,7 +131,6 @@ export function removeCommentOrThread(record: LocalComments, id: string): LocalC
   }
 }
 
-/** Stores when threads were last read. */
 export function setReadTimes(
   record: LocalComments,
   threadIds: readonly string[],
@@ -137,7 +139,6 @@ export function setReadTimes(
   return { ...record, reads: { ...record.reads, ...Object.fromEntries(threadIds.map((id) => [id, readAt])) } }
 }
 
-/** Adds or removes the user's reaction to a comment. */
 export function setReaction(
   comment: StoredComment,
   emoji: string,

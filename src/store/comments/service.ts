@@ -257,7 +257,7 @@ export class CommentsService {
     mentions: unknown,
     meta?: unknown,
   ): Promise<CommentsState> {
-    // Whether the text may be empty is checked later: it may be if the comment has attachments.
+    // Accept an empty text for now. `changeRecord` only allows it if the comment has attachments.
     const messageMeta = cleanFormattedText(meta, validateMessage(message, true))
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
@@ -420,7 +420,8 @@ export class CommentsService {
       }
       if (key && (there.length > 0 || here.length === 0)) {
         this.#throwIfSignedOut()
-        // Don't post a comment that has waited in the queue under the name of another account.
+        // Another account may have signed in while the comment waited in the queue. Don't post the comment under that
+        // account's name.
         this.#throwIfAccountChanged(session)
         const [method, path, body] = remote(there)
         this.#commentsRequests.delete(fileKey)
@@ -482,7 +483,7 @@ export class CommentsService {
       .then((found) => parseCommentsState(fileKey, found))
     const read: CommentsRequest = { answer, at: Number.POSITIVE_INFINITY }
     this.#commentsRequests.set(fileKey, read)
-    // False if the account has changed, since all comments are then requested again.
+    // False if a newer request has replaced this one, or if the account has changed.
     const isNewest = () => this.#commentsRequests.get(fileKey) === read
     answer.then(
       (state) => {

@@ -130,7 +130,7 @@ export class DevModeService {
       if (kept.entries.length === 0 || kept.fields.sharedAs === room) return
       for (const entry of kept.entries)
         await uploadEntry(entry).catch((error) => {
-          // The service has this entry already, or the layer has too many entries.
+          // Ignore that the service already has this entry, or that the layer has too many entries.
           if (!isStoreError(error) || !['conflict', 'invalid'].includes(error.code)) throw error
         })
       kept.fields.sharedAs = room
@@ -282,7 +282,7 @@ export class DevModeService {
         const clean = validateStatusReport(report)
         await own(asked)?.reportStatus(clean)
       },
-      // Without effect if the file isn't shared, because nobody else follows it then.
+      // These calls have no effect if the file isn't shared, because no other users have access to it.
       viewed: async (asked) => void (await own(asked)?.viewed()),
       setStatusNotifications: async (asked, notify) => void (await own(asked)?.notify(notify === true)),
       prototypeMembers: async (asked) => (await own(asked)?.players()) ?? [],

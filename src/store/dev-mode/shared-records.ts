@@ -7,7 +7,7 @@ import type { PrototypeMember } from '../../shared/store/index.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** What the records of developers need from the cloud service's client. */
+/** The functions of the cloud service's client that are needed for links and code mappings of layers. */
 export interface DevModeCloud {
   /** Returns a file's key at the service, or null if it isn't shared. */
   roomKey(fileKey: string): string | null
@@ -26,14 +26,15 @@ export const NO_CLOUD: DevModeCloud = {
 }
 
 /**
- * Maximum length of the layer ids in a URL, in characters. If there are more, all links are requested and filtered
- * here.
+ * Maximum length of the layer ids in a URL, in characters. If they are longer, the links of all layers are requested
+ * and filtered here.
  */
 const MAX_URL_ID_CHARACTERS = 8000
 const encodePathPart = encodeURIComponent
 
 /**
- * Returns functions that read and change the developers' records of a shared file. `roomKey` is its key at the service.
+ * Returns functions that read and change the links and code mappings in a shared file. `roomKey` is the file's key at
+ * the service.
  */
 export function createSharedRecordsClient(cloud: DevModeCloud, roomKey: string) {
   const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {

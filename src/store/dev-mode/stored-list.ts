@@ -14,8 +14,9 @@ const FORMAT_VERSION = 1
 
 /**
  * Parses a stored list. Null gives an empty list. Throws if the text can't be parsed, because the next save would
- * otherwise overwrite it with an empty list. Records with the error `corrupt` may be set aside; those with
- * `unsupported-format` belong to a newer version.
+ * otherwise overwrite it with an empty list. The error's code says why:
+ * - `corrupt`: the text is damaged, and may be renamed to save a new one
+ * - `unsupported-format`: a newer version of the application has written the text
  */
 export function parseStoredList<T>(
   text: string | null,

@@ -44,9 +44,9 @@ export async function syncFolder(path: string): Promise<void> {
 }
 
 /**
- * Returns an id that tells a file from its copies, and from files that were at its path before, such as one restored
- * from a backup. On Linux this is the creation time, because inode numbers are reused. On other systems copies may keep
- * the creation time, so it is the inode number.
+ * Returns an id that differs between a file and its copies. It also changes if another file takes the file's path, for
+ * example from a backup. On Linux this is the creation time, because inode numbers are reused. On other systems it is
+ * the inode number, because copies may keep the creation time.
  */
 const fileIdentity = ({ ino, birthtimeNs }: BigIntStats): string =>
   String((process.platform === 'linux' && birthtimeNs) || ino)
@@ -125,8 +125,9 @@ export function writeJsonWithIdentity(tmpDir: string, path: string, value: objec
 
 /**
  * Whether a record was copied or restored from a backup since `writeJsonWithIdentity` saved it. False for missing and
- * damaged records, and for those of earlier versions of the application, which don't contain the file's id. The content
- * and the id are read from the same open file, because another store that is just ending may still replace it.
+ * damaged records, and for records of earlier versions of the application, which don't contain the file's id. The
+ * content and the id are read from the same open file, because another store that is just closing may still replace the
+ * file.
  */
 export async function wasCopiedOrRestored(path: string): Promise<boolean> {
   const file = await open(path, 'r').catch(fallbackIfMissing(null))

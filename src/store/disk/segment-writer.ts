@@ -99,7 +99,6 @@ export class SegmentWriter {
     this.#unsynced.push(bytes)
   }
 
-  /** Removes an incomplete entry from the end of the file. */
   #removeIncompleteEntry(fd: number) {
     if (!this.#hasIncompleteEntry) return
     ftruncateSync(fd, this.size)
@@ -136,7 +135,7 @@ export class SegmentWriter {
     const old = this.#fd!
     const own = fstatSync(old)
     const there = statSync(this.path, { throwIfNoEntry: false })
-    // Some network disks give a file a new inode number each time.
+    // Also compare the size, because some network disks give a file a new inode number each time.
     if (there && (there.ino === own.ino || there.size === own.size)) return
     this.#hasSyncFailed = true
     const bytes = Buffer.allocUnsafe(this.size)
@@ -163,7 +162,7 @@ export class SegmentWriter {
   /** Writes all entries again that may not be on disk. */
   #rewriteUnsynced() {
     const bytes = Buffer.concat(this.#unsynced)
-    // The writer's own descriptor can only append.
+    // Open the file a second time, because the writer's own descriptor can only append.
     const fd = openSync(this.path, 'r+')
     try {
       writeAllBytes(fd, bytes, this.size - bytes.length)
@@ -205,7 +204,6 @@ function writeAllBytes(fd: number, bytes: Uint8Array, position?: number) {
   }
 }
 
-/** Shortens a segment file to its intact part. */
 export async function truncateSegment(path: string, intactLength: number): Promise<void> {
   const file = await open(path, 'r+')
   try {

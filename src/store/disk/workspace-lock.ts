@@ -19,13 +19,12 @@ export interface WorkspaceLock {
 }
 
 /**
- * Makes sure that only one store uses a workspace, whatever path leads to it. For this it locks the file `.owner` with
- * the operating system's file locks. They also work across bind mounts, sandboxes with separate processes and networks,
- * and devices that share a disk. They end with the process, so a crash or a power failure locks nobody out. Socket
- * names and process ids have none of these properties.
- *
- * Everybody who can open a file can lock it, so only the file's owner may open this one. It is never deleted, because
- * one process could then hold the old file and another the new one. `.lock` only says who holds the lock.
+ * Makes sure that only one store at a time uses a workspace, even if stores open it through different paths. For this,
+ * the store locks the file `.owner` with a file lock of the operating system. Such a lock ends with the process, so a
+ * crash or a power failure never leaves a workspace locked. It also works across sandboxes, bind mounts and devices
+ * that share a disk, where socket names and process ids would fail.
+ * Everybody who can open a file can lock it, so only its owner may open `.owner`. The file is never deleted, because
+ * one process could then lock the old file and another the new one. `.lock` only says who holds the lock.
  */
 export async function lockWorkspace(
   root: string,
@@ -55,10 +54,10 @@ export async function lockWorkspace(
 
 type ReleaseLock = () => void
 
-/** Flags with which opening a file also locks it. Linux has none. */
+/** Flags that lock a file while it is being opened. Linux has no such flags. */
 const LOCKING_FLAGS = { darwin: 0x20 | constants.O_NONBLOCK, win32: 0x10000000 }[process.platform as string]
 
-/** Locks a file. Returns a function that releases it, or null if another process holds the lock. */
+/** Locks a file. Returns a function that releases the lock, or null if another process holds it. */
 async function lockFile(path: string, log: Log, writeIntervalMs: number): Promise<ReleaseLock | null> {
   if (LOCKING_FLAGS) {
     try {
@@ -90,8 +89,8 @@ const createRelease = (file: number | null) => () => {
 }
 
 /**
- * Opens the file to lock, and creates it if it is missing. Returns null if that isn't possible, because then nothing
- * else can be saved either.
+ * Opens the file to lock, and creates it if it is missing. Returns null if it can't be created, for example on a full
+ * disk. No lock is needed then, because no store can save anything.
  */
 function openOrCreate(path: string, flags = 0): number | null {
   try {
@@ -124,12 +123,13 @@ function lockWithFlock(fileDescriptor: number): Promise<'held' | 'taken' | 'unab
   })
 }
 
-/** If this many writes are missing, the lock's holder counts as gone. A busy store may miss some. */
+/** After this many missed writes, the store that holds the lock counts as gone. A busy store may miss a few. */
 const MISSED_WRITES_ALLOWED = 5
 
 /**
- * Locks a file on the few disks and systems without file locks. The holder writes to the file regularly, so a file that
- * changes is locked. After a crash, the next start has to wait some seconds.
+ * Locks a file on the few disks and systems without file locks. The holder of the lock keeps writing to the file, so a
+ * file whose content changes is locked. After a crash, the next start waits a few seconds to see that the content no
+ * longer changes.
  */
 async function lockByWriting(
   file: number,
@@ -148,7 +148,7 @@ async function lockByWriting(
   try {
     writeSync(file, next(), 0)
   } catch {
-    // The disk can't be written to.
+    // Nothing can be written to this disk, so no other store can change the workspace either.
     return createRelease(file)
   }
   // If two stores start at once, the one that writes last gets the lock.

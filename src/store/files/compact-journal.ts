@@ -37,7 +37,7 @@ export interface CompactionInput {
    * files contain.
    */
   offer?: Pick<SnapshotSave, 'message' | 'refused'>
-  /** Whether the stored document is damaged. In this case, `offer` may lack parts of it. */
+  /** Whether the stored document is damaged. `offer` is then accepted even if it lacks parts of the stored document. */
   isDamaged?: boolean
   /** Whether to return no snapshot if converting the document to the current schema would lose data. */
   onlyWhole?: boolean
@@ -61,7 +61,7 @@ const SPARE_BYTES = 64 * 1024
 export async function compactJournal(input: CompactionInput): Promise<CompactionResult> {
   const { offer } = input
   if (!offer) return encodeResult(await mergeJournal(input), input)
-  // If files are damaged, the editor's document contains more than they do.
+  // Don't compare the editor's document with damaged files, because it contains more than they do.
   const head = input.isDamaged ? null : await mergeJournal(input).catch(nullIfDamaged)
   const { message, losses } = checkEngineSnapshot(offer, head?.table ?? new NodeTable())
   const snapshot = losses ? null : encodeSnapshot(offer.message)
@@ -78,14 +78,15 @@ export async function compactJournal(input: CompactionInput): Promise<Compaction
 }
 
 /**
- * Returns null for a damaged or missing file. Throws if a file can't be read at the moment, because it may be intact.
+ * Turns the error of a damaged or missing file into null. Throws the error again if the file just can't be read at the
+ * moment, because it may be intact.
  */
 function nullIfDamaged(error: NodeJS.ErrnoException): null {
   if (error.syscall && !isMissing(error)) throw error
   return null
 }
 
-/** A document with all changes of its journal. */
+/** A document to which all changes of its journal were applied. */
 interface MergedDocument {
   table: NodeTable
   report: ApplyReport
@@ -126,7 +127,7 @@ async function mergeJournal(input: CompactionInput): Promise<MergedDocument> {
       expected = frame.seq + 1
       frames++
     }
-    // An incomplete end is harmless if the next segment continues with the next number.
+    // Only remember the damage. If the next segment file continues with the next change, nothing is missing.
     if (scan.badBytes > 0) damaged = path
   }
   if (expected <= upTo) {

@@ -17,12 +17,12 @@ export const inlineCompactor: Compactor = { compact: compactJournal, close: asyn
 const WORKER_ROLE = 'compactor'
 
 /**
- * Limits the memory for new objects. Compaction creates much garbage, and this setting saves a third of the memory for
- * a little more time.
+ * Limits the memory that the worker thread uses for new objects. Compaction creates many short-lived objects. With this
+ * limit, it needs a third less memory and takes only slightly longer.
  */
 export const WORKER_MEMORY_LIMITS = { maxYoungGenerationSizeMb: 8 }
 
-/** Whether this is a worker thread of the store. It runs the same script as the store itself. */
+/** Whether this code runs on a worker thread of the store. Such threads run the same script as the store itself. */
 export const isStoreWorkerThread = (): boolean =>
   !isMainThread && (workerData as { quorixStoreRole?: unknown } | null)?.quorixStoreRole === WORKER_ROLE
 
@@ -108,7 +108,7 @@ function createThreadOnDemand(scriptPath: string) {
 
 /** Time limit for importing a file, in ms. The largest valid files take a third of it. */
 const IMPORT_TIMEOUT_MS = 3 * 60_000
-/** How long the thread for imports waits for another file, in ms. Files are often imported one after another. */
+/** How long the import thread is kept after an import, in ms. Files are often imported one after another. */
 const IDLE_THREAD_MS = 10_000
 
 /**

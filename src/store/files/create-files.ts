@@ -12,11 +12,14 @@ import type { FileStoreParts } from './file-store.ts'
 interface Numbering {
   /** The number of the file's first edit session. */
   nextLocal?: number
-  /** For a branch: the first session number that isn't reserved for it. */
+  /** For a branch: the first number after the session numbers that are reserved for it. */
   blockEnd?: number
 }
 
-/** Creates the folders of new files. Their metadata is added to the workspace afterwards. */
+/**
+ * Creates the folders of new files, each with a first snapshot. The caller adds the files' metadata to the workspace
+ * afterwards.
+ */
 export class FileCreator {
   constructor(private readonly parts: FileStoreParts) {}
 

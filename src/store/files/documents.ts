@@ -36,7 +36,9 @@ export class Documents {
     this.files = new FileCreator(parts)
   }
 
-  /** Opens a file. If it can't be loaded, its newest readable version can still be viewed. */
+  /**
+   * Opens a file. If its document is damaged and only viewing was requested, opens the newest readable version instead.
+   */
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
     try {
       return await this.store.open(fileKey, options, owner)

@@ -86,8 +86,8 @@ export class FileFolders {
     const path = join(actor.dir, UNDO_HISTORY_FILE)
     await actor.queue.run(async () => {
       if (!bytes) return rm(path, { force: true })
-      // Force the journal to disk first. A history that is ahead of the journal means that the journal has lost
-      // changes.
+      // Force the journal to disk first. If the undo history were ahead of the journal on disk, the next start would
+      // conclude that the journal has lost changes.
       await actor.head?.writer?.sync()
       await atomicWrite(this.store.parts.dirs.tmp, path, encodeUndoHistory(headSeq, bytes))
     })
@@ -129,7 +129,8 @@ export class FileFolders {
   }
 
   /**
-   * Removes a document from this device that the cloud service also has. Data that only exists on this device is kept.
+   * Removes a file's document from this device, but keeps data that only exists here. The cloud service also has the
+   * document.
    */
   async removeDocument(fileKey: string): Promise<void> {
     const actor = this.#actor(fileKey)
@@ -158,9 +159,9 @@ export class FileFolders {
   }
 
   /**
-   * Replaces the document of a closed file. The old one stays until the new one is saved. The numbers of the journal
-   * continue, because the service counts as having everything up to a certain number, and new changes must have higher
-   * ones.
+   * Replaces the document of a closed file. The old document is only deleted once the new one is saved. The journal's
+   * numbers continue: changes up to a certain number count as sent to the cloud service, so new changes must have
+   * higher numbers.
    */
   async replaceDocument(fileKey: string, document: Message, nextSessionNumber: number): Promise<void> {
     const { dirs } = this.store.parts
@@ -197,8 +198,8 @@ export class FileFolders {
   }
 
   /**
-   * Returns the ids of the images that the document uses, with `retired` also of those that undo can restore. Throws if
-   * the file's state can't be read, because all images may still be needed then.
+   * Returns the ids of the images that the document uses. With `retired`, also returns those of deleted images that
+   * undo can restore. Throws if the file's state can't be read, because all images may still be needed then.
    */
   async blobRefs(fileKey: string, { retired = false } = {}): Promise<string[]> {
     const of = (state: FileState) => [...state.blobRefs, ...((retired && state.retiredRefs) || [])]

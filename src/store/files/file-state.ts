@@ -1,6 +1,6 @@
 import { DOCUMENT_FORMAT_VERSION } from '../../shared/schema/index.ts'
 
-/** A snapshot, and the journal's segment files after it. */
+/** A snapshot, and the journal's segment files with the changes made after it. */
 export interface SnapshotAndJournal {
   snapshot: string
   snapshotSeq: number
@@ -22,15 +22,15 @@ interface Head extends SnapshotAndJournal {
 
 /** Session numbers that the cloud service has reserved for this device in one file. */
 export interface SessionBlock {
-  /** The device's number in this file. */
+  /** Number of this device in the file. Session ids contain it, so those of different devices never collide. */
   ordinal: number
   /** The first number that isn't used yet. */
   next: number
   /** The first number after the reserved ones. */
   end: number
   /**
-   * Id of the workspace's location for which the numbers were reserved. Missing for its first location. A copy of the
-   * workspace elsewhere must not use them.
+   * Id of the location of the workspace's folder for which the numbers were reserved. Missing for the original
+   * location. A copy of the workspace in another location must not use these numbers.
    */
   place?: string
 }
@@ -43,9 +43,9 @@ export interface FileState {
   sessions: {
     /** The number of this device's next edit session in the file. */
     nextLocal: number
-    /** The number of the last change in each of the recent edit sessions. */
+    /** By session id, the number of the session's last change. Only contains the most recent edit sessions. */
     lastBatchSeq: Record<string, number>
-    /** For a branch: the first session number that isn't reserved for it. */
+    /** For a branch: the first number after the session numbers that are reserved for it. */
     blockEnd?: number
     /** For a shared file: the session numbers that the cloud service has reserved for this device. */
     block?: SessionBlock
@@ -59,13 +59,16 @@ export interface FileState {
   /** Ids of media that the document doesn't use any more, but that undo or the previous snapshot may still need. */
   retiredRefs?: string[]
   sync: null
-  /** Identifies the file on disk that contains this state, see `writeJsonWithIdentity`. */
+  /**
+   * Identity of the file on disk to which this state was written. If it differs from that of the file that contains the
+   * state now, the file was copied or restored from a backup.
+   */
   writtenTo?: string
 }
 
 /**
- * Since version 2, the lists of media also contain the sounds of animations. Older lists are rebuilt before unused
- * media are deleted.
+ * Current version of the lists of used media, such as `blobRefs`. Since version 2, they also contain the sounds of
+ * animations. Older lists are rebuilt, so that these sounds aren't deleted as unused.
  */
 export const MEDIA_LIST_VERSION = 2
 

@@ -75,7 +75,7 @@ export interface FileStoreParts {
   editor?: () => string | null
 }
 
-/** For how many edit sessions of a file the number of the last change is saved. */
+/** Maximum number of edit sessions per file for which the number of the last change is saved. */
 const MAX_SAVED_SESSIONS = 64
 /** How many recently closed files stay loaded, because they are likely to be opened again. */
 const MAX_LOADED_CLOSED_FILES = 8
@@ -84,8 +84,8 @@ const MOST_IDLE_ROUNDS = 100
 export const shuttingDownError = () => new StoreError('shutting-down', t('The store is shutting down'))
 
 /**
- * The documents of all files on disk: for each a snapshot, a journal with the changes after it, and the editors that
- * have it open.
+ * Manages the documents of all files on disk. Each document has a snapshot, a journal with the changes made after it,
+ * and the editors that have it open.
  */
 export class FileStore {
   /** Emits each change that was appended to a journal. */
@@ -94,34 +94,34 @@ export class FileStore {
   /** Merges a long journal into a new snapshot before the file is opened. */
   compactOnOpen: { isLong(head: LoadedDocument): boolean; fold(actor: FileInMemory): Promise<void> } | null =
     null
-  /** Called when a file was opened for editing that had to be converted from another schema. */
+  /** Called when a file with an older schema was opened for editing. Its document had to be converted for that. */
   onOutdatedOpened: (actor: FileInMemory) => void = () => {}
   onClosed: (actor: FileInMemory) => void = () => {}
-  /** Reserves further session numbers for a branch. `end` isn't included. */
+  /** Reserves more session numbers for a branch: from `start` up to, but not including, `end`. */
   reserveBranchSessions: (fileKey: string) => Promise<{ start: number; end: number } | null> = async () =>
     null
   /**
-   * Returns up to which journal entry the cloud service has everything, or null for a file that isn't shared. Later
-   * entries stay in the journal until they are sent.
+   * Returns the number of the last journal entry that was sent to the cloud service, or null for a file that isn't
+   * shared. Later entries stay in the journal until they are sent too.
    */
   lastSentSeqOf: (fileKey: string) => number | null = () => null
   /**
-   * Whether it is certain that the cloud service has no layers with the next session numbers of a file. Restoring an
-   * older disk image leaves no trace, and the file may have been shared after the image was made. So this is only known
-   * for files that were created or synchronised since the application started. In all others, edit sessions get random
-   * numbers.
+   * Whether a file's next session numbers are certainly unused at the cloud service. If an older disk image was
+   * restored, the service may already have layers with these numbers, and nothing on the disk shows it. So only files
+   * that were created or synchronised since the application started are certain. In all others, edit sessions get
+   * random numbers.
    */
   areNextSessionsUnused: (fileKey: string) => boolean = () => true
   /**
-   * Called if the journal of a shared file ends before an entry that was already sent. The next changes would get
-   * numbers that count as sent.
+   * Called if the journal of a shared file has lost entries that were already sent to the cloud service. New changes
+   * would get the numbers of the lost ones, and would count as sent.
    */
   onJournalTooShort: (fileKey: string, lastSeq: number) => void = () => {}
-  /** Saves a version of a document that is about to be replaced while the file is loaded. */
+  /** Saves a document as a version before a restored backup replaces it. Called while the file is being loaded. */
   saveReplacedDocument: (actor: FileInMemory, outdone: ReplacedDocument) => Promise<void> = async () => {}
   /**
-   * Returns corrections for a change by an editor that hadn't received the latest journal entries. They are appended
-   * together with the change.
+   * Returns corrections for a change by an editor that hadn't received the latest journal entries. They are added to
+   * the journal after the change.
    */
   correctionsForLateChange: (
     change: LateChange,
@@ -194,7 +194,8 @@ export class FileStore {
     })
     if (head.lastClockStamp) hlc.observe(head.lastClockStamp)
     if (moved) {
-      // Changes since the backup, or on the device with the original, already use the next numbers.
+      // The next session numbers may already be in use: by changes made after the backup, or in the original from which
+      // the folder was copied. So random numbers are used instead.
       const { id } = this.parts.place
       head.state.sessions.block = { ...createRandomSessionBlock(), ...(id && { place: id }) }
     }
@@ -202,7 +203,8 @@ export class FileStore {
     if (head.saveError) return head
     actor.head = head
     if (head.hasUnsavedState) {
-      // On a full disk the repair can't be saved, and is made again the next time. The file can still be read.
+      // If the disk is full, the repaired state can't be saved. The file still opens, and is repaired again the next
+      // time.
       await this.saveState(actor, head).catch((error) =>
         log('warn', `${actor.key}: the repaired state couldn't be saved`, error),
       )
@@ -279,7 +281,7 @@ export class FileStore {
       if (!packed.hasCurrentSchema || head.state.head.segments.some(isOlder)) this.onOutdatedOpened(actor)
       return opened
     } catch (error) {
-      // The editor doesn't receive the session's id, so it could never end the session.
+      // End the session here. The editor never receives its id, so it couldn't end the session itself.
       actor.sessions.end(sessionID, owner)
       throw error
     }
@@ -299,7 +301,8 @@ export class FileStore {
         n = block.start
         sessions.blockEnd = block.end
       } else {
-        // The main file is gone. The branch continues on its own, after all numbers that it has used.
+        // The file used to be a branch, but is now separate, because its main file is gone. It continues after the
+        // highest session number that it has used.
         const { start, changes } = await this.readKeptHistory(actor, head)
         const highest = [start, ...changes].map((bytes) =>
           highestSessionNumber(decodeMessage(bytes), ordinal),
@@ -311,7 +314,7 @@ export class FileStore {
     if (n >= RESERVED_SESSION_LIMIT) throw outOfSessionsError()
     if (isGiven) block.next = n + 1
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
-    // Save the counter before a layer uses the number.
+    // Save the counter before any layer uses the number. Otherwise, a crash could cause the number to be used twice.
     await this.saveState(actor, head)
     return composeSessionId(ordinal, n)
   }
@@ -355,7 +358,7 @@ export class FileStore {
   /** Saves session numbers that the cloud service has reserved for a file. */
   saveSessionBlock(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
-      // An edit session or a branch may have taken numbers while the request was in progress.
+      // Skip numbers that an edit session or a branch has taken while the request was in progress.
       const next = Math.max(block.next, head.state.sessions.nextLocal)
       const { id } = this.parts.place
       head.state.sessions.block = { ...block, next, ...(id && { place: id }) }
@@ -449,7 +452,8 @@ export class FileStore {
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
       const { nextLocal, block } = head.state.sessions
-      // Random session numbers don't advance the counters.
+      // A valid session number is either below one of the counters or random. Random numbers don't advance the
+      // counters.
       const isKnown = n < Math.max(nextLocal, block?.next ?? 0) || isRandomSession(sessionID)
       if (!(deviceOrdinal >= 1 && n >= 1 && isKnown)) {
         throw invalidInputError(`session ${sessionID} was never opened for this file`)
@@ -471,7 +475,7 @@ export class FileStore {
     if (!actor?.sessions.has(sessionID)) return
     await this.run(actor, async (head) => {
       if (!actor.sessions.end(sessionID, owner)) return
-      // The editor has already shown the user what was lost.
+      // The editor has already shown the user what was lost, so the report is no longer needed.
       head.recovery = null
       await head.writer?.sync()
       if (head.hasUnsavedState) await this.saveState(actor, head)
@@ -511,7 +515,7 @@ export class FileStore {
   changesAfter(fileKey: string, afterSeq: number): Promise<ChangesAfter> {
     return this.on(fileKey, async (head, actor) => {
       const headSeq = head.lastSeq
-      // The index also covers the changes between the previous and the current snapshot.
+      // `segmentRanges` also covers the changes between the previous and the current snapshot.
       const first = head.segmentRanges[0]?.first ?? headSeq + 1
       const complete = afterSeq <= headSeq && afterSeq + 1 >= first
       if (afterSeq >= headSeq) return { changes: [], complete, headSeq }
@@ -546,7 +550,9 @@ export class FileStore {
     return false
   }
 
-  /** Returns the changes after a number that are still stored. So the first one may be later than requested. */
+  /**
+   * Returns the changes after the number `fromSeq`. The oldest of them may be missing, if they are no longer stored.
+   */
   async storedChangesAfter(fileKey: string, fromSeq: number): Promise<FileChange[]> {
     return (await this.changesAfter(fileKey, fromSeq)).changes
   }
@@ -578,7 +584,7 @@ export class FileStore {
     this.parts.place = { ...this.parts.place, countFrom: 1 }
   }
 
-  /** Runs a background task, for which only a shutdown waits. Errors are logged. */
+  /** Runs a task in the background and logs its errors. Only a shutdown waits for it. */
   runInBackground(label: string, work: Promise<unknown>): void {
     const tracked = work
       .catch((error) => this.parts.log('error', label, error))

@@ -20,16 +20,17 @@ import { segmentName } from './file-state.ts'
 import { type FileStore, shuttingDownError } from './file-store.ts'
 import type { FileInMemory, LoadedDocument } from './loaded-file.ts'
 
-/** Delay before appended changes are forced to disk, in ms. They are there within a second. */
+/**
+ * Delay before appended changes are forced to disk, in ms. It is short enough that they are on disk within a second.
+ */
 const DISK_SYNC_DELAY_MS = 400
 
 /**
- * Maximum length of a change's name, in characters. In bytes it may be four times as long, which still fits into the
- * journal.
+ * Maximum length of a change's label, in characters. Even with four bytes per character, such a label fits into a
+ * journal entry.
  */
 const MAX_LABEL_CHARACTERS = 16_000
 
-/** Appends changes to the journals of files. */
 export class JournalAppender {
   /** Called after each change that counts as an edit. */
   onEdit: (actor: FileInMemory, head: LoadedDocument) => void = () => {}
@@ -47,7 +48,7 @@ export class JournalAppender {
       const known = head.savedBatches.findAcknowledgement(batch, folded)
       if (known) return known
       const { sessionID, batchSeq, kind, label = '', wallClock = clock.now(), message } = batch
-      // A name that is too long for the journal must not prevent the change from being saved.
+      // Shorten a label that is too long for the journal, so that the change can still be saved.
       const decoded = change.message
       const named = label.slice(0, MAX_LABEL_CHARACTERS)
       const entry = { sessionID, batchSeq, kind, label: named, wallClock, message, decoded }
@@ -82,8 +83,8 @@ export class JournalAppender {
   }
 
   /**
-   * Appends changes that result from merging a shared file. Nothing else can be appended between the call of `merge`
-   * and its result. Returns the number of the last entry in the journal.
+   * Appends the changes that `merge` returns when other clients' changes to a shared file are merged. Nothing else can
+   * be appended while `merge` runs. Returns the number of the last entry in the journal.
    */
   async appendMerged(
     fileKey: string,
@@ -179,8 +180,8 @@ export class JournalAppender {
     const size = frames.reduce((sum, { length }) => sum + length, 0)
     await this.#saveMediaIds(actor, head, refs)
     const { writer } = head
-    // If the disk has failed, save the earlier changes first. If that fails again, the editor is notified and keeps the
-    // new change.
+    // If writing to disk has failed before, first try to write the earlier changes again. If that fails too, the editor
+    // is notified and keeps the new change.
     if (writer?.failing) await writer.sync()
     if (writer) writer.append(...frames)
     else await this.#beginSegment(actor, head, first, frames)
@@ -213,8 +214,8 @@ export class JournalAppender {
   }
 
   /**
-   * Starts a new segment file with some changes. They are written before the state lists the file: after a crash,
-   * loading also finds a segment that continues the journal without being listed.
+   * Starts a new segment file of the journal with these changes. The file is written first, and listed in the state
+   * afterwards. If a crash happens in between, loading still finds the file, because it continues the journal.
    */
   async #beginSegment(
     actor: FileInMemory,
@@ -233,8 +234,8 @@ export class JournalAppender {
       createdAt: this.store.parts.clock.now(),
     })
     writer.onFileRestored = () => {
-      // The state may have been replaced by one from a backup too, which doesn't list this segment. Save it again, or a
-      // crash could lose the segment.
+      // Another program, such as a backup, had replaced this segment file. It may also have replaced the saved state by
+      // one that doesn't list the segment. Save the state again, or a crash could lose the segment.
       head.hasUnsavedState = true
       this.store.runInBackground(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
     }
@@ -248,7 +249,7 @@ export class JournalAppender {
       await this.store.saveState(actor, head)
     } catch (error) {
       await writer.close().catch(() => {})
-      // The editor keeps the change and sends it again.
+      // Delete the incomplete file. The editor still has the change and sends it again.
       await rm(path, { force: true })
       head.state.head.segments = segments.filter((each) => each !== name)
       throw error
@@ -262,7 +263,7 @@ export class JournalAppender {
     const { timers } = this.store.parts
     actor.syncTimer ??= timers.setTimeout(() => {
       actor.syncTimer = null
-      // The file may have been closed and opened again in the meantime.
+      // Look up the writer only now, because the file may have been closed and opened again in the meantime.
       const writer = actor.head?.writer
       if (!writer?.hasUnsyncedEntries) return
       this.store.runInBackground(

@@ -44,7 +44,6 @@ import {
 } from './restored-backup.ts'
 import { discardUndoHistory, lastSeqInUndoHistory } from './undo-file.ts'
 
-/** Everything that loading a file needs. */
 export interface LoadOptions {
   fileKey: string
   dir: string
@@ -60,7 +59,7 @@ export interface LoadOptions {
   isMoved: boolean
   /** Whether the file is shared through the cloud service. */
   isShared: boolean
-  /** Saves a version of a document that is replaced while the file is loaded. */
+  /** Saves a document as a version before a restored backup replaces it. */
   saveReplacedDocument: (outdone: ReplacedDocument) => Promise<void>
   log: Log
 }
@@ -83,7 +82,7 @@ export async function loadDocument(options: LoadOptions): Promise<LoadedDocument
   const older = previous && (await readSnapshotOrNull(options, previous))
   if (!older) return loadWithRebuiltState(options, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
-  // The previous snapshot needs all changes since then, so the segments of both snapshots are used.
+  // Fall back to the previous snapshot. It needs all changes made after it, so the segments of both snapshots are used.
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
   const fallen = await indexJournal(options, state, beside)
@@ -112,7 +111,8 @@ async function finishLoading(
   head.dataJustRead!.snapshot = snapshot
   if (head.state.countedMedia !== MEDIA_LIST_VERSION) await rebuildMediaIds(options, head, snapshot)
   else if (options.isMoved) {
-    // If the folder was copied while a user was editing, the list of images may be older than the journal.
+    // If the folder was copied while a user was editing, the list of images may be older than the journal. Add the
+    // images of the journal's changes.
     addMediaIds(head, messagesJustRead(head))
     head.hasUnsavedState = true
   }
@@ -168,8 +168,8 @@ async function indexJournal(
 ): Promise<IndexedJournal> {
   const head = new LoadedDocument(state)
   const { snapshotSeq } = state.head
-  // Editors that are slightly behind still need the changes before the snapshot. The names of the segment files say
-  // which changes these contain.
+  // Also index the changes before the snapshot, because editors that are slightly behind still request them. The files
+  // needn't be read for this: each name contains the number of the file's first change.
   const folded = earlierSnapshotsOf(state.head)
     .flatMap(({ segments }) => segments)
     .filter((name) => segmentSeqOf(name)! <= snapshotSeq)
@@ -184,8 +184,8 @@ async function indexJournal(
   }
   for (const [id, last] of Object.entries(state.sessions.lastBatchSeq))
     head.savedBatches.markSavedUpTo(Number(id), last)
-  // If the folder was copied while a user was editing, the state can be older than the journal and lack its latest
-  // sessions.
+  // Count the sessions in the journal, too. If the folder was copied while a user was editing, the state may be older
+  // and lack the latest sessions.
   for (const [sessionID] of head.savedBatches.lastBatchNumbers()) {
     const { deviceOrdinal, n } = splitSessionId(sessionID)
     const { sessions } = state
@@ -202,8 +202,8 @@ async function readJournal(
   { later, earlier }: UnlistedFiles,
 ): Promise<{ frames: FrameRecord[]; gap: JournalDamage | null }> {
   const { segments } = head.state.head
-  // For shared files, segments that are older than the state are used too. The service recognises changes that it
-  // already has.
+  // For shared files, also use unlisted segment files that are older than the state. If the cloud service already has
+  // some of their changes, it recognises them.
   const fresh = options.isShared ? [...later, ...earlier] : later
   const behindGap = options.isShared ? [] : later.filter((name) => segmentSeqOf(name) !== null)
   const following = (i: number) => [...new Set([...segments.slice(i), ...behindGap])].sort()
@@ -232,7 +232,7 @@ async function readJournal(
     for (const frame of await convertToCurrentFrames(options, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
-    // An incomplete end is harmless if the next segment continues with the next number.
+    // An incomplete end of a segment file is harmless if the next file continues with the next change.
     const next = segmentName(head.lastSeq + 1)
     const isThere = segments.includes(next) || fresh.includes(next)
     const goesOn = isThere && (await readOrRepairSegment(options, next, head.lastSeq + 1))?.frames.length
@@ -286,14 +286,15 @@ function addToRecoveryReport(
 }
 
 /**
- * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
- * contains the number of the latest change, and is only saved once that change is on disk.
+ * Detects that changes at the end of the journal were lost. The journal itself doesn't show this, but the undo history
+ * does: it contains the number of the latest change, and is only saved once that change is on disk.
  */
 async function handleLostJournalEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
   const lost = lastSeqInUndoHistory(dir) - head.lastSeq
   if (lost <= 0) return
   addToRecoveryReport(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
-  // The next changes will get the numbers of the lost ones, so this history must not undo them.
+  // New changes will get the numbers of the lost ones, and the undo history would undo the wrong changes. So discard
+  // it.
   await discardUndoHistory(dir).catch((error) => {
     log('warn', `${fileKey}: the undo history of a lost end stays`, error)
   })
@@ -413,8 +414,8 @@ async function readSnapshotOrNull(
 }
 
 /**
- * Rebuilds a file's state from the files in its folder. Needed if `store.json` is lost, or if all snapshots that it
- * lists are.
+ * Rebuilds a file's state from the files in its folder. Needed if `store.json` can't be read, or if none of the
+ * snapshots listed in it can.
  */
 async function rebuildState(
   options: LoadOptions,
@@ -429,7 +430,8 @@ async function rebuildState(
     const snapshotSeq = snapshotSeqOf(name)!
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
     const refs = new Set([...(oldState?.blobRefs ?? []), ...table.imageHashes()])
-    // All sessions that ever edited the file count. Those before the snapshot are found by the ids of their layers.
+    // Find the highest session number that was ever used in the file. Sessions from before the snapshot are found
+    // through the ids of their layers, which contain the number.
     let highest = Math.max(
       highestSessionNumber(table, deviceOrdinal),
       (oldState?.sessions.nextLocal ?? 1) - 1,
@@ -449,7 +451,7 @@ async function rebuildState(
       [...refs].sort(),
     )
     state.sessions.nextLocal = Math.max(highest + 1, await options.sessionsAfterBranches())
-    // If the session numbers reserved for a branch are unknown, it has to reserve new ones.
+    // If it isn't known which session numbers are reserved for this branch, make it reserve new ones.
     if (options.isBranch) state.sessions.blockEnd = oldState?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)
     return { state, snapshot }

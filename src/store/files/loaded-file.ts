@@ -28,7 +28,7 @@ export class LoadedDocument {
   readonly treeKeeper = new TreeRepairer()
   /** Ids of the images and videos that the document uses. */
   refs: Set<string>
-  /** Those of `refs` that were added since the last snapshot. */
+  /** The ids in `refs` that were added since the last snapshot. */
   newMediaIds = new Set<string>()
   /** Whether `state` has changes that aren't saved yet. */
   hasUnsavedState = false
@@ -57,7 +57,7 @@ export class FileInMemory {
   head: LoadedDocument | null = null
   /** The running compaction, which merges the journal into a new snapshot. Only one runs at a time. */
   compaction: Promise<unknown> | null = null
-  /** Whether a conversion of the file to the current schema was tried. */
+  /** Whether converting the file to the current schema was already tried. It isn't tried a second time. */
   wasConversionTried = false
   lastCompactionAt = 0
   syncTimer: unknown = null

@@ -24,9 +24,9 @@ import {
 const SPACING = 100
 
 /**
- * Applies changes to a document although some changes are lost. `changesBeforeGap` are the changes before the lost
- * ones, `changesAfterGap` those after them. If later changes refer to a text or a frame that a lost change created, a
- * placeholder takes its place. Otherwise the text or the layers in the frame would be lost too.
+ * Applies the changes before and after a gap in which changes were lost. If a change after the gap refers to a text or
+ * a frame that was created in the gap, a placeholder is created for it. Otherwise the text, or the layers in the frame,
+ * would be lost too.
  */
 export function applyChangesAcrossGap(
   startDocument: Message,
@@ -44,14 +44,17 @@ export function applyChangesAcrossGap(
   const { top, right } = extentOfLayers(childrenOf(table, guidKey(page)))
   let x = right + SPACING
 
-  /** Makes sure that a layer exists to which later changes refer. */
+  /**
+   * Makes sure that a layer exists, because changes after the gap refer to it. Restores the layer if it was deleted
+   * before the gap, and otherwise creates a placeholder.
+   */
   const need = (guid: GUID, type: NodeType) => {
     const key = guidKey(guid)
     if (known.has(key)) return
     const lost = removed.get(key)
     if (lost) {
-      // The layer had been deleted, so a lost undo step must have restored it, with everything that was deleted by the
-      // same change.
+      // The layer was deleted before the gap, so a lost undo step must have restored it. Restore everything that was
+      // deleted together with it.
       for (const [id, { record, by }] of removed) {
         if (by !== lost.by || known.has(id)) continue
         known.add(id)
@@ -87,10 +90,10 @@ export function applyChangesAcrossGap(
   for (const [key, instance] of [...table.nodes]) {
     const main = mainComponentOf(instance)
     const shown = main && table.nodes.get(main)
-    // An instance shows this frame, so a lost change has turned it into a component.
+    // This frame has an instance, so a lost change must have turned the frame into a component.
     if (shown && shown.type === 'FRAME') table.nodes.set(main, { ...shown, type: 'SYMBOL' })
-    // The instance's component was deleted. That is only possible after its last instance, so the instance was deleted
-    // too.
+    // The instance's component was deleted. A component can only be deleted after its last instance, so a lost change
+    // must have deleted this instance.
     else if (main && !shown && known.has(main)) table.nodes.delete(key)
   }
   // A later change may have deleted the page itself.
@@ -99,7 +102,7 @@ export function applyChangesAcrossGap(
   return table
 }
 
-/** Returns the parent and position for a layer on top of all others. */
+/** Returns the parent and position for a layer in front of all others in that parent. */
 const topmostIn = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
 
 /** Returns the page that the changes concern, or else the first page. */
@@ -136,8 +139,8 @@ function extentOfLayers(layers: readonly NodeChange[]): { top: number; right: nu
 }
 
 /**
- * Completes a placeholder. An empty frame is deleted. All others become as large as their contents, unless a later
- * change has set a size.
+ * Completes the placeholder for a lost frame. If it is empty, it is deleted. Otherwise it becomes as large as its
+ * contents, unless a later change has set its size.
  */
 function sizeOrRemovePlaceholder(table: NodeTable, placeholderKey: GuidText) {
   const node = table.nodes.get(placeholderKey)
@@ -151,8 +154,8 @@ function sizeOrRemovePlaceholder(table: NodeTable, placeholderKey: GuidText) {
 }
 
 /**
- * Moves layers to the page if their parent is gone or if they are inside each other. The change that would have
- * prevented this is lost.
+ * Moves layers to the page if their parent is missing, or if they are inside each other. Both can happen when changes
+ * are lost.
  */
 function moveLostLayersToPage(table: NodeTable, knownKeys: ReadonlySet<GuidText>, page: GUID) {
   const structure: LayerTree = new Map()

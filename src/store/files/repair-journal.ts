@@ -37,7 +37,7 @@ export async function findChangesAfterDamage(
 
 type JournalFolder = Pick<LoadOptions, 'dir' | 'schemas'>
 
-/** Returns all readable changes after a number, in order. */
+/** Returns all readable changes in these segment files with a number above `afterSeq`, in order. */
 export async function readIntactChanges(
   folder: JournalFolder,
   segmentFiles: string[],
@@ -81,8 +81,9 @@ async function readIntactFrames(
 }
 
 /**
- * Replaces a damaged journal by a new snapshot with all intact changes. It keeps the number of the last change.
- * So an editor that still has the document open can continue, and its next snapshot even restores what was lost here.
+ * Replaces a damaged journal by a new snapshot with all intact changes. The snapshot gets the number of the last
+ * change, so an editor that still has the document open can continue. The next snapshot from that editor even restores
+ * what was lost here.
  */
 export async function repairDamagedJournal(
   options: LoadOptions,
@@ -99,8 +100,8 @@ export async function repairDamagedJournal(
 }
 
 /**
- * Makes a document the file's new snapshot, with an empty journal. `saveUnusedFiles` must first save the files that
- * aren't used any more.
+ * Makes a document the file's new snapshot, with an empty journal. Calls `saveUnusedFiles` first, which must keep
+ * copies of the files that are no longer used.
  */
 export async function replaceSnapshotAndJournal(
   { dir, tmpDir }: LoadOptions,
@@ -112,7 +113,7 @@ export async function replaceSnapshotAndJournal(
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   try {
     await saveUnusedFiles()
-    // The steps of the undo history may need changes that are lost.
+    // Discard the undo history, because its steps may need changes that are lost.
     await discardUndoHistory(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
   } catch (error) {
@@ -131,7 +132,7 @@ export async function replaceSnapshotAndJournal(
   head.hasUnsavedState = true
 }
 
-/** Keeps a damaged file under another name. */
+/** Keeps a copy of a damaged file under another name. */
 const keepDamagedCopy = (path: string) =>
   linkOrCopy(path, `${path}.damaged`).catch((error) => {
     if (!isMissing(error) && error.code !== 'EEXIST') throw error

@@ -13,22 +13,28 @@ import { discardUndoHistory } from './undo-file.ts'
 
 /** Journal segments and snapshots in a file's folder that aren't listed in the file's state. */
 export interface UnlistedFiles {
-  /** Files that arrived after the state, and continue its journal. */
+  /** Files that are newer than the state in this folder. They continue its journal. */
   later: string[]
-  /** Files that were there before the state. This happens if a backup is copied over newer files. */
+  /**
+   * Files that were in the folder before the state. This happens if a backup, with an older state, is copied over newer
+   * files.
+   */
   earlier: string[]
 }
 
-/** If a whole folder is copied, its files arrive within this time of each other, in ms. */
+/** When a whole folder is copied, its files are created within this time of each other, in ms. */
 const COPY_DURATION_MS = 1000
 
 /**
- * Returns when a file arrived at its path. Copies may have any modification date and any inode number, so only the
- * `ctime` says this.
+ * Returns when a file was written to its current path. A copy may keep the original's modification date and may get any
+ * inode number, so only the `ctime` is reliable.
  */
 const arrivedAt = (path: string) => stat(path).then(({ ctimeMs }) => ctimeMs)
 
-/** Finds the files that a state doesn't list, and compares their age with that of the state. */
+/**
+ * Finds journal segments and snapshots that the file's state doesn't list. Sorts them by whether they are older or
+ * newer than the state.
+ */
 export async function findUnlistedFiles(
   { dir, isMoved }: LoadOptions,
   { head }: FileState,
@@ -48,14 +54,14 @@ export async function findUnlistedFiles(
   return beside
 }
 
-/** Returns when the copy began that brought a state to this folder. */
+/** Estimates when the copying began that created the state in this folder, for example when a backup was restored. */
 async function estimateCopyStart(
   dir: string,
   listedFiles: ReadonlySet<string>,
   stateArrivedAt: number,
 ): Promise<number> {
   const isOfCopy = (at: number) => at >= stateArrivedAt - COPY_DURATION_MS
-  // The folder itself was created by this copy.
+  // The folder is as new as the state, so both were created by the same copying.
   if (isOfCopy((await stat(dir)).birthtimeMs)) return stateArrivedAt - COPY_DURATION_MS
   const arrivals = await Promise.all(
     [...listedFiles].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
@@ -63,7 +69,7 @@ async function estimateCopyStart(
   return Math.min(stateArrivedAt, ...arrivals.filter(isOfCopy))
 }
 
-/** A document that is replaced by one from a backup, and exists nowhere else. */
+/** A document that a restored backup replaces. It exists nowhere else, so it must be saved as a version. */
 export interface ReplacedDocument {
   bytes: Uint8Array
   table: NodeTable
@@ -103,8 +109,8 @@ export async function acceptRestoredBackup(
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
   const keep = async () => {
     await saveReplacedDocument({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
-    // Snapshots come last in this order. If renaming is interrupted, they are found again, and they contain most of the
-    // work.
+    // `replacedFiles` lists snapshots last. If renaming is interrupted, the next start still finds them, and they
+    // contain most of the user's work.
     for (const name of replacedFiles) await rename(join(dir, name), join(dir, `${name}.dropped`))
   }
   if (options.isShared) {

@@ -46,7 +46,7 @@ const CHECKPOINT_QUIET_MS = 2000
 /** An automatic version is saved after this time at the latest, even if the user doesn't pause. In ms. */
 const CHECKPOINT_MAX_WAIT_MS = 60_000
 
-/** A compaction is repeated if the file was changed in the meantime, at most this many times. */
+/** How often a compaction is repeated, at most, because the file was changed in the meantime. */
 const MAX_COMPACTIONS = 20
 
 /**
@@ -90,7 +90,7 @@ export class Snapshots {
     }
   }
 
-  /** Whether the last compaction was long enough ago. */
+  /** Whether the last compaction was long enough ago to start another one. */
   #isCompactionDue(actor: FileInMemory): boolean {
     return hasIntervalPassed(COMPACT_MIN_INTERVAL_MS, actor.lastCompactionAt, this.store.parts.clock.now())
   }
@@ -102,7 +102,7 @@ export class Snapshots {
     if (long && !actor.compaction && this.#isCompactionDue(actor)) {
       this.store.runInBackground(`${actor.key}: compaction failed`, this.compact(actor))
     }
-    // The cloud service saves the versions of shared files, for all users.
+    // For shared files, the cloud service saves the automatic versions, once for all users.
     if (this.store.lastSentSeqOf(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
@@ -111,7 +111,10 @@ export class Snapshots {
     }
   }
 
-  /** Resolves when a snapshot contains all changes that were made before the call. */
+  /**
+   * Merges the journal into a new snapshot. Resolves when a snapshot contains all changes that were made before the
+   * call.
+   */
   async compact(actor: FileInMemory): Promise<void> {
     const target = await this.store.run(actor, (head) => head.lastSeq)
     for (let fold = 0; fold < MAX_COMPACTIONS; fold++) {
@@ -145,7 +148,7 @@ export class Snapshots {
     if (!folded) return { adopted: false, seq: await this.store.lastSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) {
-      // Changes that were lost on disk are restored by this document.
+      // This document also contains the changes that were lost on disk, so there is no loss left to report.
       if (actor.head) actor.head.recovery = null
       return { adopted: true, seq }
     }
@@ -163,7 +166,10 @@ export class Snapshots {
     return folding
   }
 
-  /** Returns null if there was nothing to compact, or if the file has changed so that the result can't be used. */
+  /**
+   * Creates a new snapshot from the journal, or from an editor's document (`save`). Returns null if there was nothing
+   * to compact, or if the file has changed so that the result can't be used.
+   */
   async #compactNow(
     actor: FileInMemory,
     { save, renew }: CompactionReason,
@@ -206,7 +212,7 @@ export class Snapshots {
     if (!out.snapshot) return out
     const adopted = await actor.queue.run(async () => {
       const { head } = actor
-      // The file has a newer snapshot by now, which this result must not replace.
+      // The file got another snapshot in the meantime, which this result must not replace.
       if (head !== plan.head || head.state.head.snapshot !== plan.snapshot) return false
       if (head.state.head.snapshotSeq !== plan.snapshotSeq) return false
       await this.#replaceSnapshot(actor, head, out, plan.upTo, plan.segments, plan.refs)
@@ -263,7 +269,7 @@ export class Snapshots {
     actor.sizeBytes = null
   }
 
-  /** Deletes files that are older than the previous snapshot, including those left behind by a crash. */
+  /** Deletes snapshots and segment files that the state no longer lists, including those left behind by a crash. */
   async #deleteOldFiles(actor: FileInMemory, head: LoadedDocument) {
     const current = head.state.head
     const kept = new Set(
@@ -299,7 +305,7 @@ export class Snapshots {
     await this.store.on(fileKey, async (head, actor) => {
       const lastAt = this.store.parts.clock.now()
       head.state.checkpoint = { lastAt, editedSince: head.lastSeq > version.seq }
-      // Edits that were made while the version was being saved belong to the next one.
+      // Cancel the scheduled version. Edits that were made while this version was being saved belong to the next one.
       this.store.parts.timers.clearTimeout(actor.checkpointTimer)
       actor.checkpointTimer = null
       actor.checkpointDueSince = 0

@@ -7,8 +7,8 @@ import { MAX_UNDO_HISTORY_BYTES } from '../undo-history.ts'
 export const UNDO_HISTORY_FILE = 'undo.history'
 
 /**
- * The file begins with these four characters, followed by the number of the last change as a double and the data of the
- * editor.
+ * The first four characters of an undo history file. They are followed by the number of the last change, as a double,
+ * and by the editor's data.
  */
 const MAGIC = Buffer.from('MUNH', 'ascii')
 const HEADER = 12
@@ -36,8 +36,8 @@ export async function readUndoHistory(dir: string) {
 }
 
 /**
- * Returns the number of the last change when the undo history was saved, or 0 if there is none. Reads only the
- * beginning of the file.
+ * Returns the number that the document's last change had when the undo history was saved. Returns 0 if there is no undo
+ * history. Reads only the beginning of the file.
  */
 export function lastSeqInUndoHistory(dir: string): number {
   let file: number

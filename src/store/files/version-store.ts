@@ -36,7 +36,10 @@ import type { ReplacedDocument } from './restored-backup.ts'
 
 const INDEX = 'index.json'
 
-/** Saved versions of files. Each is a second name (hard link) for a snapshot, because snapshots never change. */
+/**
+ * Stores the saved versions of files. Each version is a hard link to a snapshot file. This is safe because snapshots
+ * never change, and it needs no extra space.
+ */
 export class VersionStore {
   constructor(
     private readonly store: FileStore,
@@ -152,7 +155,7 @@ export class VersionStore {
   ): Promise<void> {
     const index = await this.#index(actor)
     const sha1 = sha1Of(bytes)
-    // An earlier start may have been interrupted after saving the version.
+    // An earlier start may have been interrupted after it had saved this version. Don't save it twice.
     if (index.some((version) => version.sha1 === sha1)) return
     const since = await this.#findUnlistedVersions(actor, index, seq)
     const record = createVersionRecord(
@@ -240,7 +243,9 @@ export class VersionStore {
     return { ...(await this.open(fileKey, version.id)), recovery }
   }
 
-  /** Returns the index. Versions from before sounds were counted get complete lists of their media first. */
+  /**
+   * Returns the index. Older versions don't list the sounds that they use, so their lists of media are completed first.
+   */
   async #indexWithAllMedia(actor: FileInMemory): Promise<StoredVersion[]> {
     const isCounted = ({ countedMedia }: StoredVersion) => countedMedia === MEDIA_LIST_VERSION
     const index = await this.#index(actor)
@@ -278,7 +283,7 @@ export class VersionStore {
     const refs = index.flatMap((record) => record.blobRefs)
     for (const name of names) {
       const id = name.replace(/\.kiwi$/, '')
-      // The version isn't in the index yet, or the index has lost it.
+      // Skip versions that the index lists. Any others aren't in the index yet, or the index has lost them.
       if (id === name || index.some((record) => record.id === id)) continue
       const message = decodeInCurrentSchema(await readSnapshotFile(this.#path(actor, id)))
       refs.push(...messageImageHashes(message))

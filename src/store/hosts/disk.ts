@@ -31,7 +31,7 @@ interface HostParts {
   timers: Timers
 }
 
-/** Where a file belongs in the cloud. */
+/** The fields of a file's metadata that say where the file belongs in the cloud. */
 type CloudMembership = Pick<FileMeta, 'space' | 'invitedTo' | 'branch' | 'cloud'>
 
 /**
@@ -41,7 +41,7 @@ const CLEANUP_DELAY_MS = 60_000
 
 /** Gives the services in the store process access to files. Most of it is for the client of the cloud service. */
 export class ServiceHosts {
-  /** Sends all requests to the cloud service. For tests, a delay can be set in the environment. */
+  /** Sends all requests to the cloud service. For tests, an environment variable can delay them. */
   readonly fetch: typeof fetch
   #blobSizes = new Map<string, number>()
 
@@ -49,7 +49,7 @@ export class ServiceHosts {
     this.fetch = withFakeLatency(fetch, process.env.QUORIX_FAKE_LATENCY_MS)
   }
 
-  /** Returns the functions for personal cloud drafts. */
+  /** Returns the functions through which the service for personal cloud drafts uses the store. */
   createPersonalDraftsHost(): DraftsHost {
     const { dirs, ws, documents, libraries, operations, log, timers } = this.parts
     const { extras, snapshots, store } = documents
@@ -92,7 +92,7 @@ export class ServiceHosts {
     return images + (await documents.extras.sizeOf(fileKey))
   }
 
-  /** Saves the document of a cloud file on this device. Replaces an older one, if there is one. */
+  /** Saves the document of a cloud file on this device, and replaces an older copy of it. */
   async saveCloudDocument(fileKey: string, snapshot: Uint8Array, decodedMessage?: Message): Promise<void> {
     const { dirs, ws, documents, log } = this.parts
     ws.getMeta(fileKey)

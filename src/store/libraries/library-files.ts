@@ -171,7 +171,10 @@ export class LibraryFiles implements LibraryStorage {
     }
   }
 
-  /** Called if a file can't be read. Throws, because the images that it refers to may still be needed. */
+  /**
+   * Called if a file of a library can't be read while collecting the images that are still used. Throws, so that no
+   * images are deleted: the unreadable file may need them.
+   */
   protected handleUnreadable(error: Error): null {
     throw error
   }
@@ -190,7 +193,7 @@ export class LibraryFiles implements LibraryStorage {
       for (const key of await list(library, 'assets')) {
         const names = await list(library, 'assets', key)
         for (const name of names) {
-          // The same content was published again, so the damaged file isn't needed.
+          // Skip a damaged file if the same content was published again.
           if (name.endsWith(DAMAGED_SUFFIX) && names.includes(name.slice(0, -DAMAGED_SUFFIX.length))) continue
           const asset = { key, versionHash: name.replace(/\.kiwi$/, '') }
           const message = await this.readPayload(library, asset).catch((error) =>
@@ -206,8 +209,8 @@ export class LibraryFiles implements LibraryStorage {
 }
 
 /**
- * What an account has read of its organisations' libraries. Damaged files are ignored, because everything can be
- * requested again.
+ * Caches the organisations' libraries that an account has used. Damaged files are ignored, because everything can be
+ * requested from the cloud service again.
  */
 export class DiskLibraryCache extends LibraryFiles implements LibraryCache {
   protected override isLibraryKey(name: string): boolean {

@@ -6,12 +6,12 @@ interface IndexedVersion {
   assets: Map<string, LibraryAsset>
 }
 
-/** How many libraries stay in memory. */
+/** Maximum number of libraries whose versions stay in memory. */
 const MAX_LIBRARIES = 3
 
 const pairOf = ({ key, versionHash }: AssetVersion) => `${key}@${versionHash}`
 
-/** Reads old versions of libraries. Each version is read only once, and only those that are needed. */
+/** Reads old versions of libraries when they are needed, and keeps them in memory. */
 export class LibraryVersionReader {
   /** The versions that were read, by library and version number. The library used last is at the end. */
   readonly #libraries = new Map<string, Map<number, Promise<IndexedVersion | null>>>()
@@ -43,7 +43,7 @@ export class LibraryVersionReader {
     return listed
   }
 
-  /** Finds the newest version up to `latest` that contains an asset in exactly this state. */
+  /** Finds the newest version of a library, up to `latest`, that contains an asset with exactly the wanted content. */
   async findAssetVersion(
     library: string,
     latest: number,

@@ -39,7 +39,7 @@ import { LibraryVersionReader } from './library-versions.ts'
 /** How many assets are saved at the same time. Each has to wait for the disk. */
 const MAX_PARALLEL_ASSETS = 32
 
-/** Says that a library's file was moved to an organisation. */
+/** Records that a library's file was moved to an organisation, where another library replaces it. */
 export interface MovedLibrary {
   /** The key of the organisation's library. */
   to: string
@@ -131,7 +131,7 @@ export class LocalLibraries implements LibrariesRepository {
     return record !== undefined && this.#withCurrentStatus(record).status === 'published'
   }
 
-  /** Whether the present user may add a library to files. Libraries of other accounts on this device don't count. */
+  /** Whether the current user can use a library in files. False for libraries of other accounts on this device. */
   isAvailableToUser(libraryKey: string): boolean {
     const { workspace } = this.parts
     const file = workspace.files.get(libraryKey)
@@ -193,8 +193,8 @@ export class LocalLibraries implements LibrariesRepository {
       try {
         return await this.#publishVersion(request, written)
       } catch (error) {
-        // If the library's record contains the new version already, the version stays, although a later step has
-        // failed.
+        // Delete what was saved of the new version. But if the library's record already lists that version, keep it,
+        // although a later step has failed.
         if (this.records.get(file.fileKey) === before) {
           this.#pastVersions.forget(file.fileKey)
           await this.parts.shelf
@@ -381,7 +381,7 @@ export class LocalLibraries implements LibrariesRepository {
     })
   }
 
-  /** Finds the newest version that contains an asset in exactly this state. */
+  /** Finds the newest version of a library that contains an asset with exactly the content `versionHash`. */
   async findEntry(
     library: string,
     key: string,

@@ -14,8 +14,8 @@ import { isOfflineError, type OrgLibraries } from './org/libraries.ts'
 import { previewOrgPublish, publishToOrg } from './org/publish.ts'
 
 /**
- * Whether a key belongs to a library of this device. Otherwise it belongs to an organisation's. Throws for invalid
- * keys.
+ * Whether a key belongs to a library on this device. If not, it belongs to an organisation's library. Throws for
+ * invalid keys.
  */
 const isLocalKey = (key: unknown): boolean => {
   if (isLocalLibraryKey(key)) return true
@@ -29,8 +29,8 @@ const onlyInOrganisationError = () =>
   })
 
 /**
- * Handles calls in a store without a cloud service. Organisations' libraries, which have keys of another format, can't
- * be used there.
+ * Creates the libraries interface of a store without a cloud service. It only supports local libraries, and throws for
+ * the keys of organisations' libraries.
  */
 export function createLocalOnlyRouter(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
@@ -79,8 +79,8 @@ export function createLibraryRouter(
   }
 
   /**
-   * Compares copies of assets with a local library. If an organisation's library has replaced it, assets that are found
-   * there are reported as moved.
+   * Compares a file's copies of assets with the local library that they come from. If an organisation's library has
+   * replaced the local one, assets that the new library contains are reported as moved.
    */
   async function diffOfMoved(key: string, have: Parameters<LibrariesRepository['diff']>[1]) {
     const diff = await local.diff(key, have)

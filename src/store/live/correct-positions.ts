@@ -1,5 +1,6 @@
-// Corrects the parents, positions and sizes of layers that two sides changed at once. What a user chose wins over what
-// only followed from the choice, such as a size computed by layout, no matter which change the service ordered last.
+// Corrects the parents, positions and sizes of layers that this client and another one changed at the same time. A
+// value that a user chose wins over a value that was only computed, such as a size from layout. This applies no matter
+// whose change the service ordered last.
 import {
   ackIdForRepeat,
   addPositionsFromMessage,
@@ -48,7 +49,7 @@ import type { OwnPositions } from './unacknowledged-changes.ts'
 
 /** Two sides' simultaneous changes to a document. */
 export interface SimultaneousChanges {
-  /** The document at the service, without either side's changes. */
+  /** The document at the service, as it was before both sides' changes. */
   room: TreeAtService
   /** The changes of other clients. */
   theirs: readonly Message[]
@@ -61,8 +62,8 @@ export interface SimultaneousChanges {
 }
 
 /**
- * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
- * layer, while the other gave it another parent or only layout changed it.
+ * Returns the layers for which both sides' changes can't simply be combined. For example, one side moved a layer while
+ * the other gave it another parent, or a user resized a layer on one side while layout resized it on the other.
  */
 export function findConflictingLayers(
   ownPositions: OwnPositions,
@@ -72,8 +73,8 @@ export function findConflictingLayers(
   const isMet = (key: GuidText) => {
     const [mine, other] = [ownPositionOf(key, ownPositions), otherPositions.get(key)]
     if (!mine || !other) return false
-    // One side created or deleted the layer. That only matters for a group whose origin the other side moved, because
-    // the layers in it moved too.
+    // If one side created or deleted the layer, there is only a conflict if the layer is a group whose origin was
+    // moved. Moving the origin changes the positions of all layers in the group.
     if (mine.phase || other.phase) return !!(mine.phase === 'REMOVED' ? other : mine).fit
     const { parentIndex, transform } = meant.get(key) ?? {}
     const isNewer = (other.transform && !transform) || (other.parentIndex && !parentIndex)
@@ -98,8 +99,8 @@ export function findConflictingLayers(
 type ParentIndex = NodeChange['parentIndex']
 
 /**
- * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
- * count, because other clients may have chosen another one since.
+ * Returns the position and size that this client's changes give to a layer. Ignores a size that this client only
+ * repeated from an earlier change, because other clients may have chosen another size since.
  */
 function ownPositionOf(
   key: GuidText,
@@ -112,12 +113,15 @@ function ownPositionOf(
   return { ...placing, size, isSizeLaid }
 }
 
-/** One side's changes to where layers lie. */
+/** The positions that one side's changes give to layers. */
 interface Side {
   placings: LayerPositions
-  /** `placings` as if these changes hadn't moved the origin of any group. */
+  /**
+   * Like `placings`, but as if these changes hadn't moved the origin of any group. The positions of layers in a group
+   * are relative to its origin.
+   */
   unfitted: LayerPositions
-  /** The document with only this side's changes. */
+  /** All positions in the document, with only this side's changes. */
   places: PositionView
 }
 
@@ -138,25 +142,25 @@ interface Comparison {
   treeCorrections: Map<GuidText, NodeChange>
   /** This client's unacknowledged changes. */
   here: Side
-  /** The other clients' changes, which the room has ordered before them. */
+  /** The other clients' changes. The service has ordered them before this client's. */
   there: Side
   /** The document without either side's changes. */
   before: Side
-  /** The records of all clients after both sides' changes and the corrections. */
+  /** The positions that all clients store after both sides' changes and the corrections. */
   ordered: PositionView
-  /** The corrections in `ordered`. */
+  /** The corrections that `ordered` includes. */
   corrected: LayerPositions
   /** The positions that users should see in the end. */
   now: PositionView
-  /** The parents and positions in `now` that the steps have chosen. */
+  /** The parents and positions that the steps have chosen so far. `now` includes them. */
   chosen: LayerPositions
   /** Groups whose origin one side moved, and the layers in them. */
   inside: ReadonlySet<GuidText>
   /** The layers that this client moved last. */
   movedHere: ReturnType<typeof findOwnMoves>
-  /** The layers that other clients moved last, with the number of the change that did. */
+  /** The layers that other clients moved last, each with the number of that change. */
   movedThere: ReadonlyMap<GuidText, number>
-  /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
+  /** Layers whose stored positions are wrong after the other clients' changes, until a client corrects them. */
   misplacedThere: LayerPositions
   answer: ReturnType<typeof createAnswerSourceFinder>
 }
@@ -210,7 +214,8 @@ function compareSides(
 ): Comparison | null {
   const { room, theirs, frame, mine, places } = simultaneousChanges
   const housed = positionsAfter(room, theirs)
-  // If records are wrong at the moment, this client's changes may have been computed from wrong positions, too.
+  // If stored positions are wrong at the moment, this client may have computed its own changes from them. Find out
+  // which positions it intended.
   const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
   const others = withOriginsAtService(room, housed.places)
   const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
@@ -222,7 +227,8 @@ function compareSides(
   for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
   if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
   if (keys.size === 0) return null
-  // Positions in a group are relative to its origin. Where that moved, all layers in the group are compared.
+  // Positions in a group are relative to its origin. If one of the layers is in a group whose origin was moved, compare
+  // all layers in such groups.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: LayerPositions): Side => {
     const own = inside.size > 0 ? withoutGroupOriginShifts(room.places, placings, inside) : placings
@@ -275,7 +281,8 @@ function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
     if (!isCorrected && comparison.answer(key) !== null) {
       const theirParent = there.placings.get(key)?.parentIndex
       if (theirParent && isNew) {
-        // If both sides moved the layer, the parent belongs to the position of the later move.
+        // If both sides moved the layer, use the parent from the later move, because the position from that move is
+        // relative to it.
         const wanted =
           wasLastMovedHere(comparison, key) && comparison.movedThere.has(key)
             ? here.places.positionOf(key)!.parentIndex
@@ -297,8 +304,8 @@ function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
 }
 
 /**
- * Returns a correction for each layer that would be in another parent or at another position than it should. Positions
- * are relative to the parent's, so `parents` must list outer layers first.
+ * Returns a correction for each layer that would otherwise get the wrong parent or position. Positions are relative to
+ * the parent's, so `parents` must list outer layers first.
  */
 function choosePositions(
   comparison: Comparison,
@@ -317,7 +324,8 @@ function choosePositions(
     if (place) addPositionsFromMessage(comparison.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
     if (!isCorrected && comparison.answer(key) === null) continue
-    // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
+    // Keep the origin of a group that is directly on a page. Users don't see the origin, but the positions of all
+    // layers in the group are relative to it.
     const keepsOrigin =
       inside.has(key) &&
       !isCorrected &&
@@ -330,7 +338,7 @@ function choosePositions(
     const isSame = !transform || (!!placing.transform && isNearlySameTransform(placing.transform, transform))
     const isMisread = comparison.movedHere.misread.has(key) && wasLastMovedHere(comparison, key)
     if (!isCorrected && !isMisread && isSame && deepEqual(parentIndex, placing.parentIndex)) continue
-    // The parent is always sent with the position, which is relative to it.
+    // Always send the parent together with the position, because the position is relative to it.
     const correction = { ...change, ...(transform && { transform }) }
     addPositionsFromMessage(comparison.corrected, { nodeChanges: [correction] })
     corrections.set(key, correction)
@@ -338,7 +346,7 @@ function choosePositions(
   return corrections
 }
 
-/** Returns the size of each layer that would have another size than the user chose. */
+/** Returns the correct size of each layer that would otherwise lose the size that a user chose. */
 function chooseSizes(
   comparison: Comparison,
   parents: ReadonlyMap<GuidText, ParentIndex>,
@@ -359,7 +367,7 @@ function chooseSizes(
 const lastMoveThere = ({ movedThere, crossing }: Comparison, key: GuidText): number =>
   movedThere.get(key) ?? crossing.room.moves.get(key)?.frame ?? 0
 
-/** Whether this client moved a layer last. */
+/** Whether this client was the last to move a layer. */
 function wasLastMovedHere(comparison: Comparison, key: GuidText): boolean {
   const { moved, kept } = comparison.movedHere
   // A correction by this client only counts if no other client has moved the layer since.
@@ -369,7 +377,7 @@ function wasLastMovedHere(comparison: Comparison, key: GuidText): boolean {
   )
 }
 
-/** Returns the side that moved a layer last, or null if neither did. */
+/** Returns the side that was the last to move a layer, or null if neither side moved it. */
 function findLastMover(comparison: Comparison, key: GuidText): Side | null {
   const { crossing, before } = comparison
   const { room, places, mine } = crossing
@@ -382,8 +390,8 @@ function findLastMover(comparison: Comparison, key: GuidText): Side | null {
 }
 
 /**
- * Converts a layer's position in its parent to the one that its record must contain. They differ if one side's changes
- * moved the origin of a group: the layer itself, or its parent. `groupOffsets` caches the difference by group.
+ * Converts a layer's position in its parent to the position that must be stored. The two differ if the layer or its
+ * parent is a group whose origin one side's changes moved. `groupOffsets` caches the difference for each group.
  */
 function toStoredPosition(
   { here, there, inside, now, ordered }: Comparison,
@@ -409,9 +417,9 @@ function toStoredPosition(
 }
 
 /**
- * Returns this client's positions, with an addition: for a layer that this client only reordered among its siblings,
- * while another client deleted and restored it, the position is computed. Without one, the layer would keep a position
- * that is relative to another parent.
+ * Returns this client's positions (`mine`), and adds those that are missing. A position is missing if this client only
+ * reordered a layer among its siblings, while another client deleted and restored it. Otherwise the layer would keep a
+ * position that is relative to another parent.
  */
 function withMissingPositions(
   serviceTree: TreeAtService,
@@ -433,8 +441,8 @@ function withMissingPositions(
 }
 
 /**
- * Returns the layers in `misread` that are inside something to which the `other` side gives another parent. `misread`
- * are layers whose positions one side computed from wrong records.
+ * Returns the layers in `misread` that have an ancestor to which the `other` side gives a new parent. `misread` lists
+ * the layers whose positions one side computed from wrong stored positions.
  */
 function findMisreadLayers(
   serviceTree: TreeAtService,
@@ -447,7 +455,7 @@ function findMisreadLayers(
   return [...misread].filter((key) => homes.some((places) => places.ancestorsOf(key).some(isPut)))
 }
 
-/** Whether messages repeat a later move of a layer than the last one that the service is known to have. */
+/** Whether messages repeat a move of a layer that is later than the last one known from the service. */
 const isLaterMoveRepeated = (
   key: GuidText,
   { moves }: TreeAtService,
@@ -466,9 +474,8 @@ const isCorrection = (message: Message) => isRepeatedChange(message) || message.
  * Prevents clients from correcting each other's corrections forever. If other clients' messages only contain
  * corrections, this client answers them only for layers that it has changed itself, or if they repeat a newer change
  * than its own corrections do.
- *
- * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
- * source, or null if there must be no answer.
+ * The returned function says whether a layer may be corrected again. It returns null if not. Otherwise it returns the
+ * number of the change that the correction must name as its source, or 0 if no source is needed.
  */
 function createAnswerSourceFinder({
   theirs,
@@ -478,7 +485,7 @@ function createAnswerSourceFinder({
 }: SimultaneousChanges): (key: GuidText) => number | null {
   if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
   const source = Math.max(...theirs.map((each) => originalChangeNumber(each, frame)))
-  /** By layer, the latest change that this client's own corrections repeat. */
+  /** For each layer, the number of the latest change that this client's own corrections repeat. */
   const told = new Map<GuidText, number>()
   for (const message of mine) {
     if (!isCorrection(message)) continue
@@ -537,8 +544,8 @@ function originalParentIfHidden(
 }
 
 /**
- * Returns a layer's position in its parent. `finalPositions` are the positions that users should see. `mover` is the
- * side that moved the layer last, or null if neither did.
+ * Returns the position that a layer should have in its parent. `finalPositions` are the positions that users should
+ * see. `mover` is the side that moved the layer last, or null if neither did.
  */
 function positionInParent(
   key: GuidText,
@@ -569,7 +576,7 @@ function positionInParent(
     finalPositions,
     key,
   )
-  // On the other side, layout moved the layer because of its constraints. Add that distance.
+  // Add the distance by which layout moved the layer on the other side, for example because of its constraints.
   const by = mover && (mover === here ? byTheirs : byMine)
   return place && by ? movedBy(place, by.x, by.y) : place
 }
@@ -616,13 +623,13 @@ function chosenSizeOf(
   const isFree = !isInFlow(placing as SizingNode, around as SizingNode)
   let { x, y } = given.size ?? before.size
   if (parentKeyOf(parentIndex) !== parentKeyOf(before.parentIndex)) {
-    // The side that moved the layer into its parent also decides its size, unless auto layout does.
+    // Use the size from the side that moved the layer into its parent, unless auto layout determines the size.
     if (!isFree || isGroup(around ?? {}) || parentKeyOf(given.parentIndex) !== parentKeyOf(parentIndex))
       return null
   } else if (!given.size) return null
   else if (isFree && !isAutoLayoutMode(placing.stackMode) && placing.type !== 'TEXT') {
-    // A layer that stretches with its parent also grows by what layout computed. Auto layout frames and texts are laid
-    // out again anyway.
+    // The layer stretches with its parent, so add the growth that layout has computed. Auto layout frames and texts
+    // don't need this, because their layout is computed again anyway.
     const grown = { x: x + laid.size!.x - before.size.x, y: y + laid.size!.y - before.size.y }
     if (grown.x > 0) x = grown.x
     if (grown.y > 0) y = grown.y
@@ -644,8 +651,8 @@ function sortByDepth(keys: Iterable<GuidText>, places: PositionView): GuidText[]
 }
 
 /**
- * Returns one side's changes, with a correct `fit` for groups directly on a page: how far the group's origin has moved
- * from where the service has it. The sender may not have known all earlier moves.
+ * Corrects `fit` for groups that are directly on a page. `fit` is how far a change moved the group's origin. It must be
+ * measured from the origin that the service has, but the sender may not have known all earlier moves.
  */
 function withOriginsAtService(serviceTree: TreeAtService, side: LayerPositions): LayerPositions {
   let result = side
@@ -706,7 +713,7 @@ export function findOwnMoves(
       (isMovedByUser(placing) || wrong.has(key)) && placing.phase !== 'REMOVED' && keys.has(key)
         ? {
             key,
-            // A restored layer wasn't moved.
+            // A layer that this change restores doesn't count as moved, but a newly created one does.
             isMoved: before.has(key)
               ? !message.ackID && (isMovedInParent(given, after, key) || hasMovedOnPage(before, after, key))
               : !start.positionOf(key),

@@ -1,6 +1,6 @@
-// Two people's changes can each be valid and still break the layer tree together, or one moves a layer while the other
-// puts it into another frame. The service orders one side's changes after the other's. The client with the later
-// changes computes the corrections here.
+// Two users' changes can each be valid, but break the layer tree together. For example, one user moves frame A into
+// frame B while the other moves B into A. The service orders one user's changes after the other's. The client whose
+// changes come later computes the corrections here.
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyMessageToTree,
@@ -40,17 +40,21 @@ export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChan
   const repair = findTreeRepairs({
     local: tree,
     room: ordered,
-    /** Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document. */
+    /**
+     * Former and current parents of all layers. Only read for layers whose parent is gone, which is rare: copying both
+     * maps takes long in a large document.
+     */
     get ancestry() {
       return (ancestry ??= new Map([...room.gone, ...room.tree]))
     },
     ...touched,
   })
-  // Layers directly in the document aren't on any page, so nobody would see them. Below they are moved to a page.
+  // Leave out corrections that would put layers directly into the document, outside of all pages, where nobody would
+  // see them. These layers are moved to a page below.
   const found = repair.corrections.filter(({ parentIndex }) => !isDocumentRoot(parentIndex))
   applyMessageToTree(tree, { nodeChanges: found })
   const loose = findLostLayers(tree, touched)
-  // The two sides may each have deleted one of the last two pages.
+  // If the two sides have each deleted one of the last two pages, no page is left. Create a new one.
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [createFirstPage()] : []
   applyMessageToTree(tree, { nodeChanges: made })
   for (const each of createMovesToFirstPage(tree, loose)) found.push(each)
@@ -61,7 +65,7 @@ export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChan
   }))
   if (made.length > 0) messages.unshift({ ackID: KEEPS_PAGE_POSITIONS, nodeChanges: made })
   for (const each of messages) applyMessageToTree(tree, each)
-  // The parents in `repair.reasserts` are from before these corrections, so they are left out for corrected layers.
+  // `repair.reasserts` contains parents from before these corrections. Leave out the layers that were corrected.
   const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
   const reasserts = repair.reasserts.filter(({ guid }) => !put.has(guidKey(guid!)))
   return { messages, reasserts, tree }

@@ -20,17 +20,17 @@ import {
   type ParentIndex,
 } from '../../shared/schema/index.ts'
 
-/** The positions that changes give to layers. */
+/** The positions of layers, both as users intended them and as they are stored. */
 export interface Housing {
   /** The positions that users intended. */
   places: LayerPositions
-  /** The positions in the records, for layers where these are wrong until a client corrects them. */
+  /** The stored positions of layers for which these are wrong, until a client corrects them. */
   misplaced: LayerPositions
 }
 
 /**
- * For each layer, the last change that moved it on its page. If a client repeats an older change, it doesn't know this
- * one yet.
+ * For each layer, the last change that moved it on its page. A client that repeats an older move doesn't know about
+ * this one yet.
  */
 export type Moves = Map<GuidText, Move>
 
@@ -44,7 +44,7 @@ interface Move {
   isUnnumbered?: boolean
 }
 
-/** What the sender of a change intended for a layer, and what the layer's record says instead. */
+/** A layer's position as the sender of a change intended it, and as it is stored instead. */
 interface IntendedPosition {
   /** The intended position in the layer's parent. */
   place: Matrix | undefined
@@ -90,7 +90,8 @@ export function findIntendedPositions(
     // Deleted layers are skipped. `places` still contains their last position.
     if (phase || !parentIndex || !home || last === 'REMOVED') continue
     if (guidKey(home.guid) !== guidKey(parentIndex.guid) && after.isOwnAncestor(key)) {
-      // an earlier move put the new parent into this layer, so the sender will take this move back
+      // an earlier move has put the new parent into this layer; the sender hasn't received that yet, and will take this
+      // move back when it does
       const [place, record] = [
         before.positionOf(key)?.transform,
         new PositionView(serviceTree.places, serviceTree.misplaced).positionOf(key),
@@ -139,8 +140,8 @@ const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boole
   !!put && !!said && !!now && !isNearlySameTransform(said, now) && !isNearlySameTransform(said, put)
 
 /**
- * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `intendedPositions`.
- * `misplaced` receives what the records say instead.
+ * Adds the positions in a message to `places`. If the message contains a wrong position, `places` gets the one in
+ * `intendedPositions`, and `misplaced` the wrong one.
  */
 export function applyIntendedPositions(
   { places, misplaced }: Housing,

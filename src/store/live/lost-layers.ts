@@ -10,7 +10,7 @@ export class LostLayers {
   /** Deleted layers. */
   readonly #gone = new Set<GuidText>()
 
-  /** Notes which layers a change at the service creates, moves and deletes. */
+  /** Records which layers a change creates, moves and deletes. */
   trackChange({ nodeChanges = [] }: Message): void {
     const made = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {

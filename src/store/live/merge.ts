@@ -73,8 +73,9 @@ import {
 } from './unacknowledged-changes.ts'
 
 /**
- * If more texts than this are known once all changes are acknowledged, they are forgotten and later read from the
- * journal again. Known texts are saved with every received change, so many would be slow.
+ * Maximum number of texts to keep in memory once all changes are acknowledged. If there are more, all are discarded,
+ * and read from the journal again when they are needed. Known texts are saved with every received change, so many of
+ * them would make this slow.
  */
 const MAX_KNOWN_TEXTS = 16
 /**
@@ -114,8 +115,8 @@ export interface MissedEntry {
 }
 
 /**
- * Returns the journal entries that an editor hadn't received yet when it made a change. It always knows those of its
- * own session.
+ * Returns the journal entries that an editor hadn't received yet when it made a change. Entries from the editor's own
+ * session are left out, because it always knows those.
  */
 export const findMissedEntries = (
   { seq, seen, sessionID }: Pick<LateChange, 'seq' | 'seen' | 'sessionID'>,
@@ -153,7 +154,9 @@ function layoutOfTextChange({
   return isLayout ? rest.filter((change) => Object.keys(change).length > 1) : null
 }
 
-/** Combines messages that change fields of layers into one. Of two values of a field the last stays. */
+/**
+ * Combines messages that change fields of layers into one. If several messages set the same field, the last value wins.
+ */
 function combineMessages(messages: readonly Message[]): Message {
   const changes = new Map<GuidText, NodeChange>()
   for (const change of messages.flatMap(({ nodeChanges = [] }) => nodeChanges)) {
@@ -191,20 +194,20 @@ export class ChangeMerger {
   /** The layer tree at the service. Only kept while unacknowledged changes move layers. */
   #room: TreeAtService | null = null
   /**
-   * Other clients' positions for layers that unacknowledged changes also move. The journal doesn't contain them,
-   * because there this client's positions are kept.
+   * Other clients' positions for layers that unacknowledged changes also move. They must be remembered here, because
+   * the journal only contains this client's positions for these layers.
    */
   #positionsOfOthers: PositionsOfOthers[] = []
   /**
-   * Layers that other clients deleted and perhaps restored. The client that restores a layer repeats the changes that
-   * the restored state lacks, so these may still arrive.
+   * Layers that other clients have deleted, and perhaps restored. A client that restores a layer also repeats changes
+   * that the restored layer lacks. So for these layers, repeated changes may still arrive.
    */
   readonly #removed = new Set<GuidText>()
   /** The layers in `#removed` that a client has restored, at most `MAX_RESTORED_LAYERS`. */
   readonly #restoredByOthers = new Set<GuidText>()
   /**
-   * Layers from a library that another client has created, while this client's creation of them is unacknowledged. They
-   * have the same ids on all clients.
+   * Layers from a library that both this client and another one have created, while this client's creation is
+   * unacknowledged. Such layers have the same ids on all clients.
    */
   readonly #createdByBoth = new Set<GuidText>()
   /** The texts that this client and others edit at the same time. */
@@ -219,7 +222,7 @@ export class ChangeMerger {
     private readonly log: Log,
   ) {}
 
-  /** Restores what was saved before a restart: the values of `texts`, `restoredLayers` and `savedPositions`. */
+  /** Restores the merger's state that was saved before a restart. */
   restoreSaved(
     savedTexts: StoredTexts,
     restoredLayers: readonly GuidText[] = [],
@@ -245,8 +248,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Remembers the positions that a change gives to layers at the service, because the journal may contain others.
-   * `isMet` selects the layers.
+   * Remembers the positions that a change gives to layers at the service, because the journal may contain different
+   * ones. `isMet` selects the layers.
    */
   #rememberPositions(told: Message, number: number, isMet: (key: GuidText) => boolean) {
     const places = { ...told, nodeChanges: told.nodeChanges!.map((change) => this.#withParent(change)) }
@@ -293,8 +296,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Notes that the service has acknowledged a change of this client, or one part of it, under a number. Returns the
-   * same as `UnacknowledgedChanges.acknowledge`.
+   * Notes that the service has acknowledged a change of this client, or the next part of it, and given it the number
+   * `serviceSeq`. Returns the result of `acknowledgeNextPart`.
    */
   acknowledge(seq: number, serviceSeq = 0): ReturnType<UnacknowledgedChanges['acknowledgeNextPart']> {
     const echo = this.waiting.acknowledgeNextPart(seq)
@@ -322,9 +325,9 @@ export class ChangeMerger {
   }
 
   /**
-   * Reads texts as the service has them if a received change and unacknowledged changes both edit them. Returns whether
-   * there were any new ones. They must be saved before the change is added to the journal, because afterwards the
-   * journal only contains the merged text.
+   * Loads the texts that both a received change and unacknowledged changes edit, as the service has them. Returns true
+   * if any texts were loaded. The caller must then save them before it adds the change to the journal, because
+   * afterwards the journal only contains the merged text.
    */
   async loadConflictingTexts(receivedChange: Message, readRoom: ReadDocumentWithout): Promise<boolean> {
     const places = this.#texts.findUnknownTexts(receivedChange, this.waiting.textMessages())
@@ -383,12 +386,12 @@ export class ChangeMerger {
     const places = extractPositions(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
     const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
-    // `mending.local` is a view of the room's tree. `applyMessage` also removes from it the layers that `back`
-    // restores, so a copy is needed.
+    // Copy the tree, because `mending.local` is only a view of the service's tree. `applyMessage` also removes from
+    // that tree the layers that `back` restores.
     const tree = back && mending ? new Map(mending.local) : mending?.local
     if (this.#room && told) applyMessage(this.#room, told, seq)
     const corrections = mending?.corrections ?? []
-    // The restored layers already include this change. They come first because other corrections may move them.
+    // The restored layers come first, because other corrections may move them. They already include this change.
     if (back) corrections.unshift(encodeMessage(back))
     const again = canCorrect && this.#again(decoded, tree, seq, moved)
     if (canCorrect) {
@@ -436,8 +439,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns the texts that at least `minEdits` of these changes edit without changing anything else, if it isn't known
-   * yet how these texts are in the room.
+   * Returns the texts that at least `minEdits` of these changes edit, and that haven't been loaded from the service's
+   * document yet. Only counts changes that do nothing but edit a text.
    */
   findOftenEditedTexts(receivedChanges: readonly Message[], minEdits: number): TextLocation[] {
     const found = new Map<string, TextLocation[]>()
@@ -449,14 +452,14 @@ export class ChangeMerger {
     return [...found.values()].flatMap((places) => (places.length >= minEdits ? places[0]! : []))
   }
 
-  /** Reads texts from the room's document. */
+  /** Loads texts as the service has them, so that changes to them can be merged. */
   async learnTexts(places: readonly TextLocation[], readRoom: ReadDocumentWithout): Promise<void> {
     await this.#learn(places, readRoom)
   }
 
   /**
-   * Merges a change for which `canCollectIncomingText` returned true. `takeBatchedChanges` later returns one result for
-   * all of them.
+   * Merges a change for which `canBatchTextChange` returned true. `takeBatchedChanges` later returns a single result
+   * for all such changes.
    */
   batchTextChange(receivedChange: Message, serviceSeq = 0): void {
     this.#texts.collectIncomingText(receivedChange)
@@ -472,15 +475,17 @@ export class ChangeMerger {
     this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
   }
 
-  /** Whether `takeBatchedChanges` has to correct a text, even if `batchTextChange` wasn't called since. */
+  /**
+   * Whether `takeBatchedChanges` has a text to correct. This can be the case even if `batchTextChange` wasn't called.
+   */
   get needsTextCorrection(): boolean {
     return this.#texts.needsCorrection(this.waiting.textMessages())
   }
 
   /**
-   * Returns the journal entry for all changes that `batchTextChange` has merged, or null if there are none. It is a
-   * single entry: if a power cut left only some of several, changes that are received again could insert their
-   * characters twice.
+   * Returns a single journal entry for all changes that `batchTextChange` has merged, or null if there are none. With
+   * several entries, a power failure could leave only some of them on disk. The changes would then be received again,
+   * and could insert their characters twice.
    */
   takeBatchedChanges(): MergeEntry | null {
     const touched = this.waiting.changedFields()
@@ -526,8 +531,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns a message that restores the layers which one side moved out of something that the other side deleted. Null
-   * if there are none.
+   * Returns a message that restores layers which one side moved out of a parent that the other side deleted. Null if
+   * there are none.
    */
   async #restoreMovedOut(frame: Message, readRoom: ReadDocumentWithout): Promise<Message | null> {
     if (!mayHaveMovedOutOfDeleted(this.waiting.layersMovedOrRemoved(), this.waiting.changedFields(), [frame]))
@@ -542,8 +547,9 @@ export class ChangeMerger {
   }
 
   /**
-   * Converts another client's edits inside instances that this client has detached to edits of the layers that replaced
-   * their contents. Leaves out fields that this client has changed there itself.
+   * Redirects another client's edits to the layers of detached instances. When this client detaches an instance, new
+   * layers replace the instance's contents, so edits inside the instance must be applied to the new layers. Leaves out
+   * fields that this client has changed itself.
    */
   #redirectToDetached(frame: Uint8Array, theirs: Message): MergeEntry[] {
     const made = this.waiting.detachedLayers()
@@ -578,8 +584,9 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns a change that makes components visible again if another client has undone their deletion. This client had
-   * restored them on the hidden page because they have instances, and the service orders that after the undo.
+   * Returns a change that makes components visible again after another client has undone their deletion. This client
+   * had kept the components on the hidden page, because they have instances. The service orders that after the undo, so
+   * they would stay hidden.
    */
   #unhideRestoredComponents({ nodeChanges = [] }: Message): Uint8Array | undefined {
     const touched = this.waiting.changedFields()
@@ -633,7 +640,8 @@ export class ChangeMerger {
       [...(again.get(key) ?? [])].flatMap(([field, from]) =>
         isRepeatedChange(theirs) && from >= source ? field : [],
       )
-    // If both sides have restored a layer, its text already contains the characters that others repeat.
+    // Whether text edits must be sent again, too. If both sides have restored a layer, its text already contains the
+    // edits that other clients repeat.
     const takesLetters = (key: GuidText) =>
       isBack(key) && (!isRepeatedChange(theirs) || this.#removed.has(key))
     const changed = theirs.nodeChanges?.filter(
@@ -644,8 +652,8 @@ export class ChangeMerger {
     const laid = computedFieldsByLayer(theirs)
     const given: LayerPositions = new Map()
     const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
-    // Their positions are collected separately: the layer may be deleted at the service at the moment, and
-    // `addPositionsFromMessage` ignores changes to deleted layers.
+    // Collect the other client's positions in a separate map. At the service, the layer may be deleted at the moment,
+    // and `addPositionsFromMessage` ignores changes to deleted layers.
     const [there, here, now] = [[addPositionsFromMessage(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new PositionView(room ?? new Map(), ...sides),
     )
@@ -697,8 +705,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns corrections for unacknowledged changes that were loaded at the start. They may conflict with changes by
-   * others that were received before, and nobody may have checked that yet.
+   * Returns corrections for the unacknowledged changes that were loaded when the application started. They may conflict
+   * with changes by other clients that arrived before the restart, but were never compared with them.
    */
   async check(readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
     return toJournalEntries(await this.#correctPositions(readRoom))
@@ -720,8 +728,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Returns corrections for a change that an editor on this device has just made before it received the journal entries
-   * `missed`. The change itself (`seq`) is already in the journal and unacknowledged. `seq` is that of the last
+   * Returns corrections for a change that an editor on this device made before it had received the journal entries
+   * `missed`. The change has the number `seq` in the journal, and isn't acknowledged yet. `number` is that of the last
    * change received from the service.
    */
   async correctLateChange(
@@ -770,9 +778,7 @@ export class ChangeMerger {
     ]
   }
 
-  /**
-   * Reads texts from the journal as they would be without unacknowledged changes, which is how the service has them.
-   */
+  /** Loads texts as the service has them. For this, reads them from the journal without the unacknowledged changes. */
   async #learn(places: readonly TextLocation[], readRoom: ReadDocumentWithout) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
     const messages = await readRoom(this.waiting.seqs())
@@ -909,8 +915,8 @@ export class ChangeMerger {
   }
 
   /**
-   * Notes which layers a received change deletes or restores. Returns the deleted ones that no other client had deleted
-   * before.
+   * Notes which layers a received change deletes or restores. Returns the layers that it deletes and that no other
+   * client had deleted before.
    */
   #noteRemovedAndRestored({ ackID, nodeChanges = [] }: Message): Set<GuidText> {
     const gone = new Set<GuidText>()
@@ -987,8 +993,8 @@ const layersWithNewParent = ({ nodeChanges = [] }: Message): GuidText[] =>
   nodeChanges.flatMap(({ guid, phase, parentIndex }) => (guid && parentIndex && !phase ? guidKey(guid) : []))
 
 /**
- * Converts edits inside detached instances to edits of the layers that replaced their contents, as journal entries.
- * `redirect` does this for one message.
+ * Redirects edits of a detached instance's contents to the layers that have replaced these contents. Returns them as
+ * journal entries. `redirect` does this for one message.
  */
 const redirectToNewLayers = (
   messages: readonly Message[],

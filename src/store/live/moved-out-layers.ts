@@ -22,7 +22,10 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 
-/** Whether a change deletes a layer. Components that are still in use are hidden instead of removed. */
+/**
+ * Whether a change deletes a layer. A component that is still in use is hidden instead of removed, which counts as
+ * deleting too.
+ */
 const isDeletion = ({ phase, isSoftDeleted }: NodeChange) => phase === 'REMOVED' || !!isSoftDeleted
 /** The hidden page to which deleted components that are still in use are moved. */
 const HIDDEN_PAGE = guidKey(INTERNAL_CANVAS_GUID)
@@ -34,8 +37,8 @@ const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
   new Set(nodeChanges.flatMap((change) => (change.guid && isDeletion(change) ? guidKey(change.guid) : [])))
 
 /**
- * Returns the layers that users moved to another parent, also by cutting and pasting. Leaves out moves that only
- * correct something.
+ * Returns the layers that users moved to another parent, including by cutting and pasting. Leaves out moves that
+ * clients only made as corrections.
  */
 function layersMovedByUsers(messages: readonly Message[]): LayerPositions {
   const places: LayerPositions = new Map()
@@ -83,7 +86,7 @@ function findMovedOutOfDeleted(
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deletingMessages.map(removedIn)
   return [...layersMovedByUsers(movingMessages)].flatMap(([key, { parentIndex }]) => {
-    // The side that deleted the layer may have moved it to another parent first.
+    // The side that deleted the layer may have moved it to another parent first, so check both parents.
     const homes = [before.get(key), last.get(key)].flatMap((each) =>
       each?.parentIndex ? guidKey(each.parentIndex.guid) : [],
     )
@@ -93,7 +96,7 @@ function findMovedOutOfDeleted(
 }
 
 /**
- * Returns a message that restores layers which one side moved out of something that the other side deleted. It must be
+ * Returns a message that restores layers which one side moved out of a parent that the other side deleted. It must be
  * applied after both sides' changes. The first parameter is the document before these changes. Null if there is nothing
  * to restore.
  */
@@ -137,7 +140,7 @@ export function createRestoringMessage(
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEEPS_PAGE_POSITIONS, nodeChanges, blobs: dense.blobs }
 }
 
-/** Returns a message without its moves of certain layers. */
+/** Returns a copy of a message that no longer moves certain layers. */
 function withoutMoves(message: Message, layers: ReadonlySet<GuidText>): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     if (change.phase || !change.guid || !layers.has(guidKey(change.guid))) return change
@@ -147,7 +150,7 @@ function withoutMoves(message: Message, layers: ReadonlySet<GuidText>): Message 
   return { ...message, nodeChanges }
 }
 
-/** Returns a message without its deletions of certain layers. */
+/** Returns a copy of a message that no longer deletes the layers in `keptLayers`. */
 export const withoutDeletions = (message: Message, keptLayers: ReadonlySet<GuidText>): Message => ({
   ...message,
   nodeChanges: message.nodeChanges?.filter(

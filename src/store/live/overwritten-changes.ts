@@ -10,8 +10,8 @@ import {
 import type { UnacknowledgedChanges } from './unacknowledged-changes.ts'
 
 /**
- * Fields whose loss isn't reported to the user: computed ones, and those that say where a layer is. The last user to
- * move a layer sees where it ends up.
+ * If changes to these fields are overwritten, the user isn't told. They are computed fields, names, and fields that say
+ * where a layer is: the last user to move a layer sees where it ends up.
  */
 const UNREPORTED_FIELDS: ReadonlySet<string> = new Set([
   'parentIndex',

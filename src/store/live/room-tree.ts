@@ -34,13 +34,13 @@ export interface TreeAtService extends Housing {
   tree: LayerTree
   /** Deleted layers, with their last parents. */
   gone: LayerTree
-  /** By layer, the last change that moved it. */
+  /** For each layer, the last change that moved it. */
   moves: Moves
 }
 
 /**
- * Number of latest messages that are examined for wrong positions. Clients that change something usually know all older
- * changes, so older messages are applied without this slow check.
+ * How many of the latest messages are checked for wrong positions. The check is slow, and older messages don't need it:
+ * clients usually know them by now, and have corrected any wrong positions.
  */
 const MAX_EXAMINED_MESSAGES = 100
 
@@ -59,8 +59,8 @@ export function applyMessage(serviceTree: TreeAtService, message: Message, seq =
 }
 
 /**
- * Gives moves without a known number the number of the last received change (`lastReceivedSeq`), since they can't be
- * newer.
+ * Sets the numbers of moves for which none is known yet. They get the number of the last received change
+ * (`lastReceivedSeq`), since they can't be newer.
  */
 export function numberMoves({ moves }: TreeAtService, lastReceivedSeq: number) {
   for (const [key, { frame, place, isUnnumbered }] of moves)
@@ -68,8 +68,8 @@ export function numberMoves({ moves }: TreeAtService, lastReceivedSeq: number) {
 }
 
 /**
- * Returns the layers that a message positions if the message's own number isn't known. Each layer has the number of its
- * last known move instead.
+ * Returns the layers that a message positions, for a message whose number isn't known. Each layer gets the number of
+ * its last known move instead.
  */
 function estimateMoveNumbers({ moves }: TreeAtService, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
@@ -85,7 +85,7 @@ function estimateMoveNumbers({ moves }: TreeAtService, message: Message): Map<Gu
   return placed
 }
 
-/** Stores the number of each layer's move, and the layer's position on its page after it. */
+/** Records each layer's latest move: the number of the change, and the layer's position on its page after it. */
 function storeMoves(
   { places, moves }: TreeAtService,
   moved: ReadonlyMap<GuidText, number>,
@@ -142,7 +142,8 @@ export function buildTree(messages: Iterable<Message>): TreeAtService {
 /** The positions that several messages give to layers. */
 interface PositionsOfMessages extends Housing {
   /**
-   * Layers whose positions were computed from wrong records, although the change was only meant to keep them in place.
+   * Layers whose new positions are wrong. The change was only meant to keep them in place, but was computed from wrong
+   * stored positions.
    */
   misread: Set<GuidText>
 }
@@ -174,8 +175,9 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: TreeAtService): Tree
 })
 
 /**
- * Returns the layers that messages moved on their page, each with the number of the change that did so first. Leaves
- * out layers that were moved later. `lastSeq` is the number of the last message.
+ * Returns the layers that messages moved on their page, each with the number of the change that moved it. A repeated
+ * change counts with the number of the original change. Leaves out layers for which a later move is known already.
+ * `lastSeq` is the number of the last message.
  */
 export function findMovedLayers(
   serviceTree: TreeAtService,
@@ -209,8 +211,9 @@ export function findMovedLayers(
 }
 
 /**
- * Whether a change moves a layer inside its parent, but none of its ancestors. This counts as a move even if the layer
- * is at that position on the page already, for clients that received other changes first.
+ * Whether a change moves a layer within its parent, without moving any of the layer's ancestors. This counts as a move
+ * even if the layer is at that position on the page already, because it may not be there for clients that received
+ * other changes first.
  */
 export function isMovedInParent(
   changedPositions: LayerPositions,
@@ -224,7 +227,7 @@ export function isMovedInParent(
     .some((each) => changedPositions.get(each)?.transform || changedPositions.get(each)?.parentIndex)
 }
 
-/** Whether a user may have moved a layer. False if only layout did. */
+/** Whether a user may have moved a layer. False if only layout moved it. */
 export const isMovedByUser = ({ transform, isLaid, isPut }: LayerPosition): boolean =>
   !!isPut || (!!transform && !isLaid)
 

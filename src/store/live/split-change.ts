@@ -12,8 +12,8 @@ import {
 
 /**
  * Splits a change into messages of at most `maxBytes` bytes, which have the same effect when applied in order. Returns
- * null if a single value is larger. The result is always the same for the same change, because after a reconnection
- * only the number of acknowledged parts is known.
+ * null if a single value is larger. A change is always split in the same way: after a reconnection, only the number of
+ * acknowledged parts is known, and the remaining parts must be sent.
  */
 export function splitChange(bytes: Uint8Array, maxBytes: number): Uint8Array[] | null {
   if (bytes.length <= maxBytes) return [bytes]
@@ -38,8 +38,8 @@ function splitOverwrittenValues(message: Message, overruled: Overruled[], maxByt
 }
 
 /**
- * Adds messages for the given changes to `out`, halving them until each message is small enough. Returns false if a
- * single value is too large.
+ * Encodes changes as messages and adds these to `out`. The list of changes is halved until each message is small
+ * enough. Returns false if a single value is too large.
  */
 function addParts(message: Message, changes: NodeChange[], maxBytes: number, out: Uint8Array[]): boolean {
   if (changes.length === 0) return true

@@ -32,15 +32,15 @@ import { layerNameFromText } from '../../shared/text/truncate.ts'
 export interface OwnPositions {
   /** The result of all these changes. */
   all: LayerPositions
-  /** The result without corrections, which only follow from other clients' changes. */
+  /** The result without corrections. Corrections only follow from other clients' changes. */
   own: LayerPositions
-  /** The result also without changes that gave layers another parent but kept their position on the page. */
+  /** Like `own`, but also without changes that gave a layer another parent and kept its position on the page. */
   meant: LayerPositions
 }
 
 /** A change, or the part of it that fits into one message to the service. */
 export interface ChangePart {
-  /** The change's number in this copy's journal. */
+  /** The change's number in the journal on this device. */
   seq: number
   message: Uint8Array
   /** The positions in the message, or null if it contains none. */
@@ -49,7 +49,7 @@ export interface ChangePart {
   tree: Message | null
   /** The decoded message if it may change texts, otherwise null. */
   typed: Message | null
-  /** The components whose instances the message changes, and those that it ends. */
+  /** The components whose instances the message changes, and the components that it removes. */
   mains: ReturnType<typeof affectedComponentsIn>
   /** The ids of the images that the message uses. */
   images: string[]
@@ -98,7 +98,7 @@ interface ChangedFields {
   again: Map<GuidText, Map<string, number>>
 }
 
-/** Adds the fields that a message sets. */
+/** Adds the fields that a message sets to `changedFields`. */
 function addChangedFields(changedFields: ChangedFields, message: Message): ChangedFields {
   // Texts are left out, because everybody's typing is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
@@ -142,7 +142,8 @@ export function withoutOwnText({ textData, name, ...rest }: NodeChange): NodeCha
 }
 
 /**
- * Returns which items of a field a change sets, without the texts among them: typing is merged instead of overwritten.
+ * Returns which items of a field a change sets, but leaves out texts. Both sides' typing is merged, so texts are never
+ * overwritten.
  */
 export function withoutTextItems({ texts = [], keys = [], ...items }: ItemChange): ItemChange {
   const letters = texts.map(({ key = '' }) => key)
@@ -157,8 +158,9 @@ export function withoutTextItems({ texts = [], keys = [], ...items }: ItemChange
 const decodedPart = ({ typed, message }: ChangePart): Message => typed ?? decodeMessage(message)
 
 /**
- * This client's changes that the service hasn't acknowledged, sent or not, in their order. A change is added as soon as
- * it is in the journal, because the service will order it after everything that arrives before its acknowledgement.
+ * This client's changes that the service hasn't acknowledged yet, in order, whether they were sent or not. A change is
+ * added as soon as it is in the journal, because the service will order it after everything that arrives before its
+ * acknowledgement.
  */
 export class UnacknowledgedChanges {
   #changes: UnacknowledgedChange[] = []
@@ -278,7 +280,10 @@ export class UnacknowledgedChanges {
     return this.#made
   }
 
-  /** Returns the layers that unacknowledged changes create or move, and those that they remove. */
+  /**
+   * Returns the layers of detached instances. When an unacknowledged change detaches an instance, these new layers
+   * replace the instance's contents.
+   */
   layersMovedOrRemoved(): ReturnType<typeof collectPlacedAndRemoved> {
     this.#treeTouched ??= collectPlacedAndRemoved(this.parts().flatMap(({ tree }) => tree ?? []))
     return this.#treeTouched

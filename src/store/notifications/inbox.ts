@@ -1,6 +1,6 @@
 import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 
-/** What the inbox needs from its surroundings. */
+/** The functions and settings that an `Inbox` needs to connect to the service. */
 export interface InboxHost {
   time: TimeSource
   /**
@@ -30,7 +30,10 @@ const MAX_RECONNECT_DELAY_MS = 60_000
 const CLOSE_CODE = 1000
 const reconnectDelay = (attempt: number) => Math.min(MAX_RECONNECT_DELAY_MS, 1000 * 2 ** Math.min(attempt, 6))
 
-/** The connection on which the service notifies an account of news. It reconnects automatically. */
+/**
+ * The connection through which the cloud service sends notifications to the signed-in account. It reconnects
+ * automatically.
+ */
 export class Inbox {
   #socket: { at: Socket | null } | null = null
   #isOpen = false
@@ -45,13 +48,15 @@ export class Inbox {
     private readonly events: InboxEvents,
   ) {}
 
-  /** Connects the account that is signed in now. */
+  /** Closes the current connection and connects again, with the account that is signed in now. */
   reconnect(): void {
     this.stop()
     this.#connect()
   }
 
-  /** Reconnects immediately, because the device is online again. */
+  /**
+   * Called when the device is online again. If the inbox is waiting for its next attempt to connect, tries immediately.
+   */
   retryNow(): void {
     if (this.#cancelRetry) this.reconnect()
   }
@@ -121,7 +126,8 @@ export class Inbox {
     const every = this.host.keepAlive ?? PING_INTERVAL_MS
     if (every <= 0) return
     this.#cancelPing = this.host.time.after(every, () => {
-      // After the device was asleep, a broken connection may look open for 15 minutes.
+      // Nothing was received since the last ping, so reconnect. After the device was asleep, a broken connection may
+      // look open for 15 minutes.
       if (!this.#heard) {
         this.#dropSocket()?.close(CLOSE_CODE, 'closing')
         return this.#scheduleRetry()

@@ -21,7 +21,7 @@ export interface NotificationsCloud {
   onSession(listener: () => void): () => void
 }
 
-/** Says that something in an organisation has changed. */
+/** A message from the cloud service that something in an organisation has changed. */
 export interface OrgNotice {
   t: 'org'
   what: string
@@ -30,20 +30,20 @@ export interface OrgNotice {
   parentId?: string
   projectId?: string
 }
-/** Says that a library was published, or that its status changed. */
+/** A message from the cloud service that a library was published, or that its status changed. */
 export interface LibraryNotice {
   t: 'library'
   libraryKey: string
   version?: number
   status?: string
 }
-/** Says that an organisation's fonts have changed. */
+/** A message from the cloud service that an organisation's fonts have changed. */
 export interface FontsNotice {
   t: 'fonts'
   orgId: string
   version: string
 }
-/** Says that an organisation's plugins have changed. */
+/** A message from the cloud service that an organisation's plugins have changed. */
 export interface PluginsNotice {
   t: 'plugins'
   orgId: string
@@ -53,7 +53,8 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const toCount = (value: unknown) => (Number.isInteger(value) ? (value as number) : 0)
 
 /**
- * The notifications of the signed-in account. Lists are requested when needed, and news is received through the inbox.
+ * The notifications of the signed-in account. Lists are requested when needed, and new notifications arrive through the
+ * inbox.
  */
 export class NotificationsService {
   readonly #change = new Emitter<NotificationEvent>()
@@ -194,7 +195,10 @@ export class NotificationsService {
     }
   }
 
-  /** Stores the numbers of notifications in a response. Notifies listeners if they have changed. */
+  /**
+   * Stores how many notifications are unread or pending, according to a response. Notifies listeners if these numbers
+   * have changed.
+   */
   #count(answer: unknown): { unread: number; pending: number } {
     const old = this.#counts
     this.#counts = parseCounts(answer)
@@ -222,7 +226,7 @@ function parseCounts(answer: unknown) {
   return { unread: toCount(unread), pending: toCount(pending) }
 }
 
-/** Handles pages' calls of the family "notifications". */
+/** Creates the interface through which pages use notifications. */
 export const createNotificationsApi = (notifications: NotificationsService) =>
   ({
     list: (query: unknown) => notifications.list(query),

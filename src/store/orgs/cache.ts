@@ -46,7 +46,7 @@ const MAPS = [
 const RECORDS = ['info', 'allFiles', 'people', 'groups'] as const
 type CacheEntries = Pick<OrgCache, (typeof MAPS)[number] | (typeof RECORDS)[number]>
 
-/** Returns the cache with outdated entries where there are no current ones. */
+/** Returns the cached data. Where a current entry is missing, the outdated one takes its place. */
 export function withOutdatedEntries(cache: OrgCache): OrgCache {
   const { older } = cache
   const maps = MAPS.map((name) => [name, { ...older?.[name], ...cache[name] }])
@@ -54,7 +54,7 @@ export function withOutdatedEntries(cache: OrgCache): OrgCache {
   return { ...cache, ...Object.fromEntries([...maps, ...records]) }
 }
 
-/** Keeps entries of `previousEntries` that the cache no longer has, as outdated ones. */
+/** Keeps entries that the cache has lost in a change. They are stored as outdated entries, in `older`. */
 export function keepAsOutdated(cache: OrgCache, previousEntries: CacheEntries): void {
   const maps = MAPS.map((name) => {
     const lost = Object.entries(previousEntries[name]).filter(([key]) => !(key in cache[name]))

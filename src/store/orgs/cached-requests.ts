@@ -23,8 +23,8 @@ import type { OrgCloud } from './host.ts'
 export interface CachedRequest<T> {
   entry: string
   /**
-   * The organisation that the response belongs to. If this isn't known, it is null, and `place` finds it in the
-   * response.
+   * Id of the organisation that the response belongs to. Null if this isn't known before the request. `place` then
+   * finds the id in the response.
    */
   orgId: string | null
   get(cache: OrgCache): T | undefined
@@ -67,7 +67,7 @@ const isUnknownRoute = (error: unknown): boolean =>
 
 const emptyWhenRefused = <T>(read: Promise<T[]>): Promise<T[]> =>
   read.catch((error) => {
-    // while offline the list is unknown, not empty
+    // other errors, such as being offline, mean that the list is unknown, not that it is empty
     if (isStoreError(error) && (error.code === 'forbidden' || error.code === 'not-found')) return []
     throw error
   })

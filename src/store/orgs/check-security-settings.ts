@@ -44,8 +44,8 @@ export function parseProviderSettings(value: unknown): Record<string, string> {
 }
 
 /**
- * Checks the settings of one of several identity providers, which have names. For an existing provider, a new name
- * alone is enough.
+ * Checks the settings of an identity provider with a name, of which an organisation can have several. To rename an
+ * existing provider, the name alone is enough.
  */
 export function parseNamedProvider(value: unknown, isExisting: boolean): Record<string, string> {
   const input = isObject(value) ? value : {}

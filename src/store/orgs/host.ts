@@ -10,7 +10,10 @@ export interface OrgCloud {
   client: Pick<CloudClient, 'call' | 'ask' | 'bytes'>
   /** Id of the signed-in user. Null if there is none, and for guests, who belong to no organisation. */
   readonly userId: string | null
-  /** Returns the signed-in user's local copies of shared files: local file keys, by the files' keys at the service. */
+  /**
+   * Returns the local copies of the signed-in user's shared files. Maps each file's key at the service to the key of
+   * its local copy.
+   */
   copies(): Promise<Map<string, string>>
   localCopyOf(key: string): string | null
   /**
@@ -27,8 +30,8 @@ export interface OrgCloud {
   keyAfterUpload(fileKey: string): Promise<string | null>
   newRoomKey(base: string): string
   /**
-   * Moves a file from `createOrgFile` to its place in the organisation. Throws if the service refuses this. While the
-   * service can't be reached, it is tried again in the background.
+   * Moves a file that `createOrgFile` has created to its folder in the organisation. Throws if the service refuses the
+   * move. If the service can't be reached, the move is tried again in the background.
    */
   placeNewFile(fileKey: string): Promise<void>
   /** Uploads a local file. `register` first creates the file at the service. */
@@ -48,7 +51,9 @@ export interface OrgHost {
   /** Saves an organisation's cached data. Null deletes it. */
   saveCache(uid: string, orgId: string, cache: OrgCache | null): Promise<void>
   now(): number
-  /** Resolves after the time that users should wait for the service at most, if outdated data can be shown instead. */
+  /**
+   * Resolves after the longest time that users should wait for the service when outdated data could be shown instead.
+   */
   afterMaxWait(): Promise<null>
   log: Log
   getMeta(fileKey: string): FileMeta | null

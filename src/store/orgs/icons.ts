@@ -25,7 +25,8 @@ export function checkIcon(value: unknown): Uint8Array {
 }
 
 /**
- * Loads an icon or thumbnail from the service and returns it as a data URL, or null. Other URLs are never requested.
+ * Loads an icon or thumbnail from the service and returns it as a data URL. Returns null if that fails. URLs of
+ * anything else are never requested.
  */
 export async function loadIconAsDataUrl(
   cloud: Pick<OrgCloud, 'client'>,

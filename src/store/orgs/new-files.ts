@@ -15,8 +15,8 @@ import { checkNewFileName, invalidInputError } from '../workspace/rules.ts'
 import type { OrgService } from './service.ts'
 
 /**
- * Whether the service has created a file but its content isn't uploaded yet. The upload continues when the file is next
- * opened.
+ * Whether an error only means that a new file's content isn't uploaded yet. The service has already created the file,
+ * and the upload continues when the file is next opened.
  */
 export const isPendingUpload = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { pendingUpload?: unknown } | undefined)?.pendingUpload === true
@@ -46,7 +46,7 @@ async function uploadOrDeleteNewFile<T>(
       try {
         return await register(key, name)
       } catch (error) {
-        // Only the response may have been lost. Sending the same key again doesn't create a second file.
+        // Try again, because maybe only the response was lost. With the same key, this never creates a second file.
         if (!isStoreError(error) || error.code !== 'offline') throw error
         return register(key, name)
       }

@@ -31,7 +31,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
   const { client } = cloud
   const at = (id: unknown) => ({ params: { project: String(id) } })
 
-  /** Updates the cache after a folder was created, changed, moved or deleted. In the last case, `folder` is null. */
+  /** Updates the cache after a folder was created, changed, moved or deleted. `folder` is null if it was deleted. */
   async function foldersChanged(
     teamId: string,
     parentId: string | null,
@@ -237,7 +237,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
           try {
             await client.call('DELETE /files/:key', { params: { key } })
           } catch (error) {
-            // another user has restored the file, which the cached lists don't show yet
+            // another user has restored the file, so the cached lists must be loaded again
             if (refusalCode(error) === 'not_trashed') await reloadListsAfterRestore(service, [key])
             throw error
           }

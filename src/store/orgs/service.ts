@@ -102,8 +102,8 @@ export class OrgService {
   }
 
   /**
-   * Returns cached data, even if it is old, and updates it in the background. Waits for the service only if there is
-   * none.
+   * Returns cached data, even if it is old, and updates it in the background. Waits for the service only if nothing is
+   * cached.
    */
   async read<T>(selectRequest: (reads: OrgReads, account: AccountOrgCaches) => CachedRequest<T>): Promise<T> {
     const session = await this.loadSession()
@@ -236,8 +236,8 @@ export class OrgService {
   }
 
   /**
-   * Marks an organisation's cached data as outdated after a change. `change` updates the parts of which the new state
-   * is known.
+   * Marks an organisation's cached data as outdated after a change. `change` updates those parts of the cache whose new
+   * state is already known.
    */
   markChanged(
     account: AccountOrgCaches,
@@ -379,7 +379,10 @@ export class OrgService {
     return account.teamOfProject(projectId) ?? (await this.read((reads) => reads.folder(projectId))).teamId
   }
 
-  /** Adds the keys of local copies to a list of files, and names that the service doesn't have yet. */
+  /**
+   * Adds the keys of local copies to a list of files from the service. If a file was renamed on this device and the
+   * service doesn't have the new name yet, replaces the name too.
+   */
   async withLocalCopies<F extends { key: string }>(
     files: readonly F[],
   ): Promise<(F & { fileKey: string | null })[]> {
@@ -431,7 +434,7 @@ export class OrgService {
     ]
     const cache = orgId ? account.caches.get(orgId) : undefined
     const renew = <T>(read: CachedRequest<T>) => {
-      // a running request may return the state from before the change
+      // don't wait for a running request, because it may return the state from before the change
       account.refreshing.delete(cacheKeyOf(read))
       return this.refresh(session, read, true)
     }

@@ -12,7 +12,7 @@ import { checkMemberRole, checkOrgName, inviteeOf, matchingOption } from './chec
 import { checkIcon } from './icons.ts'
 import type { OrgService } from './service.ts'
 
-/** What a change has made known about a team. */
+/** The new data of a team, as far as it is known after a change. */
 interface TeamChange {
   team?: OrgTeam
   members?: OrgMember[]
@@ -46,7 +46,6 @@ function updateTeamInCache({ teams, ...cache }: OrgCache, teamId: string, teamCh
   if (requests) cache.requests[teamId] = structuredClone(requests)
 }
 
-/** Creates the interface for an organisation's teams. */
 export function createTeamsRepository(service: OrgService): TeamsRepository {
   const { cloud } = service
   const { client } = cloud

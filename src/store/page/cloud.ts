@@ -235,7 +235,7 @@ function createLinkStorage({ storage }: StoreInPage) {
         if (known?.get(fileKey) === text) continue
         const saved = parseRecord<LinkRecord>(storage.get(KEYS.link(fileKey)))
         const { copy, since } = links[fileKey]!
-        // another page may have synchronised the file further since this page read its link
+        // don't overwrite a newer link: another page may have synchronised the file further in the meantime
         if (saved?.copy !== copy || saved.since <= since) storage.set(KEYS.link(fileKey), text)
       }
       for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))

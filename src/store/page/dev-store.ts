@@ -38,7 +38,10 @@ export function createObjectUrl(bytes: Uint8Array, mime: string): string {
   return URL.createObjectURL(new Blob([bytes.slice()], { type: mime }))
 }
 
-/** Opens a store inside the page, and returns a client that uses it in the same way as the store process. */
+/**
+ * Opens a store inside the page, and returns a client for it. Pages use this client exactly like one for the store
+ * process.
+ */
 export function createDevStore(options: InPageStoreOptions = {}): InPageStore {
   let opened: StoreInPage | null = null
   let server: StoreServer | null = null
@@ -87,7 +90,7 @@ export function createDevStore(options: InPageStoreOptions = {}): InPageStore {
   }
   let leave = () => {}
   const open = async () => {
-    // if two pages find an empty storage at the same time, only one of them fills it
+    // if two pages find an empty storage at the same time, only one of them may add the sample files
     const store = await runExclusively('open', openStore)
     opened = store
     options.opened?.(store)

@@ -23,7 +23,10 @@ import {
 import { type FileData, lastSeqOf, type PageFile, type PageFiles } from './files.ts'
 import { type FileRecord, flushToDisk, KEYS, readMessage, writeMessage, writeRecord } from './records.ts'
 
-/** Longer journals are merged into the snapshot. Editors also send snapshots, which keep most journals much shorter. */
+/**
+ * Maximum number of changes in a journal. A longer journal is merged into the snapshot. Few get that long, because
+ * editors also send snapshots.
+ */
 const MAX_JOURNAL_CHANGES = 1000
 
 /** Handles whole documents in the browser's storage: snapshots and versions. */
@@ -100,7 +103,7 @@ export class PageDocuments {
     })
   }
 
-  /** Replaces the document of a file that isn't open. The numbers of the journal continue. */
+  /** Replaces the document of a file that isn't open. Later changes continue the numbering of the journal. */
   replaceDocument(
     fileKey: string,
     message: Uint8Array,

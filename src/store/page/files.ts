@@ -110,8 +110,8 @@ export const lastSeqOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ??
 export class PageFiles {
   readonly changes = new Emitter<JournaledChange>()
   /**
-   * Returns the journal entry up to which the cloud service has all changes of a shared file, or null for other files.
-   * Later entries are never merged into the snapshot.
+   * Returns the number of the last journal entry that was sent to the cloud service, or null for a file that isn't
+   * shared. Later entries aren't merged into the snapshot, so that they can still be sent.
    */
   sentUpTo: (fileKey: string) => number | null = () => null
   /**
@@ -119,7 +119,10 @@ export class PageFiles {
    * disk image, so sessions get random numbers until this is known.
    */
   isSessionCountCurrent: (fileKey: string) => boolean = () => true
-  /** Returns the changes that have to follow a late change, whose editor didn't have the latest ones yet. */
+  /**
+   * Returns corrections for a late change, which is one by an editor that hadn't received the latest journal entries.
+   * They are added to the journal after the change.
+   */
   followLateChange: (change: LateChange, data: FileData, file: PageFile) => Promise<MergedChange[]> =
     async () => []
   /**
@@ -163,7 +166,7 @@ export class PageFiles {
     const frames: JournalEntryRecord[] = []
     for (const key of storage.keys(KEYS.frames(file.key)).sort()) {
       const frame = readJournalEntry(storage, storage.get(key))
-      // changes after a missing one may not fit the document
+      // stop at a gap, because changes after a missing one may not fit the document
       if (!frame || frame.seq > (frames.at(-1)?.seq ?? record.snapshotSeq) + 1) break
       if (frame.seq <= record.snapshotSeq) continue
       frames.push(frame)
@@ -243,7 +246,8 @@ export class PageFiles {
     }
     file.stopSynchronising ??= holdLockUnlessEdited(file.key, {
       taken: async () => {
-        // without browser locks, this page may be editing the file, and its own data is then the latest
+        // Read the file again, because another page may have changed it. But in a browser without locks, this page
+        // itself may be editing the file, and then has the latest data.
         await file.queue.run(async () => file.sessions.size || this.#rereadFile(file))
         await tell(true)
       },
@@ -300,8 +304,8 @@ export class PageFiles {
   }
 
   /**
-   * Returns how many of the session numbers from the service are left for a shared file, and the highest number that
-   * this browser has used of its own.
+   * Returns how many reserved session numbers a shared file has left, and the highest number that this browser has
+   * used.
    */
   countSessionNumbers(fileKey: string): Promise<{ left: number; used: number }> {
     return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({
@@ -312,7 +316,7 @@ export class PageFiles {
 
   setSessionBlock(fileKey: string, block: SessionBlock): Promise<void> {
     return this.run(fileKey, async (file, data) => {
-      // an edit session may have started while this page waited for the service
+      // skip numbers that an edit session has taken while this page was waiting for the service
       data.record.block = { ...block, next: Math.max(block.next, data.record.nextLocal) }
       await this.save(file, data)
     })
@@ -458,7 +462,8 @@ export class PageFiles {
     change: ReturnType<typeof decodeChangeAndBlobIds>,
     seen = lastSeqOf(data),
   ): Promise<Acknowledgement> {
-    // in a shared file, the device whose change isn't acknowledged yet repairs the layer tree
+    // in a shared file, only the device whose change isn't acknowledged yet repairs the layer tree; otherwise the
+    // service would receive the same repair from every device
     if (this.sentUpTo(file.key) !== null) {
       data.tree.discardTree()
       const isLate = entry.sessionID !== 0 && seen < lastSeqOf(data)

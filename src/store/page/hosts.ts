@@ -19,7 +19,7 @@ import type { StoreInPage } from './store.ts'
  */
 const CACHE_LIMIT_BYTES = 1024 ** 3
 
-/** What is kept of a file when its document is removed from the browser. */
+/** Data that stays in the browser when a file's document is removed, so that no session number is used twice. */
 interface Kept {
   nextLocal: number
 }
@@ -100,7 +100,8 @@ export class CloudHostsInPage {
   }
 
   /**
-   * Deletes those of the candidates that nothing refers to any more: no file, library, comment, branch or other record.
+   * Deletes the candidates among the stored images that nothing refers to any more: no file, library, comment, branch
+   * or other record.
    */
   async deleteUnusedBlobs(candidateIds: Set<string>): Promise<void> {
     const { storage } = this.store
@@ -170,7 +171,10 @@ export class CloudHostsInPage {
     return encodeMessage(decodeForeignMessage(schema!, message!).message)
   }
 
-  /** Creates the file of a branch from a version of the main file. It gets a block of session numbers of its own. */
+  /**
+   * Creates the file of a branch from a version of the main file. The branch gets its own block of session numbers, so
+   * that its new layers never get the same ids as new layers in the main file.
+   */
   async createBranchFile(input: {
     fromFileKey: string
     versionId: string

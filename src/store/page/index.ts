@@ -14,9 +14,12 @@ export { whenNotEdited } from './locks.ts'
  */
 export interface UserStore {
   setSession(session: unknown): Promise<unknown>
-  /** Returns the passes that open files whose links have a password, by the files' keys at the service. */
+  /**
+   * Returns the user's passes, by the files' keys at the service. The user gets a pass by entering the password of a
+   * file's link, and can then open the file.
+   */
   passes(): Record<string, string>
-  /** Adds passes that the same user has received in another page, by entering a password there. */
+  /** Adds passes that the same user has received in another page of this browser. */
   takePasses(passes: Record<string, string>): void
   /** Calls `listener` whenever the user has entered the password of a link. */
   onPass(listener: () => void): void
@@ -42,8 +45,8 @@ export const deleteStoredFilesOf = (userId: string): void =>
 
 let people: PageLogin | null = null
 /**
- * Stores each user's files separately in this browser, and connects them with the cloud service. Must be called before
- * the store is first used.
+ * Sets how users log in on this page. The store then keeps each user's files separately in this browser, and connects
+ * with the cloud service. Must be called before the store is first used.
  */
 export function keepFilesOf(pageLogin: PageLogin): void {
   people = pageLogin

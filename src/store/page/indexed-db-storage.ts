@@ -84,7 +84,7 @@ class IdbStorage implements KeyValueStorage {
   /** Files whose documents this page has loaded, to edit or to show them. */
   #opened = new Set<string>()
   #db!: IDBDatabase
-  /** Functions that make running database operations fail, for the case that the database is deleted. */
+  /** Functions that make the running database operations fail. They are called if the database is deleted. */
   #underWay = new Set<(error: Error) => void>()
   #channel: BroadcastChannel | null
   #log: NonNullable<IdbOptions['log']>
@@ -162,8 +162,8 @@ class IdbStorage implements KeyValueStorage {
   }
 
   /**
-   * Saves the files that this page is using to a new database, from memory. The user has deleted all others from this
-   * browser, but the cloud still has them.
+   * Creates a new database after the user has deleted this website's data. Saves the files that this page is using,
+   * from memory. All other files are gone from this browser, but the cloud still has them.
    */
   async #restoreToNewDatabase() {
     const db = await this.#reopenDatabase()
@@ -181,7 +181,8 @@ class IdbStorage implements KeyValueStorage {
     const there = new Set(keys.flat().map(String))
     const lost = [...this.#sizes.keys()].filter((key) => !there.has(key) && !this.#cache.has(key))
     const without = new Set(lost.filter((key) => key.startsWith(SNAPSHOT)).map(fileKeyIn))
-    // changes without their document are useless, so the page keeps reporting that it can't save
+    // If a document isn't in memory, saving only its changes would be useless. So nothing is saved, and the page keeps
+    // reporting that it can't save.
     if ([...this.#opened].some((fileKey) => without.has(fileKey))) return db.close()
     for (const key of lost) this.#sizes.delete(key)
     for (const [key, value] of [...this.#values, ...this.#cache]) {
@@ -194,7 +195,7 @@ class IdbStorage implements KeyValueStorage {
 
   readonly #saveBeforeLeaving = () => {
     this.#isLeaving = true
-    // the user may have decided to stay on the page
+    // reset this, because the user may have decided to stay on the page
     setTimeout(() => {
       this.#isLeaving = false
     })

@@ -20,8 +20,8 @@ const FIRST = 1 << LOOKUP_BITS
 const SECOND = 1 << (MOST_BITS - LOOKUP_BITS)
 
 /**
- * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `firstValue`. After every
- * `symbolsPerWidth` symbols, the ranges are twice as long.
+ * Returns table entries for symbols that each stand for a range of numbers. The first range starts at `firstValue`.
+ * After every `symbolsPerWidth` symbols, the ranges become twice as long.
  */
 function createRangeEntries(count: number, firstValue: number, symbolsPerWidth: number): number[] {
   let next = firstValue

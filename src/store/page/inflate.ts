@@ -1,6 +1,6 @@
 /**
- * Decompresses raw deflate data (RFC 1951) directly into one buffer. The browser's own decompression spends most of its
- * time allocating memory: for each chunk, and again for the whole result.
+ * Decompresses raw deflate data directly into one buffer. The browser's own decompression spends most of its time
+ * allocating memory: for each chunk, and again for the whole result.
  */
 import { allocateLargeArray } from '../../shared/memory-reserve.ts'
 import {
@@ -18,8 +18,8 @@ import {
 } from './inflate-tables.ts'
 
 /**
- * Size of the output buffer relative to the input. Documents compress to about a fifth. Unused memory in a new buffer
- * costs nothing.
+ * Size of the output buffer relative to the input. Documents compress to about a fifth, so the buffer is usually large
+ * enough. Its unused part costs nothing.
  */
 const OUTPUT_RATIO = 8
 /**
@@ -85,7 +85,7 @@ class Inflater {
     return this.#output.subarray(0, this.#length)
   }
 
-  /** Moves the window to the next bit. Throws if more was read than the input contains. */
+  /** Moves the window to the current position in the input. Throws if more was read than the input contains. */
   #moveWindow() {
     if (this.#bit > this.#rest.length * 8) throw new Error('The packed bytes are cut off')
     this.#rest = this.#rest.subarray(this.#bit >> 3)

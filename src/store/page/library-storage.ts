@@ -3,7 +3,6 @@ import type { LibraryStorage, MovedLibrary } from '../libraries/local-libraries.
 import { flushToDisk, KEYS, parseRecord, readMessage, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
-/** Stores published libraries in the browser. */
 export class LibraryStorageInPage implements LibraryStorage {
   constructor(private readonly storage: KeyValueStorage) {}
 

@@ -44,8 +44,7 @@ export const KEYS = {
   allChats: `${KV_PREFIX}chat`,
   damagedChats: (fileKey: string) => `${KV_PREFIX}chat-damaged.${fileKey}.`,
   /**
-   * Texts that services store for a file, such as its comments. Two of them still have the names that they got at
-   * first.
+   * Texts that services store for a file, such as its comments. Two kinds are still stored under their original names.
    */
   beside: (fileKey: string, name: DocumentTextName) =>
     `${KV_PREFIX}dev.${fileKey}.${{ 'dev-resources': 'resources', 'code-connect': 'mappings', comments: 'comments' }[name]}`,

@@ -41,7 +41,7 @@ export function createFilesRepository(store: StoreInPage, owner: Owner): FilesRe
     restoreDiff: (fileKey, id) => documents.createRestoreChange(fileKey, id),
     importLocalCopy: nowhere,
     exportLocalCopy: nowhere,
-    // only the page that has the file open exports it, and it converts the document by itself
+    // a file is only exported by the page that has it open, and this page converts the document itself
     needsPlainDocument: async () => false,
     givePlainDocument: async (fileKey, plain) =>
       store.convertedDocuments.setConvertedDocument(ws.getMeta(fileKey).fileKey, plain),

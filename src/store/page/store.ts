@@ -70,7 +70,7 @@ export interface MemoryStoreOptions {
 
 export interface NewPageFile {
   fileKey?: string
-  /** Set for a file from the cloud service, which then needn't be registered there. */
+  /** Set for a file that was received from the cloud service. It needn't be registered there. */
   isReceived?: true
   name: string
   folderId: string | null
@@ -446,8 +446,8 @@ export class StoreInPage implements ServedStore {
 }
 
 /**
- * Returns the record of a file whose document is in this browser or can be downloaded from the cloud. The record comes
- * in a list, which is empty for all other files.
+ * Returns a list with the file's record if the file can be opened, and otherwise an empty list. The document must be in
+ * this browser, or the cloud must have it.
  */
 function toOpenableRecords(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
   if (!isFileKey(meta.fileKey)) return []

@@ -329,7 +329,7 @@ export class OrgPlugins {
 
   /**
    * Returns an organisation's rules for a user who isn't a member, or null if the service can't be reached. Such users
-   * get the rules only with the information about a file.
+   * only receive the rules as part of a file's information.
    */
   async #rulesForFile(key: string): Promise<FileInfo['policy'] | null> {
     const info = await this.ask('GET /files/:key', { params: { key } }).catch(() => null)

@@ -83,7 +83,7 @@ export function embedPreviewInHtml(template: string, { manifest, doc, images }: 
     doc: bytesToBase64(doc),
     images: Object.fromEntries([...images].map(([id, bytes]) => [id, bytesToBase64(bytes)])),
   })
-  // names may contain anything, for example `</script>`
+  // escape `<`, because a name may contain `</script>`, which would end the element
   const safe = data.replaceAll('<', '\\u003c')
   const element = `<script type="application/json" id="${EMBEDDED_PACKAGE_ELEMENT_ID}">${safe}</script>`
   return template

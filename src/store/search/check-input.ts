@@ -29,7 +29,7 @@ function checkText(value: unknown, maxLength: number, what: string): string {
 
 const finiteOrZero = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
 
-/** Checks the description of a layer from a page. Returns its fields in the order in which they are stored. */
+/** Checks a layer's search data, which comes from a page. Returns its fields in the order in which they are stored. */
 function parseSearchDoc(value: unknown): SearchDoc {
   if (typeof value !== 'object' || value === null) throw invalidInputError('missing doc')
   const doc = value as Record<keyof SearchDoc, unknown>

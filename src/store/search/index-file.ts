@@ -20,7 +20,7 @@ interface Header {
   docs: { doc: SearchDoc; thumb: [number, number] }[]
 }
 
-/** An index file that is read in parts. Most of it are thumbnails, which needn't be loaded. */
+/** An index file that is read in parts. Thumbnails make up most of it, and needn't be loaded. */
 export interface RandomAccessFile {
   size: number
   read(at: number, length: number): Promise<Uint8Array>

@@ -7,8 +7,8 @@ const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 
 /**
- * Limits for similarity. Results below `least` are dropped. Texts and images always have rather low similarities, so
- * these are stretched: `wordsFrom` is subtracted, and the rest is multiplied by `wordsTimes`.
+ * Limits for similarity. Results below `least` are dropped. The similarity between a text and an image is always rather
+ * low, so it is stretched: `wordsFrom` is subtracted, and the rest is multiplied by `wordsTimes`.
  */
 const SIMILARITY = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
 

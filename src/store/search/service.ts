@@ -134,7 +134,7 @@ export class SearchService {
   async #query(asked: unknown): Promise<SearchHit[]> {
     const query = parseSearchQuery(asked)
     const library = query.libraryKey === undefined ? null : this.#fileOfLibrary(query.libraryKey)
-    // this device may have no copy of the library
+    // the library isn't on this device, so there is nothing to search
     if (library === undefined) return []
     await this.#loadAll()
     const only = query.fileKey ?? library?.fileKey

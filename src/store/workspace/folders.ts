@@ -103,7 +103,7 @@ export class FolderTree {
 
   async deleteFolder(id: string): Promise<void> {
     if (!this.model.folders.has(id)) return
-    // files of other accounts on this device aren't deleted with the folder
+    // move the remaining files out of the folder; they belong to other accounts on this device and must not be deleted
     for (const file of this.model.files.values())
       if (file.folderId === id) await this.model.patchFile(file.fileKey, { folderId: null }, { silent: true })
     await this.writer.removeFolder(id)

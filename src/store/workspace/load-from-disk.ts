@@ -129,7 +129,10 @@ async function readRecordOrBackup<T>(
   }
 }
 
-/** Reads a record that is created again when it is lost. The damaged file is renamed and kept. */
+/**
+ * Reads a record, or returns null if it is missing or damaged. The caller then creates a new one. A damaged file is
+ * renamed and kept.
+ */
 async function readOrSetAsideRecord<T>(path: string, log: Log): Promise<T | null> {
   const record = await readRecordOrBackup<T>(path, log)
   if (!record) await setAside(path)

@@ -170,8 +170,8 @@ export class WorkspaceModel {
   }
 
   /**
-   * Sets the signed-in account and the `absentAccount` one. If the latter isn't given, it is the account that owns
-   * files on this device, provided there is only one.
+   * Sets `account` and `absentAccount`. If no `absentAccount` is given, uses the account that owns files on this
+   * device, provided there is only one.
    */
   setAccounts(signedInAccount: string | null, absentAccount?: string | null): void {
     if (signedInAccount !== null) this.deletedAccounts.delete(signedInAccount)
@@ -182,12 +182,12 @@ export class WorkspaceModel {
     if (signedInAccount === this.account && absentAccount === this.absentAccount) return
     this.account = signedInAccount
     this.absentAccount = absentAccount
-    // all lists of files may have changed
+    // notify pages, because all lists of files may have changed
     this.events.emit({ type: 'prefs.updated' })
   }
 
   /**
-   * Whether the current user has access to things of the account `uid`. Null stands for things that belong to no
+   * Whether the current user may use files and folders of the account `uid`. Null stands for those that belong to no
    * account.
    */
   isAccessibleOwner(uid: string | null): boolean {

@@ -9,8 +9,8 @@ export type FileOperations = Pick<WorkspaceRepository, 'createFile' | 'duplicate
 }
 
 /**
- * Creates the interface through which pages use the workspace. `run` runs a change after all earlier ones and resolves
- * when it is saved.
+ * Creates the interface through which pages use the workspace. `runInQueue` runs a change after all earlier ones, and
+ * resolves when it is saved.
  */
 export function createWorkspaceRepository(
   ws: WorkspaceModel,

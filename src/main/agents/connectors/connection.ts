@@ -7,13 +7,13 @@ const INITIALIZE_PARAMS = {
 }
 
 /**
- * How long to wait until the server has received the end of the handshake, in ms. Many servers refuse requests that
- * arrive earlier, and some never confirm it.
+ * How long to wait for the server to confirm the last message of the handshake, in ms. Many servers refuse requests
+ * that arrive before this message, but some never confirm it.
  */
 const INITIALIZED_TIMEOUT_MS = 3000
 
 /**
- * A connection to a server that shares one handshake between all requests, and repeats it if the server has lost the
+ * A connection to a connector's server. All requests share one handshake, which is repeated if the server has lost the
  * session.
  */
 export class McpConnection {

@@ -30,8 +30,8 @@ import { toErrorResult, toToolResult } from './tool-result.ts'
 const CALL_MS = 120_000
 const PROBE_MS = 20_000
 /**
- * How long a list of tools waits for a connector's server, in ms. After that the list contains the tools that are known
- * from earlier, because agents don't wait for long.
+ * How long to wait for a connector's server to list its tools, in ms. After that its last known tools are used, because
+ * agents don't wait for long.
  */
 const LIST_TIMEOUT_MS = 3000
 /** How long to wait before a server that has failed is asked for its tools again, in ms. */
@@ -47,7 +47,7 @@ export interface ConnectorsNeeds {
   work: string
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   openBrowser(url: string): void
-  /** Called whenever the list of connectors or the state of one changes. */
+  /** Called whenever the list of connectors or the state of a connector changes. */
   changed(): void
 }
 
@@ -205,7 +205,7 @@ export class Connectors {
       return new HttpMcpClient({ name, url: transport.url, key, ...(auth && { auth }) })
     }
     const { command, args } = transport
-    // the application's own PATH may lack folders that the user's shell has
+    // also search the folders that are only in the PATH of the user's shell, not in the application's own
     const program = (await findProgram(command)) ?? command
     return new StdioMcpClient({
       command,
@@ -225,7 +225,10 @@ export class Connectors {
     live?.then((connection) => connection.close()).catch(() => {})
   }
 
-  /** Requests the list of a server's tools, once for all callers. If that fails, the known tools stay. */
+  /**
+   * Requests a server's list of tools. Concurrent callers share one request. If it fails, the last known tools are
+   * kept.
+   */
   #refreshTools(id: string): Promise<void> {
     const known = this.#toolRequests.get(id)
     if (known && !known.over) return known.done
@@ -282,7 +285,6 @@ export class Connectors {
 
   // ---------------------------------------------------------------- tools in chats
 
-  /** Returns those of the ids that belong to an enabled connector. */
   async filterEnabledIds(connectorIds: readonly string[]): Promise<string[]> {
     if (connectorIds.length === 0) return []
     return (await this.#file.read())
@@ -303,7 +305,7 @@ export class Connectors {
     )
   }
 
-  /** Requests a connector's tools if it isn't connected yet, and waits a moment for the response. */
+  /** Requests a connector's tools if it isn't connected yet, and waits up to `LIST_TIMEOUT_MS` for the response. */
   async #waitForTools(id: string): Promise<void> {
     if (this.#states.get(id)?.state === 'connected') return
     const asked = this.#toolRequests.get(id)
@@ -360,7 +362,10 @@ export class Connectors {
   }
 }
 
-/** Returns the header with which the server asks unknown clients to sign in, or null if it has none. */
+/**
+ * Sends a test request without credentials. Returns the header with which the server asks for a sign-in, or null if the
+ * response has none.
+ */
 async function fetchSignInChallenge(url: string): Promise<string | null> {
   const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' }
   const response = await fetch(url, {

@@ -17,7 +17,7 @@ import {
   tooLargeError,
 } from './mcp-client.ts'
 
-/** Provides the access token of a server that the user has signed in to. Such tokens expire. */
+/** Provides the access token for a server that the user has signed in to, and renews it when it has expired. */
 export interface TokenSource {
   token(): Promise<string | null>
   /** Returns a new token after the server has refused the given one. */
@@ -71,7 +71,7 @@ export class HttpMcpClient implements McpClient {
       if (givenUp && !isStart) void this.notify(...cancelNotification(id, givenUp))
       throw givenUp ?? error
     } finally {
-      // some servers keep the stream open after their response
+      // close the stream, because some servers keep it open after their response
       ended.abort()
     }
   }
@@ -94,7 +94,8 @@ export class HttpMcpClient implements McpClient {
     if (status === 401 || status === 403)
       throw new Error(t('{status}: the server wants a key (or this one isn’t valid)', { status }))
     const reason = `${status} ${statusText}`.trim()
-    // the server doesn't know the session, for example after a restart, so it hasn't executed the request
+    // the server has forgotten the session, for example in a restart: it hasn't run the request, so the caller can
+    // repeat it
     if (session && !isStart && (status === 404 || status === 400)) throw new SessionLost(reason)
     throw new Error(reason)
   }
@@ -150,7 +151,7 @@ export class HttpMcpClient implements McpClient {
       const response = await this.#post(createNotification(method, params), this.#lastToken, late)
       void response.body?.cancel().catch(() => {})
     } catch {
-      // if the notification was important, the next request fails and reports the error
+      // ignore the error: if the notification was important, the next request fails and reports it
     }
   }
 

@@ -53,7 +53,7 @@ export class StdioMcpClient implements McpClient {
     params?: object,
     { timeoutMs = RESPONSE_TIMEOUT_MS, signal }: RequestOptions = {},
   ): Promise<unknown> {
-    // a new process needs a handshake first
+    // the process has ended: the caller must repeat the handshake, which starts a new one
     if (!this.#child && method !== 'initialize') return Promise.reject(new SessionLost('ended'))
     if (signal?.aborted) return Promise.reject(cancelledError())
     const child = this.start()
@@ -123,7 +123,7 @@ export class StdioMcpClient implements McpClient {
     try {
       message = JSON.parse(line)
     } catch {
-      // some servers write log messages to their output
+      // ignore lines that aren't JSON: some servers write log messages to their output
       return
     }
     if (!isObject(message) || typeof message.id !== 'number' || 'method' in message) return

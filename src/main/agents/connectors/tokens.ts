@@ -33,12 +33,15 @@ export class ConnectorTokens {
       await this.#keys.set(storedTokensName(id), set && JSON.stringify(set))
   }
 
-  /** Renews a connector's tokens, once for all callers: a second renewal would invalidate the first. */
+  /**
+   * Renews a connector's tokens. Concurrent callers share one renewal, because a second one would invalidate the tokens
+   * of the first.
+   */
   #renew(id: string): Promise<StoredTokens | null> {
     return this.#renewing(id, async () => {
       const old = await this.get(id)
       const set = old && (await refreshTokens(old))
-      // the user has signed out meanwhile
+      // don't store the new tokens if the user has signed out in the meantime
       if (!set || !(await this.get(id))) return null
       await this.store(id, set)
       return set
@@ -54,7 +57,7 @@ export class ConnectorTokens {
         return ((endsSoon && (await this.#renew(id))) || set)?.accessToken ?? null
       },
       refresh: async (refused) => {
-        // another request has already renewed it
+        // use the stored token if another request has already renewed it
         const now = (await this.get(id))?.accessToken
         if (now && now !== refused) return now
         return (await this.#renew(id))?.accessToken ?? null

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type ConnectorRecord, policyOf, type ServerTool } from './records.ts'
 
-/** Separates the connector's name from the tool's own name. */
+/** Separates the connector's name from the name of its tool, as in "my-notes__search". */
 const NAME_SEPARATOR = '__'
 const MAX_NAME_LENGTH = 64
 const HASH_LENGTH = 6
@@ -24,8 +24,8 @@ export const toConnectorSlug = (name: string): string =>
     .replace(/^-+|-+$/g, '') || 'connector'
 
 /**
- * Shortens a tool's name to the maximum length. It then ends with a hash of the full name, so that different names stay
- * different.
+ * Shortens a tool's name to the maximum length. A shortened name ends with a hash of the full name, so that different
+ * names stay different.
  */
 const shortenToolName = (name: string): string =>
   name.length <= MAX_NAME_LENGTH

@@ -64,7 +64,7 @@ export async function saveAttachments(
     }
     const mime = detectAttachmentType(bytes)!
     const id = createId()
-    // agents' programs go by the extension
+    // replace the extension by that of the detected type, because agents' programs rely on it
     const path = join(
       folder,
       ATTACHMENTS_DIR,
@@ -111,7 +111,10 @@ async function readFirstBytes(path: string): Promise<Uint8Array> {
   }
 }
 
-/** Checks which files a message may pass to its agent: only those that really are in the chat's attachments folder. */
+/**
+ * Returns the attachments that a message may pass to its agent: only files that really are in the chat's attachments
+ * folder.
+ */
 export async function filterValidAttachments(
   chatFolder: string,
   attachments: unknown,

@@ -32,7 +32,7 @@ function parseCopiedPaths({ filenames, fileUrls }: { filenames: string; fileUrls
   })
 }
 
-/** Reads what the user has copied to attach it to a message: files, or else an image. */
+/** Returns the files that the user has copied, or else the copied image, to attach them to a message. */
 export async function readCopiedFilesOrImage(
   clipboard: SystemClipboard,
   imageProcessor: Pick<ImageProcessor, 'make'>,

@@ -39,7 +39,7 @@ async function replaceImagePaths(args: Args, argumentName: string, allowedFolder
   return read.size === 0 ? args : (replaceValues(args, read) as Args)
 }
 
-/** Finds the images in the arguments that are given by a path, at any depth. */
+/** Yields all images in a tool call's arguments that are given by a file path, at any depth. */
 function* findImagePaths(value: unknown, argument: string, level = 0): Generator<ImageArg> {
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return
   for (const [key, member] of Object.entries(value))
@@ -47,7 +47,7 @@ function* findImagePaths(value: unknown, argument: string, level = 0): Generator
     else if (typeof member.path === 'string') yield member
 }
 
-/** Returns a copy of the arguments with images replaced. Objects that contain none of the images are reused. */
+/** Returns a copy of the arguments with some values replaced. Objects that contain none of these values are reused. */
 function replaceValues(value: unknown, replacements: ReadonlyMap<unknown, unknown>, level = 0): unknown {
   if (replacements.has(value)) return replacements.get(value)
   if (typeof value !== 'object' || value === null || level > MOST_LEVELS) return value
@@ -93,7 +93,8 @@ async function readAllowedFile(
 }
 
 /**
- * Returns the real path of a file. Throws if it is outside the allowed folders, also if a symbolic link leads there.
+ * Returns the real path of a file. Throws if the file is outside the allowed folders, even if a symbolic link inside
+ * them leads to it.
  */
 async function resolveAllowedPath(
   path: string,

@@ -9,8 +9,8 @@ import { numberedNames, toSafeFileName } from './file-names.ts'
 export const EXPORTS_DIR = 'exports'
 
 /**
- * Extensions of exported files. Earlier versions saved them directly in the chat's folder, next to settings that must
- * stay private.
+ * Extensions of exported files. Earlier versions saved exports directly in the chat's folder. The extension
+ * distinguishes them from the settings there, which must stay private.
  */
 const EXPORT_EXTENSIONS = /^\.(png|jpe?g|webp|gif|svg|pdf|mp4|webm|mov|lottie|zip)$/i
 

@@ -11,8 +11,8 @@ const revocationCount = ({ revoked }: StoredAgentSettings, app: string): number 
   isObject(revoked) && Object.hasOwn(revoked, app) ? Number(revoked[app]) || 0 : 0
 
 /**
- * Returns the settings after a program was disconnected. They count how often that has happened, which changes the
- * program's token.
+ * Returns the settings with the program's count of disconnections increased by one. The program's token is computed
+ * from this count, so its old token becomes invalid.
  */
 export const withRevocationCounted = (stored: StoredAgentSettings, appId: string): StoredAgentSettings => {
   const app = findApp(appId).id
@@ -21,8 +21,8 @@ export const withRevocationCounted = (stored: StoredAgentSettings, appId: string
 }
 
 /**
- * Returns the name under which a connected program looks up its token. It changes each time the program is
- * disconnected.
+ * Returns the name under which a connected program looks up its token. The name changes each time the program is
+ * disconnected, so that its old settings no longer lead to a token.
  */
 const tokenNameOf = (app: string, stored: StoredAgentSettings): string =>
   `${app} ${revocationCount(stored, app)}`
@@ -43,9 +43,9 @@ export function registerAppTokens(server: McpServer, stored: StoredAgentSettings
 }
 
 /**
- * Returns the command that connects another program to our server. It contains neither URL nor token, because the
- * program would send them to whatever uses the port while this application is closed. Instead it starts our bridge
- * script, which looks them up each time.
+ * Returns the command that connects another program to our server. It contains neither URL nor token, because while
+ * this application is closed, the program would send the token to any other server on the same port. Instead it starts
+ * our bridge script, which looks both up each time.
  */
 export function createConnectCommand(
   { bridge, file }: ServerFile,
@@ -54,7 +54,8 @@ export function createConnectCommand(
   { platform, execPath } = process,
 ): ConnectCommand {
   const args = [file, tokenNameOf(findApp(appId).id, stored)]
-  // on other systems the script's first line contains the path of our Node.js, which may change with an update
+  // Windows can't start the script directly. Other systems can, and find Node.js through the script's first line. An
+  // update may move Node.js, so its path isn't written here.
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 

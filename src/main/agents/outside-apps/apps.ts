@@ -12,7 +12,7 @@ export interface ConnectCommand {
   args: string[]
 }
 
-/** The properties of this device on which the list of installed programs depends. Tests replace them. */
+/** The facts about this device that are needed to find installed programs. Tests replace them. */
 export interface Device {
   home: string
   platform: NodeJS.Platform

@@ -15,7 +15,7 @@ export interface ConfigFormat {
   addEntry(text: string, entry: ServerEntry): string
   /** Removes only our own entry. */
   removeEntry(text: string): string
-  /** Returns the text for users who add the entry to the file by hand. */
+  /** Returns the text that users can paste into the settings file by hand. */
   textToPaste(entry: ServerEntry): string
 }
 
@@ -78,8 +78,9 @@ export function addOurEntry(format: ConfigFormat, text: string, entry: ServerEnt
 }
 
 /**
- * Removes our entry from a settings file. `originalText` is the text from before our first change, or null if there was
- * no file. If nothing else has changed since, exactly that is returned; null then means to delete the file.
+ * Removes our entry from a settings file. `originalText` is the file's text from before our first change, or null if
+ * there was no file. It is returned as it is if nothing else has changed since. A returned null therefore means that
+ * the file should be deleted.
  */
 export function removeOurEntry(
   format: ConfigFormat,

@@ -8,7 +8,7 @@ const BYTE_ORDER_MARK = '\uFEFF'
 export function createJsonFormat(key: string): ConfigFormat {
   const paste = (entry: ServerEntry) => JSON.stringify({ [key]: { [OUR_NAME]: entry } }, null, 2)
   const edit = (text: string, path: string[], value: unknown) =>
-    // with formatting options, neighbouring entries would be reformatted too
+    // pass no formatting options, because neighbouring entries would be reformatted too
     applyEdits(text, modify(text, path, value, {}))
   return {
     key,

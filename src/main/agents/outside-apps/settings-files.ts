@@ -19,12 +19,15 @@ const readTextOrNull = (path: string): Promise<string | null> =>
   })
 
 /**
- * Returns the file that a symbolic link leads to, or else the path itself. Users link settings files to other folders,
- * and writing to the path would replace the link.
+ * Returns the file that a symbolic link leads to, or else the path itself. Some users store their settings files
+ * elsewhere and link to them. Writing to the path would replace the link.
  */
 const resolveLinks = (path: string) => realpath(path).catch(() => path)
 
-/** Throws if a file is read-only. Without this check it would be replaced all the same. */
+/**
+ * Throws if a file is read-only. Without this check it would be overwritten anyway, because writing replaces the whole
+ * file.
+ */
 async function checkWritable(path: string): Promise<void> {
   if (!((await stat(path)).mode & 0o200)) throw new Error('the file is read-only')
 }
@@ -92,7 +95,8 @@ const readOurEntries = async (app: OutsideProgram, it: Device): Promise<(ServerE
   )
 
 /**
- * Whether an entry contains the current command. One from before the program was disconnected no longer gives access.
+ * Whether an entry contains the current command. An entry from before the program was last disconnected has an older
+ * command, which no longer gives access.
  */
 function hasCommand(entry: ServerEntry | null | undefined, command: ConnectCommand | undefined): boolean {
   const values = Object.values(entry ?? {}).map((value) => JSON.stringify(value))
@@ -104,7 +108,7 @@ const findTokens = (entry: ServerEntry | null | undefined, tokens: readonly stri
   return tokens.filter((token) => text.includes(token))
 }
 
-/** Returns those of the tokens that a program's settings files contain. Anyone who can read these files has access. */
+/** Returns which of the tokens appear in a program's settings files. Anyone who can read these files can use them. */
 export const findTokensInSettings = async (
   appId: string,
   device: Device,
@@ -143,7 +147,8 @@ export async function addServerToSettings(
       const plain =
         text === null ? null : removeOurEntry(app.format, text, await readTextOrNull(backupPathOf(path)))
       const next = addOurEntry(app.format, plain ?? '', { ...command })
-      // the backup contains the file from before our first change, even if the program is connected again
+      // don't overwrite the backup if the program is connected again: it must contain the file from before our first
+      // change
       if (text !== null && !findOurEntry(app.format, text)) {
         await writeFileAtomically(backupPathOf(path), text)
         backup ??= backupPathOf(path)

@@ -46,12 +46,12 @@ export const TOML_FORMAT: ConfigFormat = {
   },
 }
 
-/** Parses TOML to plain objects, so that the result can be compared. */
+/** Parses TOML to plain objects, which `isDeepStrictEqual` can compare. */
 function parseToml(text: string): Record<string, unknown> {
   try {
     return structuredClone(parse(text))
   } catch (error) {
-    // the other lines of the message quote the file, which may contain a secret
+    // use only the first line of the message: the others quote the file, which may contain a secret
     const [reason] = (error as Error).message.split('\n')
     throw new Error(error instanceof TomlError ? `${reason} in line ${error.line}` : reason)
   }
@@ -70,8 +70,8 @@ function findOurSections(text: string): { start: number; end: number }[] {
 }
 
 /**
- * Returns the end of a section without the comments after its last line. They belong to what follows, and must stay
- * when the section is removed.
+ * Returns the end of a section, without the comments after its last entry. These comments belong to the next section,
+ * and must stay when this one is removed.
  */
 function findSectionEnd(text: string, start: number, end: number): number {
   const lines = text.slice(start, end).split(/(?<=\n)/)
@@ -81,8 +81,8 @@ function findSectionEnd(text: string, start: number, end: number): number {
 }
 
 /**
- * Whether a text is complete TOML. If the text before a line with "[" isn't, the line is part of a list or string and
- * doesn't start a section.
+ * Whether a text is complete TOML. Shows whether a line with "[" starts a section: if the text before the line is
+ * incomplete, the line is inside a list or string.
  */
 function isCompleteToml(text: string): boolean {
   try {

@@ -16,7 +16,7 @@ const SIGN_IN_MS = 10 * 60_000
 const OUTPUT_KEPT = 8000
 
 interface SignIn {
-  /** The program's own process that waits for a sign-in in the browser. */
+  /** The program's sign-in command, while it waits for the user to sign in in the browser. */
   child?: ChildProcess
   out: string
   at: number
@@ -24,7 +24,7 @@ interface SignIn {
 }
 
 export interface ProgramFolders {
-  /** Folder that only the user can read. */
+  /** Folder for private files, such as scripts to run in a terminal window. Only this user can read it. */
   folder: string
   /** Working directory of agents' programs. */
   work: string

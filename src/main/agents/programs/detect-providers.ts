@@ -12,7 +12,10 @@ export interface DetectOptions {
   authOf?(spec: CliSpec, path: string): Promise<AuthState>
   modelsOf?(spec: CliSpec): { models: string[]; labels: Record<string, string> } | undefined
   ask?: SendRequest
-  /** Called with the providers checked so far, in a fixed order, so that a slow one doesn't delay the others. */
+  /**
+   * Called after each check with all providers checked so far, so that a slow one doesn't delay the others. Their order
+   * is fixed.
+   */
   found?(list: ProviderInfo[]): void
 }
 

@@ -12,8 +12,8 @@ const LEFT_OPEN_MS = 1000
 const UNIX_COMMANDS = /\b(?:curl|bash|sh|brew)\b/
 
 /**
- * Returns the command that installs a program on this system. Undefined if there is none, and the maker's web page has
- * to be opened instead. Packages of npm are installed in the user's own folder.
+ * Returns the command that installs a program on this system. Undefined if there is none; the caller then opens the
+ * maker's web page instead. Packages of npm are installed in the user's own folder.
  */
 export function installCommandForPlatform({ command }: Pick<Install, 'command'>): string | undefined {
   if (!command) return undefined
@@ -48,7 +48,8 @@ export async function installProgram(
       : t("Couldn't install {agent}", { agent: label }),
   })
   const { code, output, error } = await runInstaller(command, work)
-  // an installer that is piped into a shell can succeed without having installed anything
+  // also check that the program exists: an installer that is piped into a shell can succeed without having installed
+  // anything
   if (code === 0 && (await cliPath({ bins }))) return { ok: true, opened: 'installed' }
   return failed(error ?? output.trim().split('\n').slice(-3).join(' '))
 }

@@ -11,14 +11,14 @@ const isWindows = process.platform === 'win32'
 export const OWN_GROUP = { detached: !isWindows } as const
 
 /**
- * Environment variable that every process started by a program inherits. It identifies processes whose parent has
- * already ended.
+ * Environment variable that every process started by a program inherits. It identifies these processes even if their
+ * parent has already ended.
  */
 const MARK_VARIABLE = 'MIRELO_STARTED_BY'
 const marks = new WeakMap<ChildProcess, string>()
 
 const runningPrograms = new Set<ChildProcess>()
-/** Process groups that a program has detached, until they have certainly ended. */
+/** Detached process groups that were asked to end. If the application ends before they do, they are killed. */
 const endingGroups = new Set<number>()
 process.on('exit', () => {
   for (const child of runningPrograms) sendSignal(child, 'SIGKILL')
@@ -40,8 +40,8 @@ for each in $left; do kill -9 "-$each"; done`
 let guard: ChildProcess | null = null
 
 /**
- * Reports a process group to a separate guard process. If the application is killed, the guard ends the groups that are
- * left.
+ * Reports to a separate guard process that a process group has started ("+") or ended ("-"). If the application is
+ * killed, the guard kills the groups that are still running.
  */
 function reportToGuard(sign: '+' | '-', groupId: number): void {
   if (isWindows) return
@@ -136,14 +136,14 @@ function findDetachedGroups(child: ChildProcess): number[] {
       maxBuffer: MOST_LISTED,
     })
   } catch {
-    // without the list, at least the program's own group ends
+    // go on without the list: at least the program's own group ends then
   }
   const all = list.split('\n').map((line) => {
     const [pid = 0, parent = 0, group = 0] = line.trim().split(/\s+/, 3).map(Number)
     return { pid, parent, group, isMarked: mark !== undefined && line.includes(mark) }
   })
   const family = new Set([own])
-  // the list isn't sorted: a child process may come before its parent
+  // the list isn't sorted, and a child process may come before its parent: repeat until no more are found
   for (let size = 0; size < family.size; ) {
     size = family.size
     for (const { pid, parent } of all) if (family.has(parent)) family.add(pid)
@@ -160,7 +160,8 @@ function hasGuiWindows(pid: number): boolean {
   try {
     return /\/lib(?:X11|xcb|wayland-client)\.so/.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
   } catch {
-    // on other systems, programs with windows are started by the system and don't inherit the environment variable
+    // only Linux has this file; on macOS the system itself starts programs with windows, so they don't inherit
+    // `MARK_VARIABLE`
     return false
   }
 }

@@ -4,8 +4,8 @@ import { delimiter } from 'node:path'
 import { programFolders } from './find-program.ts'
 
 /**
- * Matches environment variables of an agent that has started this application. Another agent would take them for its
- * own settings.
+ * Matches environment variables that an agent sets for the programs it starts. If an agent has started this
+ * application, they must not be passed on: another agent would take them for its own settings.
  */
 const OTHER_AGENTS_VARIABLES =
   /^(?:CLAUDECODE|CLAUDE_PID|CLAUDE_EFFORT|CLAUDE_CODE_.*|CLAUDE_AGENT_SDK_.*|CLAUDE_PREVIEW_.*)$/

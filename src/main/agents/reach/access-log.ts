@@ -38,7 +38,6 @@ export class AccessLog {
     await added.catch((error) => console.warn('[agents] the access log:', error.message))
   }
 
-  /** Returns all entries, the newest first. */
   newestFirst(): Promise<AccessEntry[]> {
     return this.#runInTurn(async (entries) => entries.toReversed())
   }

@@ -30,7 +30,7 @@ export async function checkDestination(
   const family = isIP(host)
   const byProxy = !allowedLocal && proxy(url) !== null
   const found = family ? [{ address: host, family }] : await resolver(host).catch(() => [])
-  // this device often can't resolve host names if a proxy is the only way out
+  // behind a proxy this isn't an error, because such devices often can't resolve host names themselves
   if (found.length === 0) return byProxy ? { byProxy } : { reason: `${hostPort} wasn't found.` }
   const own = ownAddressRanges()
   if (!allowedLocal && !found.every(({ address }) => isPublicIp(address, own)))

@@ -9,7 +9,7 @@ import type { OutsideCallContext } from './outside-access.ts'
 export class TextFetchError extends Error {}
 
 export interface WebParts extends DestinationParts {
-  /** Replaces sending requests in tests. */
+  /** Sends the requests. Only tests replace it. */
   fetcher?: typeof fetchFromAddress
 }
 export type WebContext = Pick<OutsideCallContext, 'settings' | 'signal'>

@@ -2,7 +2,10 @@ import { REACH_LIMITS } from '../../../shared/agents/reach/limits.ts'
 import type { ToolItem, ToolResult } from '../../../shared/agents/tool-call.ts'
 
 const MOST_ITEMS = 20
-/** Characters that a text may have beyond the limit, for its marking as untrusted and the tool's own remarks. */
+/**
+ * Number of characters that a text may have beyond the limit. Leaves space for its marking as untrusted and for the
+ * tool's own remarks.
+ */
 const MAX_EXTRA_CHARACTERS = 2000
 
 /** Limits a tool's result to a size that an agent's model can take. */

@@ -21,15 +21,18 @@ export interface OutsideCaller {
   signal: AbortSignal
 }
 
-/** What a tool's handler receives besides the arguments. */
+/** Information that a tool's handler receives in addition to the arguments. */
 export interface OutsideCallContext extends OutsideCaller {
   settings: ReachSettings
   policy: Exclude<ReachPolicy, 'off'>
-  /** Also aborts when the time limit is reached. Nothing may be read or created after that. */
+  /**
+   * Aborts when the agent no longer waits for the result, or when the time limit is reached. Nothing may be read or
+   * created after that.
+   */
   signal: AbortSignal
   /**
-   * Pauses the time limit until the returned function is called, for example while the user decides. While layers are
-   * being created it isn't resumed: an agent that gets a timeout would create them a second time.
+   * Pauses the time limit until the returned function is called, for example while the user decides. A tool that
+   * creates layers never resumes it, because an agent that gets a timeout would create them a second time.
    */
   holdClock(): () => void
 }
@@ -42,7 +45,7 @@ export type OutsideToolHandler = (
 export interface OutsideAccessNeeds {
   settings(): Promise<ReachSettings>
   setPolicy(capability: ReachCapability, policy: ReachPolicy): Promise<unknown>
-  /** Returns what the user's organisations have turned off for their members. */
+  /** Returns the capabilities that the user's organisations have turned off for their members. */
   forcedOff(): Promise<readonly ReachCapability[]>
   ask(turnId: string, question: ConsentQuestion, signal: AbortSignal): Promise<ConsentAnswer>
   log(entry: AccessEntry): Promise<unknown>
@@ -52,8 +55,8 @@ export interface OutsideAccessNeeds {
 }
 
 /**
- * Matches results which say that the user has refused something. Other refusals come from the system or a server, and
- * count as errors.
+ * Matches the text of results that say that the user has refused something. These calls are logged as denied. Refusals
+ * by the system or a server are logged as errors.
  */
 const REFUSED_BY_USER = /\bowner (?:didn.t (?:pick|allow)|denied)/i
 
@@ -83,7 +86,7 @@ export class OutsideAccess {
     )
   }
 
-  /** Returns the capabilities of which chats can use at least one tool at the moment. */
+  /** Returns the capabilities with at least one available tool. */
   async on(): Promise<ReachCapability[]> {
     return [...new Set((await this.listAvailableTools()).map(({ capability }) => capability))]
   }

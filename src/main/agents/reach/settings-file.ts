@@ -32,7 +32,7 @@ export class ReachSettingsFile {
       isValid: isObject,
       empty: '{}',
       indent: 1,
-      // turn everything off if the file can't be read: it may have said so, and the user has to check the settings
+      // if the file can't be read, turn everything off: the user may have done so before, and has to check the settings
       // again
       broken: JSON.stringify(CLOSED_REACH_SETTINGS, null, 1),
     })

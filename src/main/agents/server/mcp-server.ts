@@ -14,16 +14,16 @@ import { callTool, findToolAccessError, listTools } from './tools.ts'
 const MAX_BODY_BYTES = 32 * 2 ** 20
 const ANNOUNCE_MS = 60_000
 /**
- * Time after which a slow response starts with spaces, which JSON allows, in ms. Many programs give up if a response
- * hasn't started after five minutes, but tools may take thirty.
+ * Time after which the server starts a slow response by sending a space, in ms. JSON allows spaces before a value.
+ * Without them, many clients would give up after five minutes, but tools may take thirty.
  */
 const FIRST_SPACE_AFTER_MS = 10_000
 /** How often another space is sent until the response is ready, in ms. */
 const SPACE_INTERVAL_MS = 15_000
 
 /**
- * HTTP header with the file that a session works on. The stdio bridge sends it back, so that a new session continues
- * with this file after the application has restarted.
+ * HTTP header with the key of the file that a session works on. The stdio bridge sends the header back, so that a new
+ * session continues with this file after the application has restarted.
  */
 const FILE_HEADER = 'Quorix-File'
 
@@ -107,12 +107,11 @@ export class McpServer {
     this.#sessions.replaceSharedToken(token)
   }
 
-  /** Returns the token with which a connected program gets access. */
   tokenOfApp(app: string): string {
     return this.#sessions.tokenOfApp(app)
   }
 
-  /** Accepts a connected program with this token, and no longer with its previous one. */
+  /** Replaces the token of a connected program. Its previous token is no longer accepted. */
   setAppToken(app: string, token: string): void {
     this.#sessions.replaceAppToken(app, token)
   }
@@ -122,8 +121,8 @@ export class McpServer {
   }
 
   /**
-   * Returns the tools of a chat and a function to call them, without HTTP. Used if this process itself calls the chat's
-   * model.
+   * Returns functions that list and call a chat's tools without HTTP. Used for chats whose model is called by this
+   * process itself.
    */
   createChatToolClient(chat: ChatAccess) {
     const host = this.#host
@@ -240,8 +239,8 @@ export class McpServer {
   }
 
   /**
-   * Prepares the response. If it takes long, spaces are sent to keep the connection alive. `signal` aborts when the
-   * client disconnects.
+   * Returns `end`, which sends the response, and `signal`, which aborts when the client disconnects. If the response
+   * takes long, spaces are sent until then to keep the connection alive.
    */
   #prepareResponse(response: ServerResponse, session: Session, messages: readonly unknown[]) {
     const left = new AbortController()
@@ -256,7 +255,7 @@ export class McpServer {
       response.write(' ')
       timer = setTimeout(alive, this.#times.blank).unref()
     }
-    // only requests get a response, notifications don't
+    // notifications get no response, so only requests need the spaces
     if (messages.some((message) => isObject(message) && 'id' in message))
       timer = setTimeout(alive, this.#times.begin).unref()
     response.on('close', () => {
@@ -295,7 +294,8 @@ function listen(
 }
 
 function checkHostAndPath({ headers, url = '' }: IncomingMessage): void {
-  // a website can make its own host name lead to this device
+  // refuse other host names: a website could make its own name lead to this device, to get around the browser's
+  // protection
   if (!LOOPBACK.test(headers.host ?? '')) throw new HttpRefusal(403, -32000, 'Forbidden host')
   if (headers.origin && headers.origin !== 'null') throw new HttpRefusal(403, -32000, 'Forbidden origin')
   if (url.split('?')[0] !== '/mcp') throw new HttpRefusal(404, -32000, 'Not found')
@@ -321,7 +321,7 @@ function readBody(request: IncomingMessage): Promise<Buffer> {
     request.on('data', (part: Buffer) => {
       size += part.length
       if (size <= MAX_BODY_BYTES) parts.push(part)
-      // go on reading without storing the data: a client that is still sending would miss the response
+      // go on reading without storing the data: a client that is still sending wouldn't receive the response
       else parts.length = 0
     })
     request.on('end', () => {

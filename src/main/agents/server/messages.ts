@@ -51,8 +51,8 @@ export async function handleMessage(
 }
 
 /**
- * Runs a request until its client cancels it. Clients that get impatient cancel a request and repeat it; if the first
- * one went on, its changes would be made twice.
+ * Runs a request, and aborts it if the client cancels it. Impatient clients cancel a request and send it again. If the
+ * first one went on, its changes would be made twice.
  */
 async function runCancellable<T>(
   { running }: Session,

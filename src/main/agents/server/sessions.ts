@@ -5,10 +5,13 @@ import { createToken, isSameSecret } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
-/** Maximum number of sessions. At the limit, `selectSessionToEnd` selects the one to end. */
+/** Maximum number of sessions. When another one opens, the one that `selectSessionToEnd` returns is ended. */
 const MOST_SESSIONS = 1000
 
-/** What a chat's token gives access to. The object is changed in place, so that all sessions of the token follow. */
+/**
+ * What a chat's token gives access to. The object is changed in place, so that a change applies to all sessions of the
+ * token.
+ */
 export interface ChatAccess {
   /** The only file that the chat's agent can work on. */
   fileKey: string
@@ -18,14 +21,14 @@ export interface ChatAccess {
   connectors: string[]
   role?: 'manager' | 'worker'
   managerTools?: readonly ToolDescription[]
-  /** Names of tools that the chat's team member may not use. */
+  /** Names of tools that the chat's agent may not call, because they are the job of other agents in the user's team. */
   denied?: string[]
 }
 
 /** Who a token belongs to: a chat, a connected program, or all other agents of the user, which share one token. */
 export type TokenOwner = ChatAccess | 'external' | `app:${string}`
 
-/** The session of one client. The client sends its id with each request. */
+/** The session of one client. The client sends the session's id with each request. */
 export interface Session {
   readonly id: string
   client: string
@@ -47,14 +50,14 @@ export class Sessions {
   externalToken: string
   readonly #sessions = new Map<string, Session>()
   readonly #chats = new Map<string, ChatAccess>()
-  /** Tokens of connected programs, by program. */
+  /** Access tokens of connected programs, by the program's id. */
   readonly #apps = new Map<string, string>()
 
   constructor(externalToken: string) {
     this.externalToken = externalToken
   }
 
-  /** Returns whose token an Authorization header contains. Null if it isn't valid. */
+  /** Returns the owner of the token in an Authorization header. Null if the token isn't valid. */
   findTokenOwner(authorizationHeader: string | undefined): TokenOwner | null {
     const token = /^Bearer\s+(\S+)$/i.exec(authorizationHeader ?? '')?.[1]
     if (token === undefined) return null
@@ -69,8 +72,7 @@ export class Sessions {
   }
 
   /**
-   * Accepts a program with this token only. Sessions that it has opened with another token end, together with their
-   * running calls.
+   * Replaces a program's token. Sessions that were opened with the old token end, together with their running calls.
    */
   replaceAppToken(appId: string, token: string): void {
     if (this.#apps.get(appId) === token) return
@@ -159,8 +161,8 @@ const scriptKeyOf = ({ client, owner, fileKey }: Session) =>
   JSON.stringify([client, typeof owner === 'string' ? owner : owner.turnId, fileKey])
 
 /**
- * Selects the session that is missed least: if possible one without running calls and whose id was never sent back.
- * Among equal ones, it is the one without requests for the longest time.
+ * Selects the session that can best be spared: if possible, one without running calls. Among these, sessions whose
+ * client never sends the id back come first, and then those that haven't been used for the longest time.
  */
 function selectSessionToEnd(sessions: Iterable<Session>): Session {
   const missed = ({ isKept, running }: Session) => Number(isKept) + 2 * Number(running.size > 0)

@@ -8,8 +8,8 @@ export function createStdioBridgeScript(nodePath = process.execPath): string {
 }
 
 /**
- * A separate program for agents that can only start a command. It passes each line of its input to the server, and
- * writes the responses to its output.
+ * Source code of the bridge, a separate program for agents that can only start a command. It passes each line of its
+ * input to the server, and writes the responses to its output.
  */
 const SOURCE = String.raw`// Mirelo writes this file at each start. It connects agents that can only start a command to the open file.
 import { createHmac, randomUUID } from 'node:crypto'

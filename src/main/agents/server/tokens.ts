@@ -1,6 +1,9 @@
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 
-/** HTTP header with which a client asks the server for a proof that it is ours, before it sends a token. */
+/**
+ * HTTP header with which a client asks a server to prove that it belongs to this application. The client sends its
+ * token only after that.
+ */
 export const PROOF_HEADER = 'quorix-proof'
 
 export const createToken = (): string => randomBytes(24).toString('base64url')
@@ -12,7 +15,10 @@ export const createToken = (): string => randomBytes(24).toString('base64url')
 export const createServerProof = (token: string, port: number, challenge: string): string =>
   createHmac('sha256', token).update(`listens on ${port}: ${challenge}`).digest('base64url')
 
-/** Whether our own server is listening on a port. Any other program can't give the right proof. */
+/**
+ * Whether our own server is listening on a port. Another program can't compute the right proof, because it doesn't know
+ * the token.
+ */
 export async function isOurServer(port: number, token: string, timeoutMs: number): Promise<boolean> {
   const asked = randomUUID()
   const signal = AbortSignal.timeout(timeoutMs)

@@ -10,7 +10,10 @@ type Args = Readonly<Record<string, unknown>>
 
 const textOrEmpty = (value: unknown): string => (typeof value === 'string' ? value : '')
 
-/** Creates a skill from the arguments of a tool call: either its single fields or the text of a SKILL.md file. */
+/**
+ * Creates a skill from the arguments of a tool call. They contain either its separate fields or the text of a SKILL.md
+ * file.
+ */
 export function createDraft({ name, description, instructions, text }: Args): SkillDraft | { error: string } {
   const wanted = textOrEmpty(name)
   if (textOrEmpty(text).trim()) {
@@ -28,7 +31,7 @@ export function createDraft({ name, description, instructions, text }: Args): Sk
   return error ? { error } : draft
 }
 
-/** Returns the skill that a tool call names by id or name. If there is none, returns a text that says why. */
+/** Finds the skill that a tool call names by id or name. If there is none, returns an error message for the agent. */
 export function findSkillOrError(
   { id, name }: Args,
   skillRecords: readonly SkillRecord[],
@@ -44,6 +47,6 @@ export function findSkillOrError(
   return `No skill ${wantedId || `named “${wanted}”`} (list_skills lists them).`
 }
 
-/** Normalises a skill's name, which users also write like "/UX-Review". */
+/** Normalises a skill's name. Users also write it like a command, such as "/UX-Review". */
 export const normalizeSkillName = (name: unknown): string =>
   textOrEmpty(name).trim().replace(/^\//, '').toLowerCase()

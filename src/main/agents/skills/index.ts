@@ -14,7 +14,7 @@ import { plannedChanges, type SkillChange } from './skill-changes.ts'
 export interface SkillsParts {
   store: Pick<AiRepository, 'skills' | 'saveSkill' | 'removeSkill' | 'defaultSkillsOff' | 'setDefaultSkillOn'>
   consent: Pick<PermissionQuestions, 'ask'>
-  /** Returns which data outside the open file agents can access at the moment. */
+  /** Returns the kinds of data outside the open file that agents can access at the moment, such as the web. */
   on(): Promise<readonly ReachCapability[]>
   /** Reads a SKILL.md file from the web or a repository, as far as the user allows it. */
   read(call: RoutedCall): Promise<{ text: string; source: string } | ToolResult>

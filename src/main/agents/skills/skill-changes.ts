@@ -33,7 +33,10 @@ const wholeText = ({ description, instructions }: SkillDraft, source = ''): stri
 const REPLACE = 'replace a skill that agents follow'
 const LATER = 'Agents are offered it from the next message on.'
 
-/** Whether a built-in skill has this name. Agents would always get that one instead of the user's. */
+/**
+ * Whether a built-in skill has this name. The user's skills can't have the same name, because agents would always get
+ * the built-in one.
+ */
 const isBuiltInName = (name: string, { builtIn }: ChangeRequest) =>
   builtIn.some((skill) => skill.name === name)
 const nameTakenResult = (name: string) =>
@@ -45,7 +48,7 @@ const planCreation: PlanChange = async (asked) => {
   if ('error' in draft) return createErrorResult(draft.error)
   const { name } = draft
   if (isBuiltInName(name, asked)) return nameTakenResult(name)
-  // a default skill may have this name: the new skill replaces it as the user's own version
+  // only the user's own skills block a name: a new skill may replace a default skill
   if (all.some((skill) => skill.name === name && skill.origin !== 'default'))
     return createErrorResult(`There is a skill named “${name}” already: update_skill changes it.`)
   return {
@@ -155,7 +158,7 @@ const planInstallation: PlanChange = async (asked) => {
       `There is a skill named “${named.name}” already: replace: true puts this one in its place, name gives it another.`,
     )
   return {
-    // also if it replaces a default skill of the same name
+    // a default skill of the same name is replaced as well
     action: all.some((skill) => skill.name === named.name) ? REPLACE : 'install a skill that agents follow',
     target: `${named.name} · ${found.source}`,
     preview: wholeText(named, found.source),

@@ -9,8 +9,8 @@ interface ChatToken {
 }
 
 /**
- * The access tokens with which agents of chats connect to the tools' server. A chat keeps its token, and that of a task
- * ends with the task.
+ * The access tokens with which agents of chats connect to the tools' server. A chat has one token for all its turns. A
+ * task has its own, which ends with the task.
  */
 export class ChatTokens {
   readonly #server: () => McpServer | null
@@ -42,7 +42,10 @@ export class ChatTokens {
     return held.token
   }
 
-  /** Blocks a turn's token until the turn has ended. No other turn can use it before that. */
+  /**
+   * Takes away the access of a turn's agent, which may still be running. The token isn't given to another turn until
+   * this one has ended.
+   */
   blockToken(turnId: string): void {
     const held = this.#byTurn.get(turnId)
     if (held) this.#server()?.updateChatAccess(held.token, { turnId: null })

@@ -32,11 +32,17 @@ type Skill = { name: string; description: string; instructions: string; enabled:
  * "done".
  */
 export class ChatTurns {
-  /** Called one after another before an agent starts. */
+  /** Checks whether a turn may start. They run one after another. */
   readonly checks: TurnCheck[] = []
-  /** Returns why no turn may go on, or null. Called regularly while any turn is running. */
+  /**
+   * Returns the reason if running turns are no longer allowed, or else null. Called regularly while any turn is
+   * running.
+   */
   whyForbidden: () => Promise<string | null> = async () => null
-  /** Returns a text that precedes each message, for example that the agent can access data outside the file. */
+  /**
+   * Returns a note for the agent that is added before each message, for example that it can access data outside the
+   * file.
+   */
   messageNote: () => Promise<string> = async () => ''
   /**
    * Returns the skills for agents. Enabled skills are offered with each message. Members of the user's team also know
@@ -46,7 +52,9 @@ export class ChatTurns {
   readonly #host: TurnsHost
   readonly #tokens: ChatTokens
   readonly #running = new Map<string, { turn: Turn; stop(why?: string): void }>()
-  /** The last turn of each chat that isn't a task. Tasks refer to it, and may run longer. */
+  /**
+   * The last turn of each chat, not counting tasks. A task refers to the turn that has started it, and may run longer.
+   */
   readonly #lastTurns = new Map<string, RunningTurn>()
   #reviewTimer: NodeJS.Timeout | undefined
 
@@ -78,7 +86,7 @@ export class ChatTurns {
     const { chatId, role, managerTools = [], member } = request
     const id = randomUUID()
     const folder = this.#host.chatFolder(chatId)
-    // design tools must stay available to all chats, even if a page lists one for its manager
+    // design tools must stay available to all chats, even if a page lists one as a manager's tool
     for (const { name } of managerTools) if (!TOOL_BY_NAME.has(name)) managerNames.add(name)
     const ended = new AbortController()
     let [left, isStopped] = [false, false]
@@ -117,8 +125,8 @@ export class ChatTurns {
       },
     }
     /**
-     * `why` is the reason if it isn't the user who stops the turn. The agent still reports the used tokens before
-     * "done".
+     * Stops the turn. `why` is the reason if it wasn't stopped by the user. The agent can still report the used tokens
+     * before the event "done".
      */
     const stop = (why?: string) => {
       if (isStopped) return
@@ -132,7 +140,7 @@ export class ChatTurns {
       if (turn.interrupt) turn.interrupt()
       else turn.finish()
     }
-    // a page that was reloaded doesn't know the turn any more
+    // stop the turn if its page is reloaded or closed, because no page knows the turn any more
     const watched = (['navigated', 'gone', 'destroyed'] as const).map((end) =>
       view.on(end, () => {
         left = true

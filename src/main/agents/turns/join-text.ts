@@ -1,11 +1,14 @@
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 
-/** Maximum length of a response, in characters. No model writes that much at once. */
+/**
+ * Maximum length of a response, in characters. No model writes that much at once, so a longer response is stopped as
+ * endless.
+ */
 export const MAX_RESPONSE_LENGTH = 500_000
 const PAUSE_MS = 40
 /**
- * The pause between two texts grows by 1 ms per this many characters, because the page takes longer to draw a long
- * response.
+ * The pause before the next piece of text is sent grows by 1 ms per this many characters of the response, because the
+ * page takes longer to draw a long response.
  */
 const CHARACTERS_PER_MS = 5000
 

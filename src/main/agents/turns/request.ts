@@ -14,7 +14,7 @@ const objectsIn = (value: unknown, maxCount: number) =>
 
 export type CleanRequest = Omit<AgentTurnRequest, 'member' | 'attachments'> & {
   member: TeamMember | null
-  /** The list as the page has sent it. It is checked when the agent starts. */
+  /** The attachments as the page has sent them. They are only checked when the agent starts. */
   attachments: unknown
 }
 

@@ -19,7 +19,8 @@ export async function runTurnWithServer(
 ): Promise<void> {
   const { signal, emit, finish, id, fileKey, connectors, role, managerTools, denied } = turn
   const { label, baseUrl, apiKey } = server
-  // nothing to do here: `signal` ends the request, which then still reports the used tokens
+  // `signal` already ends the request. This empty function only keeps the turn from ending before the used tokens are
+  // reported.
   turn.interrupt = () => {}
   const stopped = new Promise<never>((_, fail) => {
     signal.addEventListener('abort', () => fail(signal.reason), { once: true })
@@ -29,7 +30,7 @@ export async function runTurnWithServer(
   const tools = host.server!.createChatToolClient(grant)
   const attachments = await filterValidAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
-    // the page may name a model that the server no longer has
+    // if the server no longer has the model that the page requests, another one is chosen
     const model = await Promise.race([chooseModel(server, [request.model]), stopped])
     if (!model) return finish(t('Pick a model of {agent} first.', { agent: label }))
     emit({ type: 'status', text: t('Asking {model} on {label}…', { model, label }), model })

@@ -7,7 +7,7 @@ import { objectsIn, textOrEmpty } from './parsing.ts'
 import type { AuthEnv, RunResult } from './spec.ts'
 
 const MOST_DETAIL = 200
-/** Number of log files in which to search for the signed-in user, from the newest on. */
+/** Number of log files in which to search for the signed-in user, starting with the newest. */
 const LOGS_READ = 4
 const SIGNED_IN = /(?:authenticated successfully as |applyAuthResult: email=)([\w.+-]+@[\w-]+(?:\.[\w-]+)+)/
 

@@ -31,7 +31,7 @@ export const claudeCode: CliSpec = {
   parse: parseLine,
   oneShot: (input) => planClaudeOneShot(claudeCode, input),
   usage: {
-    // the program handles this command itself, without a model, a conversation or a server
+    // the program handles "/usage" itself, so it needs no model, conversation or server
     args: [
       '-p',
       '/usage',
@@ -149,7 +149,7 @@ function parseStreamEvent({ type, delta }: Record<string, unknown>, state: Parse
   return [{ type: 'text', delta: textOrEmpty(delta.text) }]
 }
 
-/** Converts a complete message to events, without text that has already arrived in pieces. */
+/** Converts a complete message to events. Leaves out its text if that has already arrived in pieces. */
 function parseMessage(blocks: Record<string, unknown>[], state: ParseState): AgentEvent[] {
   const events = blocks.flatMap((block): AgentEvent[] => {
     const words = textOrEmpty(block.text)

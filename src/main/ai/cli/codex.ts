@@ -26,7 +26,10 @@ import type {
 
 const ATTACH_HOW =
   'The pictures among them are in this message. You can’t open other files: ask the user about them if you need to.'
-/** Environment variable with the access token. Other users of the device could read the token on a command line. */
+/**
+ * Environment variable that passes the access token to the program. On the command line, other users of the device
+ * could read the token.
+ */
 const TOKEN_VARIABLE = 'MIRELO_MCP_TOKEN'
 /** Options that run the program without access to files and without a shell. */
 const CONFINED_OPTIONS = [
@@ -81,8 +84,8 @@ function planTurn({ request, mcp }: CliTurn): CliPlan {
       ...CONFINED_OPTIONS,
       ...configOption(`${server}.url`, mcp.url),
       ...configOption(`${server}.bearer_token_env_var`, TOKEN_VARIABLE),
-      // nobody can confirm a tool call here, and without this setting all calls that change something would be
-      // cancelled
+      // No user can confirm tool calls here. Without this setting, the program would cancel all calls that change
+      // something.
       ...configOption(`${server}.default_tools_approval_mode`, 'approve'),
       ...modelOptions(request),
       ...(resume ? ['resume', resume] : []),
@@ -96,7 +99,7 @@ function planTurn({ request, mcp }: CliTurn): CliPlan {
   }
 }
 
-/** Returns the used tokens. The two numbers already include cached input and reasoning. */
+/** Returns the number of used tokens. Reads only the two totals, which already include cached input and reasoning. */
 const parseUsage = (line: Line): TokenUsage | null => {
   const { input_tokens, output_tokens } = isObject(line.usage) ? line.usage : {}
   return parseTokenUsage({ input_tokens, output_tokens })
@@ -105,7 +108,7 @@ const parseUsage = (line: Line): TokenUsage | null => {
 function findFailure({ type, message, error }: Line): string | null {
   const words = textOrEmpty(message) || (isObject(error) ? textOrEmpty(error.message) : textOrEmpty(error))
   if (type === 'turn.failed') return words || 'Codex stopped.'
-  // the program reports this each time it reconnects by itself
+  // ignore "Reconnecting", which the program reports as an error each time it reconnects by itself
   return type === 'error' && words && !/^reconnecting/i.test(words) ? words : null
 }
 
@@ -118,7 +121,7 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
   }
   const failure = findFailure(line)
   if (failure !== null) {
-    // the same error is reported again at the end of the turn
+    // the program repeats the same error at the end of the turn, so show it only once
     if (state.failure === failure) return []
     state.failure = failure
     return [{ type: 'error', message: signedOutMessage(failure) ?? failure }]

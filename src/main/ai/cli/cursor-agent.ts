@@ -53,7 +53,8 @@ const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
 
 /**
  * Returns the permissions for the agent's program. Without them it could read all of the user's files and use all their
- * servers, although text in other people's designs can influence it. `deniedServers` are those that it may not use.
+ * servers. That is dangerous, because text in other people's designs can influence the agent. `deniedServers` are the
+ * servers that it may not use.
  */
 function createPermissionsJson(mayReadFiles: boolean, deniedServers: readonly string[]): string {
   const secrets = [

@@ -3,8 +3,8 @@ import { BoundedLineSplitter } from '../../bounded-line-splitter.ts'
 import type { Line } from './spec.ts'
 
 /**
- * Parses the output of a program that writes one JSON object per line. The output may arrive in chunks of any size, and
- * other lines are ignored.
+ * Parses the output of a program that writes one JSON object per line. The output may arrive in chunks of any size.
+ * Lines that aren't JSON objects are ignored.
  */
 export class JsonLineParser {
   readonly #lines = new BoundedLineSplitter()

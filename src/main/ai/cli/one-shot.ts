@@ -116,7 +116,7 @@ function collectAnswer(child: ChildProcess, { spec, signal, onDelta }: OneShot, 
     child.on('close', (code) => {
       lines.push(`${output.end()}\n`).forEach(take)
       if (failure !== undefined) return fail(classifyProviderError(failure))
-      // after a result, the exit code doesn't matter
+      // ignore the exit code if the program has returned a result
       if (code !== 0 && result === undefined) {
         const reason = exitReason(stderr)
         return fail(classifyProviderError(`${label} exited (${code})${reason && `: ${reason}`}`))

@@ -23,8 +23,8 @@ function summaryInJson(answer = ''): string | undefined {
 }
 
 /**
- * Returns one line that describes a tool's result, which is a text or a list of items. If it is a JSON object, its
- * field `summary` is used.
+ * Returns a tool's result in one line. `content` is a text or a list of items. If its text is a JSON object, the field
+ * `summary` is used.
  */
 export function summarizeResult(content: unknown): string | undefined {
   const items = textOrEmpty(content)
@@ -56,9 +56,9 @@ export const effortArgument = ({ efforts }: CliSpec, effort: unknown): string | 
   efforts?.find((one) => one === effort)
 
 /**
- * Name of the chat's own server, for programs that also start the servers from the user's settings. Those may include
- * this application under its usual name (`MCP_SERVER_NAME`), with access to all tools and without permission questions.
- * Chats must not use that one, so their own server needs a different name.
+ * Name under which a chat's agent gets our server, for programs that also start the servers from the user's settings.
+ * These settings may contain this application under its usual name (`MCP_SERVER_NAME`), with access to all tools and
+ * without permission questions. The chat must not use that entry, so its own server needs a different name.
  */
 export const CHAT_SERVER = 'mirelo'
 export const CHAT_SERVER_PROMPT = SYSTEM_PROMPT.replace(

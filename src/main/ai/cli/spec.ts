@@ -2,15 +2,18 @@ import type { TurnAttachment } from '../../../shared/agents/attachments.ts'
 import type { AuthState, Install } from '../../../shared/agents/providers.ts'
 import type { AgentEvent, AgentTurnRequest, TokenUsage, UsageWindow } from '../../../shared/agents/turns.ts'
 
-/** Describes an agent's command-line program: its command lines and its output. It is found and started elsewhere. */
+/**
+ * Describes an agent's command-line program: how to call it and how to read its output. Other code finds and starts the
+ * program.
+ */
 export interface CliSpec {
   id: string
   label: string
   /** Names that the executable file can have. The first one found is used. */
   bins: readonly string[]
   /**
-   * Set if the program also starts the servers from the user's own settings in chats. The value is the id of the
-   * program in `outside-apps/` that has these settings.
+   * Set if the program starts not only our server in chats, but also those from the user's own settings. The value is
+   * the id of the program in `outside-apps/` that has these settings.
    */
   ownServersOf?: string
   /** A key for translation. */
@@ -78,7 +81,7 @@ export interface CliTurn {
 export interface CliPlan {
   args: string[]
   stdin?: string
-  /** Texts of files to write before the start, by path. Relative paths start in the working directory. */
+  /** Texts of files to write before the start, by path. Relative paths are relative to the working directory. */
   files?: Record<string, string>
   env?: Record<string, string>
   /** Paths of those `files` that are deleted after the program has ended. */

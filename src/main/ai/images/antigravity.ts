@@ -17,7 +17,10 @@ import {
 
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
-/** Creates a project for a single run. In a shared project, an agent could see the images of all runs. */
+/**
+ * Returns the text of a project's settings file. Each run has its own project, because in a shared one the agent could
+ * see the images of other runs.
+ */
 const createProject = (id: string, folder: string): string =>
   JSON.stringify(
     {
@@ -32,8 +35,8 @@ const createProject = (id: string, folder: string): string =>
   )
 
 /**
- * Returns the id and the settings file of the project for the run that works in this folder. The file is in the same
- * place as the user's own projects.
+ * Returns the id and the settings file of the project for one run, whose working directory is `folder`. The file must
+ * be in the folder in which the program looks for projects.
  */
 const projectFileOf = (home: string, folder: string) => {
   const id = `quorixv2-images-${basename(folder)}`
@@ -128,7 +131,7 @@ export async function createImageWithAntigravity(
     : null
   const candidates = [
     ...(brain ? await findNewImages(brain, since, 3) : []),
-    // the input images aren't results
+    // leave out the input images, which the agent may also mention
     ...[...findAbsoluteImagePaths(response), ...noted].filter(
       (named) => isAbsolute(named) && !inputs.some(({ path }) => path === resolve(named)),
     ),

@@ -40,8 +40,8 @@ const KEY_PROBLEM =
 const NO_CREDITS = /prepayment credits are depleted|Payment Required/i
 
 /**
- * Creates a home folder in which the program finds only the settings and the extension that it needs, and not the
- * user's others.
+ * Creates a home folder for the program. It contains only the settings and the extension that the program needs, and
+ * none of the user's others.
  */
 async function createCliHome(cwd: string, userHome: string): Promise<string> {
   const own = join(cwd, '.cli-home')
@@ -129,7 +129,7 @@ export async function createImageWithGeminiCli(
 
   const named = [...findAbsoluteImagePaths(response), ...noted]
     .map((path) => resolve(cwd, path))
-    // files directly in the working directory are the input images
+    // leave out the input images, which are directly in the working directory
     .filter((path) => resolve(path, '..') !== resolve(cwd))
   const candidates = [...(await findNewImages(join(cwd, OUTPUT), since)), ...named]
   const answer = await readFirstNewImage(candidates, { since, within: [cwd], model: job.model })

@@ -45,7 +45,7 @@ export async function readErrorMessage(
     : `${serviceName} answered ${response.status}`
 }
 
-/** Parses the JSON in a successful response. If the response breaks off, that is a network error. */
+/** Parses the JSON in a successful response. Throws a network error if the response breaks off. */
 export async function readJson<Body>(response: Response, signal: AbortSignal): Promise<Body> {
   try {
     return (await response.json()) as Body

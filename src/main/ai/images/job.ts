@@ -9,19 +9,19 @@ export interface JobReference {
   role: string
 }
 
-/** A request as the providers of images receive it. `image`, `mask` and `reference` are PNG files. */
+/** A request for a provider of images. `image`, `mask` and `reference` are PNG files. */
 export interface ImageJob {
   action: ImageAction
   prompt: string
   image?: Uint8Array
-  /** Transparent where the image may be changed. */
+  /** Shows which part of `image` may be changed: the mask is transparent there. */
   mask?: Uint8Array
   reference?: Uint8Array
   references?: JobReference[]
   size?: Size
   aspectRatio?: AspectRatio
   model?: string
-  /** The reason of its abort is an `AiError`. */
+  /** Aborts when the image is no longer wanted. The abort reason is always an `AiError`. */
   signal: AbortSignal
 }
 

@@ -19,8 +19,8 @@ function throwRefusal(reason: string): never {
 }
 
 /**
- * Whether a value looks like base64. Only its beginning is checked. If a later character is wrong, the image can't be
- * read, and that is reported then.
+ * Whether a value looks like base64. Checks only its beginning, because images are large. A wrong character further on
+ * is reported when the image is read.
  */
 const isBase64 = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_IMAGE_B64 && /^[A-Za-z0-9+/=]*$/.test(value.slice(0, 200))

@@ -20,8 +20,8 @@ export interface ProgramOptions {
   /** The user's home folder. */
   home: string
   /**
-   * Called with a promise for each process that uses the working directory. It can be deleted when all of them have
-   * resolved.
+   * Called for each process that uses the working directory, with a promise that resolves when the process has ended.
+   * The folder must not be deleted before that.
    */
   uses?(ended: Promise<void>): void
 }
@@ -29,7 +29,10 @@ export interface ProgramOptions {
 const IMAGE_FILE = /\.(png|jpe?g|webp)$/i
 const STDERR_KEPT = 4000
 const KILL_AFTER_MS = 3000
-/** Some file systems round times, so a new file may seem to be older than the start by up to this many ms. */
+/**
+ * Tolerance when looking for new files, in ms. Some file systems round times, so a file may seem to be older than the
+ * run that has created it.
+ */
 const SLACK_MS = 1000
 
 export interface Ended {
@@ -156,12 +159,15 @@ export function createExitError(label: string, { code, stderr }: Ended): AiError
   return classifyProviderError(`${label} exited (${code})${tail ? `: ${tail}` : ''}`.slice(0, 400))
 }
 
-/** Returns a text, or the message of an error object. */
+/** Returns an error's text. `value` is the text itself, or an object with a message. */
 export const errorTextOf = (value: unknown): string => {
   if (typeof value === 'string') return value
   const { message } = (value ?? {}) as { message?: unknown }
   return typeof message === 'string' ? message : ''
 }
 
-/** Removes the tags that enclose the user's text in a prompt, so that the text can't end its part of the prompt. */
+/**
+ * Removes prompt tags from the user's text. The prompt encloses this text in such tags, so one inside the text could
+ * end it early.
+ */
 export const withoutPromptTags = (prompt: string): string => prompt.replace(/<\/?\s*prompt\s*>/gi, '')

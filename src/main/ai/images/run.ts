@@ -97,7 +97,7 @@ export async function runImageAction(
   } finally {
     clearTimeout(timer)
     signal.removeEventListener('abort', follow)
-    // a program that is still ending may write to the folder
+    // wait for programs that are still ending, because they may write to the folder
     await Promise.all(busy)
     await rm(folder, { recursive: true, force: true }).catch((error) => console.warn('[ai]', error))
   }

@@ -4,7 +4,7 @@ import { AI_HUB, AI_MODELS, type AiCatalogue, type AiModel } from '../../../shar
 const DEFAULT_CATALOGUE: AiCatalogue = { hub: AI_HUB, models: AI_MODELS }
 
 const isModelId = (value: unknown) => typeof value === 'string' && /^[a-z0-9][a-z0-9-]{0,60}$/.test(value)
-/** Whether a file's path is safe. Its parts become folders on this device. */
+/** Whether a file's path is safe to use on this device. It must not lead out of the model's folder. */
 const isSafePath = (value: unknown) =>
   typeof value === 'string' && value.length < 200 && /^[\w-][\w.-]*(\/[\w-][\w.-]*)*$/.test(value)
 

@@ -14,7 +14,10 @@ class RefusedFile extends Error {}
 
 /** How long a connection may receive nothing before it counts as broken, in ms. */
 const MAX_SILENCE_MS = 30_000
-/** Pauses before each further attempt, in ms. After new data has arrived, they start with the first one again. */
+/**
+ * Pauses before each new attempt after the connection broke, in ms. Once new data has arrived, they start with the
+ * first one again.
+ */
 const RETRY_PAUSES_MS = [300, 1000, 3000]
 
 export interface DownloadOptions {
@@ -61,17 +64,17 @@ export async function downloadFile(
       signal: AbortSignal.any([signal, silent.signal]),
     }).finally(() => clearTimeout(alarm))
     if (response.status >= 500) throw new Error(`the repository answered ${response.status}`)
-    // the requested range doesn't exist, so the partial file can't be right
+    // the server has no data after the partial file, so that file must be wrong: delete it
     if (response.status === 416) await rm(part, { force: true })
     if (!response.ok || !response.body) throw new RefusedFile(`the repository answered ${response.status}`)
-    // the server doesn't support ranges and sends the whole file
+    // the server sends the whole file, because it doesn't support ranges: start at the beginning again
     if (response.status !== 206) have = 0
     const file = await open(part, have > 0 ? 'r+' : 'w')
     try {
       for await (const piece of response.body) {
         clearTimeout(alarm)
         alarm = setTimeout(() => silent.abort(), MAX_SILENCE_MS)
-        // the file is longer than expected, and is deleted below
+        // stop, because the file is longer than expected; it is deleted below
         if (have > size) break
         await file.write(piece, 0, piece.length, have)
         have += piece.length

@@ -5,8 +5,8 @@ import { readCatalogue } from './catalogue.ts'
 import { ModelStore } from './store.ts'
 
 /**
- * Opens the store for AI models on this device, and serves their files to pages. `catalogue` is the path or URL of a
- * list that replaces our own list of models.
+ * Opens the store for AI models on this device, and serves their files to pages. `cataloguePathOrUrl` is the path or
+ * URL of a list that replaces our own list of models.
  */
 export function openModelStore(
   { app, models }: Pick<Platform, 'app' | 'models'>,

@@ -1,6 +1,9 @@
 import { isObject } from '../../../shared/json.ts'
 
-/** Maximum number of opening braces at which to look for a JSON object. */
+/**
+ * Maximum number of positions at which to start looking for a JSON object. Limits the time for texts with many unclosed
+ * braces.
+ */
 const MOST_TRIES = 100
 /** Maximum number of errors to report to a model. More wouldn't help it. */
 const MOST_PROBLEMS = 20

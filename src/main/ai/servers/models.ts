@@ -73,7 +73,7 @@ export async function listModels(
     return null
   })
   if (Array.isArray(listed?.data)) return texts(listed.data, 'id')
-  // Ollama's own list of models, in a different format
+  // some servers list their models only here, in a different format
   return texts((await get(`${base.replace(/\/v1$/, '')}/api/tags`)).models, 'name')
 }
 
@@ -83,7 +83,7 @@ export async function chooseModel(
   preferredModels: readonly (string | undefined)[],
 ): Promise<string | undefined> {
   const models = await listModels(baseUrl, { apiKey, timeoutMs: REQUIRED_LISTING_MS }).catch(() => [])
-  // some servers don't list their models
+  // some servers don't list their models: use the first wanted one without checking it
   if (models.length === 0) return preferredModels.find(Boolean)
   return selectModel({ kind: 'openai-compatible', models }, preferredModels)
 }

@@ -15,11 +15,11 @@ import {
 } from './request.ts'
 import { readSingleResponse } from './stream.ts'
 
-/** How a request can demand JSON that matches a schema, the strictest form first. */
+/** Ways to request JSON that matches a schema, the strictest first. Not every server supports all of them. */
 const FORMATS = ['json_schema', 'json_object', 'none'] as const
 type Format = (typeof FORMATS)[number]
 
-/** The form that each server has accepted last, by its URL. */
+/** The format that each server has accepted last, by the server's URL. */
 const acceptedFormats = new Map<string, Format>()
 /** Models that don't accept images, by the server's URL and the model's name. */
 const textOnlyModels = new Set<string>()

@@ -17,9 +17,8 @@ const isProxied = () =>
   Object.keys(process.env).some((name) => /^https?_proxy$/i.test(name) && process.env[name])
 
 /**
- * Sends a request to a model server. `fetch` is used only if the server needs a proxy: it gives up after five minutes
- * without data, while a local model may still be processing the prompt, and it would send requests to this device
- * through a company's proxy too.
+ * Sends a request to a model server. Avoids `fetch`, which gives up after five minutes without data, although a local
+ * model may still be processing the prompt. `fetch` is only used for servers on other devices if a proxy is configured.
  */
 export const requestServer: SendRequest = (address, question = {}) => {
   const url = new URL(address)
@@ -37,14 +36,14 @@ const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }
       try {
         done(new Response(stream, { status: Math.max(200, status), statusText }))
       } catch {
-        // `Response` refuses some status codes and texts. Thrown in this event listener, the error wouldn't reach the
-        // caller.
+        // The constructor of `Response` throws for some status codes and texts. Pass the error on, because the caller
+        // can't catch one that is thrown in this event listener.
         answer.destroy()
         fail(new Error(String(status)))
       }
     })
     asking.on('error', (error: NodeJS.ErrnoException) =>
-      // if several IP addresses have failed, the error has only a code
+      // if connecting has failed for several IP addresses, the error has a code but no message
       fail(error.message ? error : new Error(error.code ?? 'no connection')),
     )
     asking.end(body)

@@ -30,7 +30,7 @@ async function* readChunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Chu
         const chunk: unknown = JSON.parse(line.trim().slice('data:'.length))
         if (isObject(chunk)) yield chunk
       } catch {
-        // "[DONE]" at the end, or an unreadable line
+        // ignore "[DONE]" at the end of the stream, and unreadable lines
       }
     }
   }
@@ -68,7 +68,7 @@ export interface StreamedReply {
 
 interface PartialToolCall extends ServerToolCall {
   index: number
-  /** Whether the id comes from the server. */
+  /** Whether the server has sent the id. Otherwise it was generated here. */
   named: boolean
 }
 
@@ -99,7 +99,8 @@ export async function readChatResponse(
       'too-large',
       t('The answer was cut off: the model’s context is too small for this chat.'),
     )
-  // without any of these, it is something else, such as a hotel's log-in page
+  // a response without any of these doesn't come from a model, but for example from the log-in page of a public Wi-Fi
+  // network
   if (!reply.finish && !reply.text && calls.length === 0)
     throw new AiError('network', t('The server’s answer couldn’t be read.'))
   reply.toolCalls = calls

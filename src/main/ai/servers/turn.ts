@@ -28,8 +28,8 @@ export interface ServerTurn {
   model: string
   request: CliRequest
   /**
-   * All tools that the model may use. Their order and text stay the same during the turn, because servers reuse the
-   * part of the prompt that they have already processed.
+   * All tools that the model may use. Their order and text must not change during the turn, so that the server can
+   * reuse the part of the prompt that it has already processed.
    */
   tools: readonly ToolDescription[]
   runTool(name: string, args: Record<string, unknown>): Promise<ToolResult>

@@ -6,8 +6,8 @@ export type PdfFunction = (inputs: readonly number[]) => number[]
 
 const MAX_DEPTH = 8
 /**
- * Work that each function costs of the file's budget. A few bytes suffice for functions that refer to each other so
- * often that billions would be created.
+ * Part of the file's work budget that each function costs. Without this limit, a PDF of a few bytes could create
+ * billions of functions that refer to each other.
  */
 const FUNCTION_COST = 1000
 

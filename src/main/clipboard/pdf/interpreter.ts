@@ -220,8 +220,8 @@ export class Interpreter {
   }
 
   /**
-   * Returns the colour space with a name, from a cache: pages switch colour spaces often, and some contain large tables
-   * or programs.
+   * Returns the colour space with this name. Colour spaces are cached, because pages switch between them often and some
+   * contain large tables or programs.
    */
   #colorSpaceNamed(name: PdfValue | undefined): PdfColorSpace {
     const named = this.#findResource('ColorSpace', name)
@@ -357,7 +357,7 @@ export class Interpreter {
     return content
   }
 
-  /** Fills the clipped area with a gradient, or the whole page if there is no clip. */
+  /** Fills the current clip with a gradient. Without a clip, fills the whole page. */
   #fillWithShading(shading: PdfValue | undefined): void {
     const gs = this.#gs
     const id = this.defineShading(shading, gs.ctm)
@@ -371,7 +371,7 @@ export class Interpreter {
     const whole: Subpath = { start: { x: 0, y: 0 }, segs: corners.map((p) => ({ p })), closed: true }
     const last = gs.clips.at(-1)
     const inner = last && 'paths' in last ? last : null
-    // Fill the shape of the innermost clip, instead of a rectangle with that clip.
+    // Fill the shape of the innermost clip directly, instead of clipping a rectangle to it.
     const clips = inner ? gs.clips.slice(0, -1) : gs.clips
     this.addPaintedPath(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
   }
@@ -494,7 +494,7 @@ export class Interpreter {
   ): void {
     if (!fill && !stroke) return
     if (this.#recordedPaths) {
-      // The caller wants to know whether the content is one filled area. A stroked path is recorded twice, so that it
+      // The recorded content is only used if it is a single filled path. Record a stroked path twice, so that it
       // doesn't count as one.
       this.#recordedPaths.push({ subpaths, gs: state }, ...(stroke ? [{ subpaths, gs: state }] : []))
       return

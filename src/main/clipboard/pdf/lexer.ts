@@ -205,7 +205,7 @@ export class Lexer {
 
   #readDictionary(refs: boolean): PdfValue {
     const dict: PdfEntries = new Map()
-    /** Whether the dictionary ends here, with ">>" or with the data. Skips the ">>". */
+    /** Whether the dictionary ends here, either with ">>", which is skipped, or because the data ends. */
     const ended = () => {
       this.skipWhiteSpace()
       if (!this.#isAt('>>')) return this.pos >= this.#end

@@ -35,7 +35,10 @@ const LF = 10
  */
 export class PdfFile {
   readonly objects = new Map<number, PdfValue>()
-  /** Limits the work for reading and drawing this file. A malicious PDF ends with an error when it is used up. */
+  /**
+   * Limits the work for reading and drawing this file. The conversion throws when the budget is used up, as it can be
+   * by a malicious PDF.
+   */
   readonly budget = new ImportBudget()
   readonly #bytes: Buffer
   readonly #inflate: Inflate
@@ -119,7 +122,10 @@ export class PdfFile {
     return null
   }
 
-  /** Adds the properties inherited from its parents to a page that was found by itself, not through the page tree. */
+  /**
+   * Adds the properties that a page inherits from its parents. Needed for a page that was found by searching the file,
+   * not through the page tree.
+   */
   withInheritedProperties(page: PdfEntries): PdfEntries {
     const above: PdfEntries[] = []
     let parent = this.readDictionary(page.get('Parent'))

@@ -8,7 +8,7 @@ import { formatMatrix, formatNumber, rgbHex } from './svg-markup.ts'
 
 const AXIAL = 2
 const RADIAL = 3
-/** Number of straight segments that approximate a gradient whose colours don't change evenly */
+/** Number of segments that approximate a gradient whose colours don't change evenly */
 const GRADIENT_STEPS = 16
 /** Smallest difference between two colours, in any channel from 0 to 1, that counts as a hard edge in a gradient */
 const HARD_EDGE = 0.01

@@ -60,7 +60,7 @@ export function visibleRectangle(path: readonly Subpath[], clips: readonly Surro
   }
 }
 
-/** Whether the box contains the whole part of a path that is on the page. */
+/** Whether the box contains a path. Parts of the path outside the page don't matter. */
 export function coversPath(box: Box, path: readonly Subpath[], pageSize: { w: number; h: number }): boolean {
   const drawn = boundingBoxOf(path)
   return (
@@ -119,8 +119,8 @@ export function applyGradientMask(paint: { rgb: ColorTriple } | Gradient, mask: 
 }
 
 /**
- * Returns a gradient's colour at an offset. Where the colour changes abruptly, `isAfterEdge` selects the colour behind
- * the edge.
+ * Returns a gradient's colour at an offset. Where the colour changes abruptly, `isAfterEdge` selects the colour after
+ * the edge instead of the one before it.
  */
 function colorAt(stops: readonly Stop[], offset: number, isAfterEdge: boolean): ColorTriple {
   const next = stops.findIndex((stop) => (isAfterEdge ? stop.offset > offset : stop.offset >= offset))

@@ -7,8 +7,8 @@ import type { InvisibleBrowser, InvisiblePage, InvisiblePageOptions } from '../t
 import { openPage } from './page.ts'
 
 /**
- * How long the browser is kept without a page. It takes 340 MB with two pages and a second to start, but the next page
- * often follows soon.
+ * How long an idle browser is kept. It uses 340 MB with two pages, but starting it again takes a second, and the next
+ * page often follows soon.
  */
 const IDLE_MS = 60_000
 /** Proxy for the browser's own requests, for example to its manufacturer. No server listens there, so they all fail. */

@@ -57,11 +57,12 @@ export async function openPage(
       ['Network.setUserAgentOverride', { userAgent: userAgent.replace('Headless', '') }],
       ['Network.setCacheDisabled', { cacheDisabled: true }],
       ['Emulation.setEmulatedMedia', { features }],
-      // The browser asks for a proxy's user name and password only if requests are paused here.
+      // Pause all requests. Otherwise the browser wouldn't ask us for the proxy's user name and password.
       ['Fetch.enable', { handleAuthRequests: true }],
       ['Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }],
     ]
-    // Workers and frames from other websites have separate sessions. They are included from their first request.
+    // The page's session, and those of its workers and of frames from other websites. The settings apply to them from
+    // their first request.
     const sessions = new Set([sessionId])
     offs.push(
       browser.on('Target.attachedToTarget', ({ sessionId: session }, parent) => {
@@ -110,7 +111,7 @@ export async function openPage(
             done()
           })
           late = setTimeout(done, mostMs)
-          // A page whose loading is stopped sends no load event.
+          // A page sends no load event if its loading is stopped, so `stopLoading` ends the wait.
           stop = done
         })
         // `Page.navigate` also waits for the server, which may never respond. The time limit must therefore apply to it

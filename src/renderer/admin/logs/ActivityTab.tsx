@@ -17,8 +17,8 @@ export function ActivityTab() {
   const [email, setEmail] = useState('')
   const [days, setDays] = useState(0)
   const { data: people } = useAdminData(() => store.admin.people(orgId), [orgId])
-  // the log can be filtered only by email address, so a name is replaced with the address of the person if it matches
-  // only one
+  // the log can only be filtered by email address. If the typed text is part of exactly one person's name, use this
+  // person's address
   const wanted = normalizeForSearch(email.trim())
   const found = people?.items.filter((person) => normalizeForSearch(nameOf(person)).includes(wanted)) ?? []
   const actor = wanted && found.length === 1 ? found[0]?.email : wanted

@@ -22,7 +22,7 @@ import {
 type Details = ActivityEvent['action']['details']
 type LabelTable = Partial<Record<string, string>>
 
-/** Labels for the values in an event, by the name of the changed setting or by the event's type. */
+/** Labels for the values that an event contains. The keys are names of settings, or types of events. */
 const LABELS: Partial<Record<string, LabelTable>> = {
   ...SETTING_LABEL,
   openSessions: { on: 'On', off: 'Off' },

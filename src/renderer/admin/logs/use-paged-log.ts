@@ -8,9 +8,9 @@ export interface Page<Row> {
 }
 
 /**
- * Loads a long log page by page. `key` describes the filters; when it changes, loading starts again at the first page.
- * The first page is also loaded again after every change in the console. Rows that have moved to a later page by then
- * are shown only once.
+ * Loads a long log page by page. `queryKey` describes the filters. When it changes, loading starts again at the first
+ * page. The first page is also loaded again after every change in the console. Rows that have moved to a later page
+ * since then are shown only once.
  */
 export function usePagedLog<Row>(
   queryKey: string,

@@ -31,7 +31,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [seat, setSeat] = useState(defaultSeat)
   const [workspaceId, setWorkspace] = useState(UNASSIGNED)
   const [billingGroupId, setBilling] = useState(UNASSIGNED)
-  // in lower case, so that an address that was typed twice counts only once
+  // convert to lower case, so that an address that was typed twice counts only once
   const emails = splitEmailList(text.toLowerCase())
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
   const add = async () => {

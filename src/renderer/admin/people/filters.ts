@@ -14,7 +14,7 @@ import { ROLE_LABEL, roleLabel, seatLabel } from '../labels.ts'
 export interface PeopleFilters {
   seat?: Seat
   type?: OrgRole
-  /** Minimum number of days since the person was last active. */
+  /** Shows only people who have been inactive for at least this many days. */
   lastActive?: string
   billingGroupId?: string
   workspaceId?: string

@@ -11,8 +11,8 @@ interface AdminsDialogProps {
   /** Minimum number of admins that must be selected. */
   min?: number
   /**
-   * Saves the selection. `change` applies the user's changes to the current list of admins, which others may have
-   * changed since the dialog opened.
+   * Saves the selection. Pass the current list of admins to `change`, which applies the user's changes to it. Other
+   * admins may have changed the list since the dialog opened.
    */
   onSave: (change: (now: readonly PersonRef[]) => string[]) => ActionResult
   onClose: () => void

@@ -31,7 +31,7 @@ interface NewPlaceDialogProps {
   children?: ReactNode
 }
 
-/** A dialog that creates a workspace or billing group, with its name and admins. */
+/** A dialog that creates a workspace or billing group. The user enters its name and selects its admins. */
 export function NameAndAdminsDialog(props: NewPlaceDialogProps) {
   const { title, confirm, nameLabel, adminsLabel, addAdmins, needsAdmin, onCreate, onClose } = props
   const [typed, setTyped] = useState('')

@@ -40,8 +40,8 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
   const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
     run(() => store.admin.updateWorkspace(id, patch), done)
   /**
-   * Changes a list of the workspace based on its latest state, so that what other admins have added or removed in the
-   * meantime is kept.
+   * Changes a list of the workspace, such as its admins. Starts from the latest state, so that changes by other admins
+   * aren't lost.
    */
   const changeNow = (patchOf: (now: OrgWorkspace) => WorkspacePatch) =>
     run(() => patchLatestWorkspace(admin, workspace, patchOf), t('Workspace changed'))

@@ -111,7 +111,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
   )
 }
 
-/** Shows the workspace of a user who manages only this one. */
+/** Shows the settings of a single workspace, for users who manage only this one. */
 export function WorkspaceSettings() {
   const { store, orgId, workspace } = useAdmin()
   const { data } = useAdminData(() => store.admin.workspaces(orgId), [orgId])

@@ -119,7 +119,7 @@ function SharedFontList({ fonts }: { fonts: SharedFonts }) {
           )}
           confirm={t('Remove')}
           destructive
-          // by id, because the files of a font family may spell its name differently
+          // remove the fonts by id, because the files of one family may spell its name differently
           onConfirm={() =>
             run(
               () => fonts.sharedRemove({ scope, ids: removing.faces.map(({ id }) => id) }),

@@ -11,7 +11,7 @@ import { type OrganisationNames, useOrganisationNames } from './use-names.ts'
 
 interface ApprovedMarkProps {
   library: LibrarySummary
-  /** Set if the list is shown to an admin who manages only this workspace. */
+  /** Id of the workspace if the user manages only this workspace, not the whole organisation. */
   workspaceId?: string
   names: OrganisationNames
 }

@@ -132,7 +132,10 @@ interface ModesProps {
   onSave: (patch: Omit<LibrarySettingInput, 'scope'>) => void
 }
 
-/** Selects the default mode of each variable collection in new files. Collections with a single mode are left out. */
+/**
+ * Lets the admin choose which mode of each variable collection new files use. Leaves out collections with a single
+ * mode.
+ */
 function DefaultModeSettings({ library, modes, onSave }: ModesProps) {
   const collections = library.collections.filter((collection) => collection.modes.length > 1)
   if (collections.length === 0) return null

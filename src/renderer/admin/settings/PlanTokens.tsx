@@ -139,7 +139,7 @@ function GeneratePlanTokenDialog({ onClose }: { onClose: () => void }) {
     const input = { description, expiresInDays: days, scopes: [...scopes] }
     const done = await run(() => store.admin.createPlanToken(orgId, input))
     if (done) setSecret(done.value.token)
-    // null keeps the dialog open, which now shows the new token
+    // return null to keep the dialog open, because it now shows the new token
     return null
   }
   return (

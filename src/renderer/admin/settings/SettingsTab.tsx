@@ -93,8 +93,8 @@ export function SettingsTab() {
   const save = (patch: SettingsPatch, done = t('Settings saved')) =>
     run(() => store.admin.updateSettings(orgId, patch), done)
   /**
-   * The settings when the dialog was opened. Only values that differ from them are saved, because other admins may have
-   * changed the rest in the meantime.
+   * The settings as they were when the dialog opened. Only values that the admin has changed since then are saved.
+   * Other admins may have changed the remaining ones in the meantime.
    */
   const opened = shown?.settings ?? settings
   const saveChanged = (patch: SettingsPatch) => {

@@ -1,6 +1,6 @@
 /**
- * Dialogs that choose the region where an organisation's data is stored, and turn on its own encryption key. Existing
- * files are then moved or encrypted one after another.
+ * Dialogs in which an admin chooses the region where the organisation's data is stored, or turns on its own encryption
+ * key. Existing files are then moved or encrypted one after another.
  */
 import { useEffect, useRef, useState } from 'react'
 import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/governance.ts'
@@ -93,7 +93,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
       title={t('Data region')}
       confirm={t('Save')}
       ok={region !== data.region}
-      // null keeps the dialog open, in which the admin can now move the existing files
+      // return null to keep the dialog open, because the admin can now move the existing files
       onConfirm={async () => {
         await run(() => identity.setDataRegion(orgId, region), t('Data region saved'))
         return null

@@ -7,8 +7,8 @@ import { showError, useAdmin, useAdminData, useStorePart } from '../admin-state.
 import { AddForm, ConfirmDialog, CopyRow, InfoDialog } from '../dialogs.tsx'
 
 /**
- * Returns the DNS records that were found instead of the expected one. Returns null if the error has nothing to do with
- * a missing record.
+ * If a domain couldn't be verified, returns the DNS records that were found instead of the expected one. Returns null
+ * for all other errors.
  */
 function getFoundDnsRecords(error: unknown): string[] | null {
   const { code, detail } = error as { code?: string; detail?: { code?: string; found?: unknown } }

@@ -12,7 +12,8 @@ interface PlusOffDialogProps {
 }
 
 /**
- * Asks an admin to confirm that the larger plan is turned off, and lists the active rules that are paused without it.
+ * Asks an admin to confirm turning off the Governance Plus plan. Lists the active rules that will have no effect
+ * without it.
  */
 export function TurnOffGovernancePlusDialog({ overview, settings, onConfirm, onClose }: PlusOffDialogProps) {
   const { ipAllowlist, networkRanges, policies } = overview

@@ -1,6 +1,7 @@
 /**
- * Dialogs for network rules: from which IP addresses members can open content, and from which networks people can log
- * in only to accounts of the organisation.
+ * Dialogs for two kinds of network rules:
+ * - the IP addresses from which members can open the organisation's content
+ * - networks in which people can only log in to accounts of the organisation
  */
 import { useState } from 'react'
 import { NETWORK_TESTING_MIN_MS } from '../../../shared/cloud/governance.ts'
@@ -47,7 +48,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const inside = ranges.some((range) => isIpInCidr(callerIp, range))
   const save = () =>
     run(async () => {
-      // other admins may have added ranges since this dialog was opened
+      // apply the changes to the latest list, because other admins may have changed it since this dialog was opened
       const now = allowlistOf(await governance.overview(orgId))
       return governance.setIpAllowlist(orgId, {
         enabled: enabled === opened.enabled ? now.enabled : enabled,

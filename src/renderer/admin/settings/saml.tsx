@@ -1,6 +1,6 @@
 /**
- * Dialogs that set up the identity providers through which members log in. With the larger plan, an organisation can
- * have more than one.
+ * Dialogs that set up the identity providers through which members log in. Organisations with the Governance Plus plan
+ * can have more than one provider.
  */
 import { useState } from 'react'
 import { IDP_PROVIDER_LABEL, type IdpProvider } from '../../../shared/cloud/governance.ts'
@@ -31,9 +31,8 @@ import { IdpScimDialog } from './scim.tsx'
 export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_PROVIDER_LABEL[provider])
 
 /**
- * Returns the functions that load and change identity providers. An organisation with the larger plan can have
- * `allowsMultipleIdps`, which it manages through the governance calls. All others have one, managed through the
- * identity calls.
+ * Returns the functions that load and change identity providers. Organisations that may have several providers manage
+ * them through the governance functions. All others have a single provider, and use the identity functions.
  */
 function useIdpActions(allowsMultipleIdps: boolean) {
   const { store, orgId } = useAdmin()
@@ -185,8 +184,8 @@ const SIGNING: Record<IdpSigning, string> = {
 function IdpEditDialog({ idp, domains, several, onClose }: IdpEditDialogProps) {
   const { store, orgId, run } = useAdmin()
   const providers = useIdpActions(several)
-  // after the first successful save the dialog edits the provider instead of adding another one, even if assigning its
-  // domains then fails
+  // once the provider has been saved, saving again must update it instead of adding another one. This happens if
+  // assigning its domains has failed
   const [saved, setSaved] = useState(idp)
   const [provider, setProvider] = useState<IdpProvider>(idp?.provider ?? 'okta')
   const [name, setName] = useState(idp?.name ?? '')

@@ -1,6 +1,6 @@
 /**
- * Dialogs with the rules for public links to files: those of the organisation, and those of workspaces that have their
- * own.
+ * Dialogs that set the rules for public links to files. A workspace can have its own rules instead of the
+ * organisation's.
  */
 import { useState } from 'react'
 import { isValidLinkHours } from '../../../shared/cloud/governance.ts'

@@ -1,5 +1,5 @@
 /**
- * A generated organisation for the admin console. It responds in the page itself, so the console runs without a server.
+ * A generated organisation for trying out the admin console. All data is in the page itself, so no server is needed.
  */
 import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
 import { markIdpTested } from '../../../shared/cloud/orgs/idp.ts'

@@ -42,7 +42,10 @@ function useRootTheme(): Theme {
   return theme
 }
 
-/** `first` is the key that loaded the panel: "KeyD" opens it, "KeyC" also starts picking an element. */
+/**
+ * The developer panel. `first` is the key of the shortcut that has loaded it: "KeyD" opens the panel, "KeyC" also
+ * starts picking an element.
+ */
 export function DevPanel({ first }: { first?: string }) {
   const [open, setOpen] = useState(
     () => first !== undefined || new URLSearchParams(location.search).has('tokens'),

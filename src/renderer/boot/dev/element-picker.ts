@@ -10,7 +10,7 @@ const BLOCKED_EVENTS = [
 ] as const
 const TOP_Z_INDEX = '2147482999'
 
-/** Returns the name by which the highlight and the report call an element. */
+/** Returns a name for an element, to show in its highlight and in the report. */
 export const labelOf = (element: Element): string =>
   element.getAttribute('data-ds') ?? element.getAttribute('aria-label') ?? element.tagName.toLowerCase()
 

@@ -70,7 +70,10 @@ export const changesAsCss = (state: DevState = current): string =>
     ...state.report.map(({ selector, edits }) => formatCssRule(selector, edits, ' !important')),
   ].join('')
 
-/** Applies the changes to the page. Their style sheet isn't in a cascade layer, so it overrides all design tokens. */
+/**
+ * Applies the changes to the page. They are in a style sheet outside all cascade layers, so they override all design
+ * tokens.
+ */
 export function applyStyleChanges(): void {
   let sheet = document.querySelector<HTMLStyleElement>('style[data-dev-panel]')
   if (!sheet) {

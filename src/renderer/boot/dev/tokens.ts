@@ -8,7 +8,7 @@ const BRAND_TOKEN = '--vuzir-color-bg-brand'
 /** Names of colours with a meaning of their own, such as errors. They don't change with the brand colour. */
 const COLORS_WITH_MEANING =
   /danger|success|warning|component|slot|folder|tabgroup|file-|ig-|ai-|devmode|code-|expression/
-/** How far a colour's hue may be from the brand colour's to change with it, in degrees. */
+/** Maximum difference in hue between the brand colour and a colour that changes with it, in degrees. */
 const MAX_HUE_DISTANCE = 28
 
 function* styleRules(rules: CSSRuleList): Generator<CSSStyleRule> {

@@ -70,8 +70,8 @@ export function SegmentedControl<Value extends string>({
             disabled={!enabled(index)}
             tabIndex={index === stop ? 0 : -1}
             className="ds-segment"
-            // clicking the current option does nothing, because choosing it again might reset settings that the user
-            // has made since
+            // ignore clicks on the current option: choosing it again could reset settings that the user has changed
+            // since
             onClick={() => index !== chosen && onChange(option.value)}
             {...tooltipProps(tooltip, tooltip && option.shortcut, tone === 'toolbar' ? 'top' : undefined)}
           >

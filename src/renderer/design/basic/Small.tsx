@@ -21,7 +21,7 @@ interface AvatarProps {
   name: string
   src?: string | null
   size?: number
-  /** Background colour behind the initials, where each user has a different one. */
+  /** Background colour behind the initials. Set it where each user has their own colour. */
   color?: string
 }
 

@@ -142,8 +142,8 @@ interface RememberedHsl {
 }
 
 /**
- * Returns the hue, saturation and lightness of the edited colour. Black and white have no saturation. If the user types
- * one for them, it is remembered, and applies as soon as the lightness changes.
+ * Returns the hue, saturation and lightness of the edited colour. Black and white always have a saturation of 0. If the
+ * user types another value, it is remembered and applied once the lightness changes.
  */
 function useRememberedHsl({ color, hsv }: PaintEdit): RememberedHsl {
   const [held, hold] = useState<Hsl | null>(null)

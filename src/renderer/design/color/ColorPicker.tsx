@@ -170,7 +170,8 @@ function CustomPaintEditor(props: BodyProps) {
   const setType = (type: PaintType) =>
     edit.send(changePaintType(value, type), { final: true, source: 'pick' })
   const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
-  // close the stop's colour picker when no stop is selected, so that it doesn't open by itself for the next one
+  // when no gradient stop is selected, close the stop's colour picker. Otherwise it would open by itself for the next
+  // selected stop
   if (stopAnchor && !stop) setStopAnchor(null)
   return (
     <>

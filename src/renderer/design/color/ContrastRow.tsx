@@ -22,12 +22,12 @@ type Category = ContrastCategory | 'mixed'
 
 export interface ContrastCheck {
   background: Rgba
-  /** The contrast ratio that the guideline requires, or null if it requires none. */
+  /** The contrast ratio that accessibility guidelines require. Null if they require none. */
   required: number | null
   ratio: number
   met: boolean
   lines: ContrastLines | null
-  /** The most similar colour that has enough contrast. */
+  /** The colour closest to the edited one that has enough contrast. */
   correction: Rgba | null
   category: Category
   detected: Category

@@ -240,8 +240,8 @@ function GradientStopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps
   }
 
   /**
-   * Lets the user drag a stop. Each move starts again from `base`, the stops when the drag began, so that nothing
-   * changes if the drag is cancelled.
+   * Starts dragging a stop. `base` contains the stops as they were when the drag began. Each move is applied to them,
+   * so that a cancelled drag changes nothing.
    */
   const dragStop = (event: PointerEvent<HTMLElement>, base: Stops, index: number, threshold: number) => {
     if (!bar.current) return

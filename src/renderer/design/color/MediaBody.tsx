@@ -16,7 +16,7 @@ export const SCALE_MODES = [
 export interface MediaInputs {
   imageUrl?: string | null
   onChooseImage?: () => void
-  /** Opens the tool that generates images. Null hides the button, if images can't be generated. */
+  /** Opens the tool that generates images. If images can't be generated, this is null and the button is hidden. */
   onMakeImage?: (() => void) | null
   /** Whether the "Crop" mode is hidden, because the image is used in layers of different sizes. */
   uncropped?: boolean

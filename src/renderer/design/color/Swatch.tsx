@@ -15,7 +15,9 @@ export interface SwatchProps extends Omit<ComponentProps<'span'>, 'color'> {
   mixed?: boolean
 }
 
-/** A sample of a colour. Half of a transparent colour's sample shows it without transparency. */
+/**
+ * A small square or circle that shows a colour. If the colour is transparent, one half shows it without transparency.
+ */
 export function Swatch({
   color,
   opacity = 100,

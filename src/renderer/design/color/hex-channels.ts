@@ -3,8 +3,8 @@ import type { Channel } from '../../../shared/design/color.ts'
 const CHANNELS: readonly Channel[] = ['r', 'g', 'b']
 
 /**
- * Returns the channels (red, green, blue) of a hex code that the caret or selection touches. The arrow keys change only
- * these.
+ * Returns which channels of a hex code (red, green, blue) the caret or selection touches. The arrow keys change only
+ * these channels.
  */
 export function channelsInSelection(
   hexText: string,

@@ -4,8 +4,8 @@ import { capturePointer, releasePointer } from '../../../shared/design/interacti
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
 /**
- * `fx` and `fy` are the pointer's position in the area, from 0 to 1. `dy` is its distance from the vertical centre in
- * pixels.
+ * Called when the pointer moves. `fx` and `fy` are its position in the area, from 0 to 1. `dy` is its distance from the
+ * area's vertical centre, in pixels.
  */
 type Move = (fx: number, fy: number, dy: number, event: PointerEvent) => void
 
@@ -45,7 +45,7 @@ export function trackPointerInArea(
   pressed.addEventListener('pointerup', () => end(false), { signal })
   pressed.addEventListener('pointercancel', () => end(true), { signal })
   const win = pressed.ownerDocument.defaultView
-  // a control that was removed during the drag doesn't receive the release itself
+  // if the pressed control was removed during the drag, it doesn't receive the release. Cancel the drag then
   win?.addEventListener('pointerup', () => !pressed.isConnected && end(true), { signal, capture: true })
   win?.addEventListener(
     'keydown',

@@ -25,9 +25,11 @@ export interface PaintEdit {
   send: OnPaint
   /** Undoes the previews that a drag has sent. Missing if the caller can't do this. */
   revert?: () => void
-  /** Changes the edited colour. `hsv` keeps the hue that the user has chosen, because greys don't contain one. */
+  /**
+   * Changes the edited colour. Greys contain no hue, so `hsv` can be passed to keep the hue that the user has chosen.
+   */
   setColor: (color: Rgba, info: ChangeInfo, hsv?: Hsv) => void
-  /** Starts a drag, and returns the paint as it is at its beginning. */
+  /** Starts a drag. Returns the paint as it is at this moment. */
   begin: () => PickerPaint
   preview: (paint: PickerPaint, hsv?: Hsv) => void
   end: (cancelled: boolean) => void

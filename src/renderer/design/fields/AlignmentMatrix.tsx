@@ -14,7 +14,7 @@ export interface Alignment {
 }
 type Direction = 'horizontal' | (string & {})
 
-/** Returns the alignment that a cell of the 3 × 3 matrix stands for. */
+/** Returns the alignment that the user chooses by clicking a cell of the 3 × 3 matrix. */
 export function alignmentOfCell(
   direction: Direction,
   col: number,
@@ -161,7 +161,7 @@ function AlignmentIcon({
     const length = BAR_LENGTHS[bar] ?? 0
     const along = spaced ? 8 : (BAR_POSITIONS[bar] ?? 8)
     const across = counter === 'MIN' ? 3 : counter === 'MAX' ? 13 - length : 8 - length / 2
-    // the round ends make the line 1 pixel longer on both sides
+    // draw the line 2 pixels shorter, because its round ends add 1 pixel on each side
     return horizontal ? `M${along} ${across + 1}v${length - 2}` : `M${across + 1} ${along}h${length - 2}`
   })
   return (

@@ -11,8 +11,8 @@ import { cx } from '../cx.ts'
 import './InlineEdit.css'
 
 /**
- * Returns which part of a name is selected when the user starts to rename it. With `name`, this is everything except
- * the file extension.
+ * Returns the part of a name that is selected when the user starts to rename it. If `select` is 'name', the file
+ * extension isn't selected.
  */
 export function renameSelection(text: string, select: 'all' | 'name'): { start: number; end: number } {
   const dot = select === 'name' ? text.lastIndexOf('.') : -1
@@ -116,7 +116,7 @@ function InlineEditInput({
   }, [])
 
   const finish = (keep: boolean) => {
-    // Enter removes the field, which then loses the focus and would finish the edit a second time
+    // run only once: Enter removes the field, which then also loses the focus and would finish the edit again
     if (finished.current) return
     finished.current = true
     const trimmed = text.trim()

@@ -24,7 +24,7 @@ export interface SearchFieldProps
   selectOnFocus?: boolean
   /** Whether a list of search results is open. */
   expanded?: boolean
-  /** Id of the list of search results, and of the result that Enter chooses. */
+  /** For screen readers: the id of the list of search results, and the id of the result that Enter would choose. */
   list?: { id: string; active?: string }
 }
 
@@ -62,7 +62,7 @@ export function SearchField({
       moveFocusOutOfField(event.currentTarget)
       onExit?.('escape')
     } else if (event.key === 'Enter') {
-      // otherwise Enter would also submit a form that contains the field
+      // prevent Enter from also submitting a form that contains the field
       event.preventDefault()
       onSubmit?.()
     } else if (event.key === 'ArrowDown') {

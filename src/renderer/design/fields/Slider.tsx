@@ -82,7 +82,7 @@ export function Slider({
   endOnRemoval.current = end
   useEffect(() => {
     const win = slider.current?.ownerDocument.defaultView
-    // runs before a popover that contains the slider receives the key, so that Escape cancels only the drag
+    // handle Escape before a popover that contains the slider receives it, so that it only cancels the drag
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape' || !drag.current) return
       event.preventDefault()

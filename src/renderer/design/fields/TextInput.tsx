@@ -16,7 +16,6 @@ export interface TextInputProps extends RootProps {
   value: string | Mixed
   /** Called once with the typed text when the field is left. */
   onCommit?: (text: string) => void
-  /** Called after every change of the text. */
   onChange?: (text: string) => void
   placeholder?: string
   /** The name of an icon, or a short text, at the beginning of the field. */
@@ -70,7 +69,7 @@ export function TextInput({
       const back = createFocusRestorer(event.currentTarget)
       event.preventDefault()
       event.currentTarget.blur()
-      // submit the form as Enter usually does, but only after it has received the field's text. Then focus the field
+      // Enter usually submits the form: do this only after the form has received the field's text, then focus the field
       // again for the next entry
       if (reason === 'enter' && submit)
         setTimeout(() => {

@@ -3,8 +3,8 @@ import type { FocusEvent, PointerEvent } from 'react'
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 /**
- * Event handlers that select the whole text of a field when it gets the focus. Without them, a click would then place
- * the caret at the pointer. The user can still select a part of the text by dragging.
+ * Event handlers that select the whole text of a field when it gets the focus. After a click, the browser alone would
+ * place the caret at the pointer instead. The user can still select a part of the text by dragging.
  */
 export const selectAllOnClick = {
   onFocus: (event: FocusEvent<Field>) => event.currentTarget.select(),

@@ -4,7 +4,7 @@ import { isInModalDialog } from '../overlay/focus.tsx'
 
 interface DraftOptions {
   value: string
-  /** Whether the field stands for several different values. Any typed text is then a change. */
+  /** Whether the field is for several objects with different values. Any typed text then counts as a change. */
   mixed?: boolean
   onCommit?: (text: string) => void
   onChange?: (text: string) => void
@@ -33,7 +33,10 @@ export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit 
     cancel() {
       cancelled.current = true
     },
-    /** Handles a key press. Returns the reason if the key leaves the field, and null if the field stays focused. */
+    /**
+     * Handles a key press. If the key leaves the field, returns the reason, such as "enter" or "escape". Returns null
+     * if the field stays focused.
+     */
     key(event: KeyboardEvent): ExitReason | null {
       const { isComposing } = event.nativeEvent
       const reason = exitReasonForKey(event)

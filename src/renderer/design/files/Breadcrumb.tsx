@@ -22,7 +22,7 @@ export interface BreadcrumbProps extends ComponentProps<'nav'> {
   /** Entries of a menu for the current folder. */
   menu?: readonly MenuEntry[]
   onMenuSelect?: (id: string) => void
-  /** How many folders are shown. The middle ones of a longer path are in a menu. */
+  /** Maximum number of folders that are shown. If the path is longer, the folders in the middle are moved to a menu. */
   maxItems?: number
   size?: 'large' | 'default'
   label?: string

@@ -57,8 +57,8 @@ function StarButton({ starred, onStar }: { starred: boolean; onStar: (starred: b
         icon={starred ? '24.star' : '24.star.outline'}
         label={starred ? t('Unstar') : tx('file', 'Star')}
         tooltip={false}
-        // the Tab key skips this button, because a folder can contain hundreds of files. Their menus have the same
-        // command
+        // skip this button with the Tab key, because a folder can contain hundreds of files. Each file's menu has the
+        // same command
         tabIndex={-1}
         onClick={(event) => {
           event.stopPropagation()
@@ -218,7 +218,7 @@ export function FileRow({
   )
 }
 
-/** The icon of a file's kind. Documents call a Social file "buzz". */
+/** The icon for a kind of file. The kind "buzz" stands for Social files. */
 export const FileKindIcon = ({ size = 16, kind }: { size?: number; kind?: string | null }) => (
   <span
     data-ds="FileKindIcon"

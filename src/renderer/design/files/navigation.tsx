@@ -37,7 +37,7 @@ export function Rail({ label, labels = true, className, ...rest }: RailProps) {
 }
 
 export const RailSeparator = () => <hr data-ds="RailSeparator" className="ds-rail-separator" />
-/** Moves all items after it to the end of the rail. */
+/** Flexible space in a rail. It moves all items after it to the rail's end. */
 export const RailSpacer = () => <span data-ds="RailSpacer" className="ds-rail-spacer" />
 
 interface RailItemProps extends ComponentProps<'button'> {

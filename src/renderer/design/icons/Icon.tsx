@@ -17,7 +17,7 @@ interface IconProps {
 const accessibilityProps = (label?: string) =>
   label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true as const }
 
-/** Draws an icon by its name. Memoised, because a panel that renders again consists mostly of unchanged icons. */
+/** Draws an icon by its name. Memoised, because most icons stay the same when a panel renders again. */
 export const Icon = memo(function Icon({ name, size, className, style, label }: IconProps) {
   const entry = ICONS.get(name)
   if (!entry) return null

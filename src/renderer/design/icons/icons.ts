@@ -1,6 +1,6 @@
 import { ICON_PATHS } from './icon-paths.ts'
 
-/** The icons for a box of 24 px: each icon's name, and the drawing in `ICON_PATHS` that it uses. */
+/** Maps the names of the icons with 24 px to their drawings in `ICON_PATHS`. */
 const ICONS_24 = {
   absolute: 'absolute',
   actions: 'actions',
@@ -341,7 +341,9 @@ const ICONS_24 = {
   'zoom.in': 'zoom-in',
 } as const
 
-/** The icons for a box of 16 px, used in rows, menus and carets: each icon's name, and the drawing that it uses. */
+/**
+ * Maps the names of the icons with 16 px to their drawings in `ICON_PATHS`. They are used in rows, menus and carets.
+ */
 const ICONS_16 = {
   'absolute-corners': 'absolute',
   arrow: 'arrow',
@@ -425,8 +427,8 @@ const ICONS_16 = {
 export type IconName = `24.${keyof typeof ICONS_24}` | `16.${keyof typeof ICONS_16}`
 
 /**
- * How to draw an icon: the side of its box in px, the mode, and its SVG paths. Mode `s16` draws strokes on a 16 px
- * grid. A number as the mode fills the paths, with the even-odd rule if it is 1.
+ * How to draw an icon: the side length of its box in px, the drawing mode, and its SVG paths. The mode `s16` draws the
+ * paths as strokes on a 16 px grid. If the mode is a number, the paths are filled, with the even-odd rule if it is 1.
  */
 export type IconEntry = readonly [box: number, mode: string | number, ...paths: string[]]
 

@@ -26,8 +26,8 @@ const renderGradient = (id: string, [x1, y1, x2, y2]: Line, stops: readonly Stop
 const renderMonochromeLogo = (path: string) => <path d={path} fill="currentColor" fillRule="evenodd" />
 
 /**
- * Draws the logo of an agent, by the agent's id. `prefix` must be unique on the page, because the ids of the logo's
- * gradients start with it.
+ * Functions that draw the agents' logos, by agent id. `prefix` is put before the ids of the logo's gradients, so it
+ * must be unique on the page.
  */
 export const AGENT_LOGOS: Readonly<Record<string, (prefix: string) => ReactNode>> = {
   'claude-code': () => <path d={CLAUDE} fill="#D97757" />,

@@ -50,8 +50,8 @@ export function ScrollArea({
   const axes: readonly Axis[] = axis === 'both' ? ['y', 'x'] : [axis]
 
   /**
-   * Measures the scrollbar thumbs, and returns a function that moves them to the measured positions. Separate steps let
-   * the caller finish all its measuring before anything is written.
+   * Measures the scrollbar thumbs, and returns a function that moves them to the measured positions. These are separate
+   * steps, because measuring after a style has changed forces the browser to lay out the page again.
    */
   const measure = useCallback(() => {
     const places = (['y', 'x'] as const).flatMap((one) => {
@@ -78,8 +78,8 @@ export function ScrollArea({
     const sizes = new ResizeObserver(update)
     sizes.observe(element)
     if (element.firstElementChild) sizes.observe(element.firstElementChild)
-    // Observing the element again makes the observer report its size right after the next layout. Measuring is cheap
-    // then, because it doesn't force a layout of its own.
+    // Update the scrollbars right after the next layout, when measuring doesn't force another one. Observing the
+    // element again makes the observer call back at that moment.
     soon.current = () => {
       sizes.unobserve(element)
       sizes.observe(element)
@@ -101,8 +101,8 @@ export function ScrollArea({
     [viewportRef],
   )
 
-  // One timer serves a whole series of scroll events. When it fires, it waits on if the last event was less than
-  // `HIDE_DELAY_MS` ago.
+  // Use one timer for a whole series of scroll events instead of restarting it with each event. If it fires too early,
+  // it is set again for the remaining time.
   const lastScroll = useRef(0)
   const stayAwake = () => {
     lastScroll.current = performance.now()
@@ -170,8 +170,8 @@ export function ScrollArea({
         data-axis={axis}
         className="ds-scroll-viewport"
         onScroll={(event) => {
-          // Measure first, then let the listener write, then move the thumbs: measuring after a write would force
-          // another layout.
+          // Measure the thumbs before calling the listener, which may change the page: measuring after a change would
+          // force another layout.
           const place = measure()
           onScroll?.(event)
           place()

@@ -27,21 +27,24 @@ export interface VirtualListProps
   rowHeight: number
   overscan?: number
   /**
-   * Renders the row at an index. Pass the same function each time if possible: rows that are already drawn are then
-   * skipped.
+   * Renders the row at an index. Pass the same function each time if possible, so that existing rows needn't be
+   * rendered again.
    */
   renderRow: (index: number) => ReactNode
   /** Scrolls this row into view. To scroll to the same row again, pass a new object with its index. */
   scrollToIndex?: number | { index: number }
-  /** How far to scroll for a row below the view: `nearest` puts it at the bottom edge, `vuzir` in the middle. */
+  /**
+   * Where a row that was below the view appears after scrolling to it: at the bottom edge (`nearest`) or in the middle
+   * (`vuzir`).
+   */
   scrollAlign?: 'nearest' | 'vuzir'
   /** Height in px of what covers the top of the view, such as a sticky row. Used only when `scrollAlign` is `vuzir`. */
   scrollTopPad?: number
   stickyBlock?: (index: number) => StickyBlock | null | undefined
   /**
-   * Returns a row's id. With ids, a row keeps its elements when rows above it are added or removed, and new rows reuse
-   * the elements of rows that left the view. Rows must not have state of their own then. Change this function only
-   * together with `renderRow`.
+   * Returns the id of the row at an index. With ids, a row keeps its DOM elements when rows above it are added or
+   * removed, and new rows reuse the DOM elements of rows that have left the view. Row components therefore must not
+   * have state of their own. Change this function only together with `renderRow`.
    */
   rowId?: (index: number) => string | number
   label?: string
@@ -96,7 +99,7 @@ export function VirtualList({
   useLayoutEffect(() => {
     const element = viewport.current
     if (!element || scrollToIndex === undefined) return
-    // Uses the last known position: reading it from the element would force another layout.
+    // Use the last known scroll position, because reading it from the element would force another layout.
     const view = known.current
     const top = place.current(view)
     if (top === view.top) return
@@ -150,12 +153,16 @@ interface RowsProps
     Pick<VirtualListProps, 'stickyBlock' | 'scrollToIndex' | 'rowId'> {
   /** Returns the scroll position that brings the row `scrollToIndex` into view. */
   placed: (view: View) => number
-  /** The rows store a function here. The list calls it with the visible part whenever that changes. */
+  /**
+   * The list calls this function with the new scroll position and height whenever they change. `VirtualRows` provides
+   * it.
+   */
   follow: RefObject<(view: View) => void>
 }
 
 /**
- * Renders the visible rows. They are a component of their own, so that scrolling doesn't render the list around them.
+ * Renders the visible rows. This is a separate component, so that scrolling renders only the rows and not the whole
+ * list.
  */
 function VirtualRows(props: RowsProps) {
   const { count, rowHeight, overscan, renderRow, stickyBlock, rowId, follow, scrollToIndex, placed } = props

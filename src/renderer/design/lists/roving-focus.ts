@@ -22,7 +22,10 @@ export function nextEnabledIndex(
   return -1
 }
 
-/** Returns the index that a key moves to: null for keys that don't move the focus, −1 if no item is enabled. */
+/**
+ * Returns the index of the item that gets the focus when a key is pressed. Returns null for keys that don't move the
+ * focus, and −1 if no item is enabled.
+ */
 export function nextIndexForKey(
   key: string,
   count: number,
@@ -42,8 +45,8 @@ export function nextIndexForKey(
 }
 
 /**
- * Moves the focus among a group's items if the key asks for it. Returns the index of the newly focused item, or −1 if
- * the focus didn't move.
+ * Moves the focus to another item of a group if an arrow key, Home or End was pressed. Returns the index of the newly
+ * focused item, or −1 if the focus didn't move.
  */
 export function moveFocusByKey(
   event: KeyboardEvent<HTMLElement>,

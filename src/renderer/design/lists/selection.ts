@@ -17,7 +17,7 @@ export const selectionModifiersOf = (event?: Pick<Modifiers, 'shiftKey' | 'ctrlK
   toggle: event ? isToggleModifier(event) : false,
 })
 
-/** Returns the ids that are in the list, in list order and without duplicates. */
+/** Returns those of the `ids` that are in the list, in list order and without duplicates. */
 export function idsInListOrder(listIds: readonly string[], ids: Iterable<string>): string[] {
   const wanted = new Set(ids)
   return wanted.size === 0 ? [] : listIds.filter((id) => wanted.has(id))
@@ -50,7 +50,10 @@ export function selectionAfterClick(
   return { selected: [clickedId], anchor: clickedId }
 }
 
-/** Selects the item that a key moved to: alone, or with all items from the anchor up to it if `extend` is set. */
+/**
+ * Returns the selection after an arrow key has moved to the item `targetId`. With `extend`, all items from the anchor
+ * to that item are selected, and otherwise only that item.
+ */
 export const selectionAfterArrowKey = (
   listIds: readonly string[],
   state: SelectionState,
@@ -59,8 +62,8 @@ export const selectionAfterArrowKey = (
 ): SelectionState => selectionAfterClick(listIds, state, targetId, { shift: extend, toggle: false })
 
 /**
- * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are
- * left out.
+ * Manages the selection of a list. `listIds` contains the ids of all its items. Items that are removed from the list
+ * are no longer selected.
  */
 export function useListSelection(listIds: readonly string[], initialIds: readonly string[] = []) {
   const [state, setState] = useState<SelectionState>({

@@ -10,7 +10,10 @@ export interface Typeahead {
   typed(): string
 }
 
-/** Collects the characters typed in a list into a query, which finds an item by the start of its name. */
+/**
+ * Collects the characters that the user types while a list has the focus. Together they are a query, which finds an
+ * item by the start of its name.
+ */
 export function createTypeaheadBuffer(): Typeahead {
   let query = ''
   let last = 0

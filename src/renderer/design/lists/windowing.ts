@@ -15,12 +15,13 @@ export function scrollbarThumbGeometry(
   return { size, offset }
 }
 
-/** Minimum height of a list in a floating panel, in px, when the window is low. */
+/** In a low window, a list in a floating panel can shrink to this height, in px. */
 const MIN_LIST_HEIGHT = 104
 
 /**
- * Returns the style of the element around a list in a floating panel. In a low window the list itself becomes shorter.
- * If the panel scrolled instead, arrow keys could highlight rows that are out of view.
+ * Returns the style of the element around a list in a floating panel. If the window is too low for the whole panel, the
+ * list becomes shorter. Otherwise the panel itself would scroll, and arrow keys could highlight rows that are out of
+ * view.
  */
 export const shrinkableListStyle = (preferredHeight: number) =>
   ({
@@ -46,7 +47,7 @@ export function rowRangeToRender(
   return { first, last }
 }
 
-/** Returns the scroll position that shows a row: the current one if the row is in view already. */
+/** Returns the scroll position at which a row is in view. If it is in view already, that is the current position. */
 export function scrollTopToShowRow(
   rowIndex: number,
   rowHeight: number,
@@ -69,8 +70,9 @@ export class RowKeys {
   #nextKey = 0
 
   /**
-   * Returns the keys of the rows from `first` up to, but not including, `end`. New rows get freed keys in order, so
-   * that React needn't move elements after a jump.
+   * Returns the keys of the rows from `first` up to, but not including, `end`. New rows get the keys of rows that have
+   * left the view, in the same order. After a jump to another part of the list, React can therefore reuse all elements
+   * without moving them.
    */
   assignKeys(first: number, end: number, idOf: (index: number) => string | number): number[] {
     const before = this.#assigned
@@ -79,8 +81,8 @@ export class RowKeys {
     const free: number[] = []
     for (const [id, key] of before) if (!dealt.has(id)) free.push(key)
     let staying = before.size - free.length
-    // If an element from the bottom were reused at the top, React would move all rows between them in the page, and a
-    // moved row loses the focus. While most rows stay, new rows above them therefore get new keys.
+    // If a new row at the top reused an element from the bottom, React would move the rows between them in the DOM, and
+    // a row that is moved loses the focus. While most rows stay, new rows above them therefore get new keys.
     const few = dealt.size - staying < staying
     for (const id of dealt.keys()) {
       const own = before.get(id)

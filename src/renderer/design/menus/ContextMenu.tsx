@@ -7,7 +7,9 @@ import { toNativeTemplate } from './menu-entries.ts'
 
 export interface ContextMenuProps
   extends Omit<MenuPanelProps, 'onBack' | 'parent' | 'focus' | 'submenu' | 'edges'> {
-  /** `native` shows the menu as one of the operating system where the application supports that. */
+  /**
+   * `native` shows a menu of the operating system, if the application supports that. Otherwise the page draws the menu.
+   */
   renderer?: 'dom' | 'native'
   /** The button that opened the menu. Pressing it doesn't dismiss the menu, because its own click handler closes it. */
   ignore?: Element | RefObject<Element | null> | null
@@ -15,7 +17,10 @@ export interface ContextMenuProps
 
 const getNativeMenuPopup = () => (window as { quorix?: Partial<CommonBridge> }).quorix?.menu?.popup
 
-/** A menu at a point of the page. The parent renders it to open it, and stops rendering it in `onClose`. */
+/**
+ * A menu at a point of the page. It is open as long as the parent component renders it, so the parent must stop
+ * rendering it when `onClose` is called.
+ */
 export function ContextMenu({ renderer = 'dom', ignore, ...props }: ContextMenuProps) {
   const popup = renderer === 'native' ? getNativeMenuPopup() : undefined
   if (popup) return <NativeMenu popup={popup} {...props} />

@@ -8,7 +8,7 @@ import './Menu.css'
 import type { MenuPosition } from './menu-position.ts'
 
 export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'onSelect'> {
-  /** The entries, or a function that returns them while the menu is open. */
+  /** The menu's entries. A function is called while the menu is open, and returns the current ones. */
   entries: readonly MenuEntry[] | (() => readonly MenuEntry[])
   onSelect: (id: string) => void
   children?: ReactNode

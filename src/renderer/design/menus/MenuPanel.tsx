@@ -297,8 +297,8 @@ export function MenuPanel(props: MenuPanelProps) {
 }
 
 /**
- * Whether the pointer is moving towards the submenu: whether it is inside the triangle between its previous position
- * and the near edge of the submenu.
+ * Whether the pointer is moving towards the open submenu. That is the case if it is inside the triangle between its
+ * previous position and the near edge of the submenu.
  */
 function isHeadingForSubmenu(menuId: string, previousPoint: Point, currentPoint: Point): boolean {
   const box = document.querySelector(`[data-menu-parent="${menuId}"]`)?.getBoundingClientRect()

@@ -23,13 +23,16 @@ export interface SelectProps<Value extends SelectValue>
   width?: number | 'hug'
   disabled?: boolean
   placeholder?: string
-  /** Always shows the list, next to the field's button, instead of opening it. */
+  /** Shows the list permanently, as an ordinary part of the page, instead of opening it in front of the page. */
   static?: boolean
   noCheck?: boolean
   /** Opens the list below the field instead of over it. */
   below?: boolean
   menuWidth?: number
-  /** Receives the option that has been highlighted for a while, and null when the preview ends. */
+  /**
+   * Called with an option's value when the option has been highlighted for `previewDelay` ms, and with null when the
+   * preview ends.
+   */
   onPreview?: (value: Value | null) => void
   previewDelay?: number
   openUnhighlighted?: boolean
@@ -61,7 +64,8 @@ export function Select<Value extends SelectValue = string>({
   const trigger = useRef<HTMLButtonElement>(null)
   const listId = useId()
   const [open, setOpen] = useState(false)
-  // A live preview changes `value` while the list is open. The check mark stays on the value from before.
+  // A live preview changes `value` while the list is open. The check mark stays on the value that was set when the list
+  // was opened.
   const [opened, setOpened] = useState(value)
   const shown = open && onPreview ? opened : value
   const chosen = selectableOption(options.find((one) => selectableOption(one)?.value === shown))

@@ -10,7 +10,7 @@ export interface MenuItem {
   disabled?: boolean
   /** Whether the item is checked. Only items that can be checked have this field. */
   checked?: boolean
-  /** Whether the item is one of a group, of which only one can be checked. */
+  /** Whether the item belongs to a group in which only one item can be checked at a time. */
   radio?: boolean
   /** Draws the check mark at the end of the line. */
   checkEnd?: boolean

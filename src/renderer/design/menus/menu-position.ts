@@ -11,7 +11,9 @@ export interface MenuPosition {
   flipX?: number
   /** Where the panel's bottom edge goes if there isn't enough space below `y`. */
   flipY?: number
-  /** Opens the panel to the left if possible: its parent submenu opened to the left, too. */
+  /**
+   * Opens the panel to the left if there is enough space. Set for a submenu whose parent menu opened to the left, too.
+   */
   leftwards?: boolean
 }
 
@@ -23,7 +25,7 @@ export interface MenuPlacement {
   edges?: { top: number; bottom: number }
 }
 
-/** A panel is shortened to fit below its button only if this much space is left there, in px. */
+/** If there is less space than this below the button, in px, the panel isn't shortened to fit there. */
 const MIN_SHORTENED_HEIGHT = 160
 
 const roundedSizeOf = (panel: HTMLElement) => {
@@ -42,7 +44,7 @@ export function positionMenuPanel(
   const edges = placement.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
   style.maxHeight = placement.extend ? 'none' : ''
-  // Round up to whole pixels: otherwise a fraction of a pixel would be outside the window.
+  // Round up to whole pixels. Otherwise a fraction of a pixel could extend beyond the window.
   const { width, height } = roundedSizeOf(panel)
   const put = (left: number, top: number) => {
     style.left = `${left}px`

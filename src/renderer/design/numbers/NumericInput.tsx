@@ -53,19 +53,28 @@ export interface NumericInputProps extends RootProps {
   disabled?: boolean
   bare?: boolean
   scrub?: boolean
-  /** `previous` lets the user also drag the element before the field, such as its label. */
+  /**
+   * With `previous`, the user can also change the value by dragging the element before the field, which is usually its
+   * label.
+   */
   scrubHandle?: 'previous'
   scrubMultiplier?: number
   wheelMultiplier?: number
   onChange?: (value: number, info: ChangeInfo) => void
-  /** For a field that shows "Mixed" or nothing: receives how much the drag adds to each item's original value. */
+  /**
+   * Called instead of `onChange` when the user drags a field that shows "Mixed" or nothing. `offset` is the amount to
+   * add to each item's original value.
+   */
   onScrubBy?: (offset: number, info: ChangeInfo) => void
   /**
-   * For a field that shows "Mixed": receives typed arithmetic such as "2x" as a function, to apply to each item's
-   * value.
+   * Called when the user types arithmetic such as "2x" into a field that shows "Mixed". `each` calculates an item's new
+   * value from its old one.
    */
   onExpression?: (each: (value: number) => number, info: ChangeInfo) => void
-  /** For a field that shows "Mixed" or nothing: receives how much an arrow key adds to each item's value. */
+  /**
+   * Called when an arrow key is pressed in a field that shows "Mixed" or nothing. `delta` is the amount to add to each
+   * item's value.
+   */
   onStep?: (delta: number) => void
   /** Receives typed text before it is read as a number. Returns true if it has handled the text. */
   onText?: (raw: string) => boolean | undefined
@@ -122,8 +131,8 @@ function NumberField({
   const mixed = isMixed(value)
   const current = mixed ? null : value
   const limits = { min, max, precision }
-  // An empty field can show a word such as "Auto" for a number that only its owner knows. Its changes are offsets, as
-  // for mixed values.
+  // An empty field can show a word such as "Auto", while only the parent component knows the actual number. Report
+  // changes as offsets then, as for mixed values.
   const relative = mixed || (value === null && onStep !== undefined && onScrubBy !== undefined)
 
   const dragged = scrub && !disabled
@@ -150,8 +159,8 @@ function NumberField({
 
   const shown =
     displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
-  // Select the new value again. The caret would stay behind it, and typed digits would be appended instead of replacing
-  // it.
+  // Select the whole text again when the value changes. Otherwise the caret would be at its end, and typed digits would
+  // be appended to the value instead of replacing it.
   useLayoutEffect(() => {
     const field = input.current
     if (field && draft === null && field.ownerDocument.activeElement === field) field.select()
@@ -280,8 +289,8 @@ function NumberField({
         }}
         {...selectAllOnClick}
         onPointerDown={(event) => {
-          // Where there is no prefix to drag, or the field has `data-alt-scrub`, the text itself can be dragged while
-          // Alt is held.
+          // If there is no prefix to drag, or the field has `data-alt-scrub`, the user can hold Alt and drag the text
+          // itself to change the value.
           const byAlt = event.altKey && (!prefix || root.current?.dataset.altScrub !== undefined)
           if (byAlt && dragged) press(event.nativeEvent, event.currentTarget)
           else selectAllOnClick.onPointerDown(event)
@@ -305,7 +314,7 @@ function findFieldMenuButton(root: HTMLElement | null): HTMLElement | null {
   )
 }
 
-/** Makes the element before the field, which is its label, draggable to change the value. */
+/** Lets the user change the value by dragging the field's label, which is the element before the field. */
 function useLabelAsScrubHandle(
   fieldRef: RefObject<HTMLElement | null>,
   enabled: boolean,

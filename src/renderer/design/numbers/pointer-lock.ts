@@ -1,6 +1,9 @@
-/** Lets the user drag a number past the window's edges: the real pointer is locked, and a drawn cursor wraps around. */
+/**
+ * Lets the user keep dragging to change a number when the pointer reaches the window's edge. The real pointer is
+ * locked, and a drawn cursor reappears at the opposite edge.
+ */
 
-/** Distance from the drawn cursor's top left corner to the point that it marks, in px. */
+/** Horizontal and vertical distance from the drawn cursor's top left corner to its centre, in px. */
 const CURSOR_CENTER = 12
 
 const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" stroke-linecap="round" stroke-linejoin="round">
@@ -8,11 +11,11 @@ const CURSOR_SVG = `<svg width="24" height="24" viewBox="0 0 24 24" fill="none" 
 <g stroke="#000" stroke-width="1.5"><path d="M4 12h16M7 9l-3 3 3 3M17 9l3 3-3 3"/></g></svg>`
 
 /**
- * Users seldom move the pointer this far between two events, in px. A longer jump means that the browser may have moved
- * it.
+ * If the pointer moves further than this between two events, in px, the browser may have moved it. Users seldom move it
+ * that fast.
  */
 const MIN_JUMP = 120
-/** How close to the expected position a jump must end to count as the browser's, in px. */
+/** A jump counts as caused by the browser if it ends at most this far from the expected position, in px. */
 const JUMP_TOLERANCE = 30
 
 interface Vector {
@@ -29,11 +32,17 @@ export class ScrubPointerLock {
   x = 0
   /** Vertical position of the drag in page pixels. */
   y = 0
-  /** The system's pointer, relative to the window's centre, in screen pixels. */
+  /** Position of the operating system's pointer relative to the window's centre, in screen pixels. */
   private pointerFromCenter: Vector = { x: 0, y: 0 }
-  /** The user's actual position, which a tablet reports, relative to the window's centre in screen pixels. */
+  /**
+   * Where the pointer would be if the browser hadn't moved it, relative to the window's centre, in screen pixels. A
+   * graphics tablet keeps reporting this position.
+   */
   private userFromCenter = this.pointerFromCenter
-  /** How far the browser has moved the pointer away from the user's actual position, in page pixels. */
+  /**
+   * Vector from the pointer's reported position to the user's actual one, in page pixels. Not zero after the browser
+   * has moved the pointer.
+   */
   private pointerOffset: Vector = { x: 0, y: 0 }
   private cursor: HTMLElement | null = null
   private isLockRequested = false
@@ -43,7 +52,10 @@ export class ScrubPointerLock {
   constructor(
     private readonly handle: HTMLElement,
     private readonly className: string,
-    /** Called when the pointer lock ends early, which Escape does. The drag is then cancelled. */
+    /**
+     * Called when the pointer lock ends before the drag does, for example because the user pressed Escape. The drag
+     * must then be cancelled.
+     */
     private readonly onLost: () => void,
   ) {}
 
@@ -83,9 +95,9 @@ export class ScrubPointerLock {
   }
 
   /**
-   * Returns the drag's position before the page knows that the lock was granted. The browser may have moved the pointer
-   * to the window's centre by then, and a tablet then reports its own position again. Of all possible explanations of a
-   * jump, the one with the shortest movement is used.
+   * Returns the drag's position while the page doesn't know yet whether the pointer is locked. By then, the browser may
+   * have moved the pointer to the window's centre, and a graphics tablet may have moved it back. If the pointer has
+   * jumped, the position closest to the previous one is used.
    */
   private positionBeforeLock(place: Vector, pointer: Vector): Vector {
     const same = addVectors(place, this.pointerOffset)
@@ -99,9 +111,9 @@ export class ScrubPointerLock {
   }
 
   /**
-   * Returns how far the user has moved while the pointer is locked. Browsers return a locked pointer to the window's
-   * centre when it nears an edge, and a tablet or remote desktop then reports its own position again. Both jumps can
-   * arrive as movements, and are left out.
+   * Returns how far the user has moved the pointer while it is locked. Two kinds of jumps are left out:
+   * - When a locked pointer nears an edge, browsers return it to the window's centre.
+   * - A graphics tablet or remote desktop then reports its own position again.
    */
   private movementWhileLocked(moved: Vector): Vector {
     if (vectorLength(moved) > MIN_JUMP) {
@@ -137,7 +149,7 @@ export class ScrubPointerLock {
 
   private readonly onLockChange = () => {
     if (this.isEnded) {
-      // A quick drag can end before its lock is granted. Unlock the pointer then.
+      // A quick drag can end before the browser grants the lock. Unlock the pointer then.
       if (this.locked) this.handle.ownerDocument.exitPointerLock()
       else this.stopListening()
     } else if (this.locked) this.wasLocked = true

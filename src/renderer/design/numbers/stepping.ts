@@ -23,8 +23,8 @@ function stepSizeOf({ step = 1, bigStep = 10, shift = false }: Steps): number {
 }
 
 /**
- * Returns the value that is `steps` steps away. If `start` is between two steps, the first step only goes to the
- * nearest one in that direction.
+ * Returns the value that is `steps` steps away from `start`. If `start` isn't a multiple of the step size, the first
+ * step only leads to the next multiple.
  */
 function valueAfterSteps(start: number, steps: number, options: Steps): number {
   const unit = stepSizeOf(options)
@@ -49,8 +49,8 @@ export const applyScrubOffset = (start: number, offset: number, limits: Limits =
   roundAndClamp(start + offset, limits)
 
 /**
- * Returns the speed of a drag whose pointer is `verticalOffset` px below its start: faster above the start, finer below
- * it.
+ * Returns the speed factor of a drag. The value changes faster while the pointer is above the point where the drag
+ * started, and more slowly below it. `verticalOffset` is the distance below that point, in px.
  */
 export function scrubSpeedAt(
   verticalOffset: number,

@@ -20,8 +20,8 @@ export interface ScrubOptions extends Steps {
   /** The value at the start of a drag, or 0 when the selected items have different values. */
   base: number
   /**
-   * Whether the selected items have different values. Changes are then reported as offsets, without minimum and
-   * maximum.
+   * Whether the selected items have different values. Changes are then reported as offsets, which `min` and `max` don't
+   * limit.
    */
   relative: boolean
   scrubMultiplier?: number
@@ -36,7 +36,7 @@ export interface ScrubOptions extends Steps {
 
 interface Scrub {
   press: { x: number; y: number }
-  /** Horizontal position at which the current speed began, in page pixels. */
+  /** Horizontal position of the pointer when the drag started or last changed its speed, in page pixels. */
   origin: number
   first: number
   start: number
@@ -66,16 +66,16 @@ const FINAL_CHANGE: ChangeInfo = { final: true, source: 'scrub' }
 const runningScrubEnds = new Set<() => void>()
 
 /**
- * Ends all running drags and wheel changes of numbers at their current values. Call this before another selection
- * replaces the layers that they edit.
+ * Ends all drags and wheel turns that are changing a number, and keeps the current values. Call this when the selection
+ * changes, because a drag only applies to the layers on which it began.
  */
 export const finishScrubs = (): void => {
   for (const finish of [...runningScrubEnds]) finish()
 }
 
 /**
- * Lets the user change a number by dragging a handle or turning the wheel. Reports values while that lasts, and then a
- * final value or that the drag was cancelled.
+ * Lets the user change a number by dragging a handle or turning the mouse wheel. Reports each new value, and finally
+ * either the last value or that the drag was cancelled.
  */
 export function useScrub(options: ScrubOptions) {
   const latest = useRef(options)
@@ -126,8 +126,9 @@ export function useScrub(options: ScrubOptions) {
     handle.addEventListener('pointermove', move, { signal })
     handle.addEventListener('pointerup', () => end(false), { signal })
     handle.addEventListener('pointercancel', () => end(true), { signal })
-    // A locked pointer handles Escape itself. This listener is for drags whose lock was refused. It runs before the
-    // listeners of popovers around the field, so that they stay open.
+    // Escape cancels the drag. While the pointer is locked, the browser handles Escape itself, so this listener is only
+    // needed if the lock was refused. It runs before the listeners of popovers around the field, so that Escape doesn't
+    // close them.
     handle.ownerDocument.defaultView?.addEventListener(
       'keydown',
       (key) => {
@@ -217,7 +218,7 @@ export function useScrub(options: ScrubOptions) {
     run.timer = window.setTimeout(endWheel, WHEEL_BATCH_MS)
   }
 
-  // End the drag if the field is removed. Its owner's edit would stay open otherwise.
+  // Cancel the drag if the field is removed. Otherwise the edit that the drag began would never end.
   const finish = useRef({ end, endWheel })
   finish.current = { end, endWheel }
   useEffect(

@@ -25,7 +25,7 @@ export interface DialogProps {
   footer?: ReactNode
   initialFocus?: RefObject<HTMLElement | null>
   closeOnScrim?: boolean
-  /** Renders the dialog as an ordinary part of the page, which stays usable. */
+  /** Renders the dialog as an ordinary part of the page instead of in front of it. */
   static?: boolean
   draggable?: boolean
   header?: 'default' | 'small'
@@ -75,7 +75,7 @@ const MAIN_ACTION =
 
 /**
  * Lets Enter click the dialog's main action, even from a text field. If the field is in a form with its own submit
- * button, such as "Add" next to a line, Enter submits that form instead.
+ * button, such as "Add", Enter submits that form instead.
  */
 function useEnterToConfirm(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {
@@ -83,18 +83,18 @@ function useEnterToConfirm(panel: RefObject<HTMLElement | null>): void {
     if (!element) return
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       const target = event.target as Element
-      // The user may still be holding the Enter key that opened the dialog.
+      // Ignore repeated key events: the user may still be holding the Enter key that opened the dialog.
       if (event.key !== 'Enter' || event.repeat || event.isComposing || target.closest(HANDLES_ENTER)) return
       if (target.closest('form')?.querySelector(SUBMIT_BUTTON)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
       if (!main) {
-        // The main action isn't enabled yet. Enter takes the focus out of the field, so return it and let the user type
-        // on.
+        // The main action is still disabled. The field loses the focus when Enter is pressed, so return it there to let
+        // the user continue typing.
         if (target instanceof HTMLInputElement) setTimeout(createFocusRestorer(target))
         return
       }
       event.preventDefault()
-      // Wait until the field has applied its text, as it does before a click.
+      // Click only after the field has handled the key, too, and has applied its text.
       setTimeout(() => main.click())
     }
     element.addEventListener('keydown', onKeyDown)
@@ -118,7 +118,8 @@ function DialogPanel({
   useFocusScope(panel, { trap: true, initialFocus: props.initialFocus, enabled: !props.static })
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    // React also sends keys here from menus and pickers that the dialog opened elsewhere in the page. Ignore those.
+    // React also calls this for keys pressed in menus and pickers that the dialog has opened, although they are
+    // elsewhere in the page. Ignore those keys.
     if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
     event.stopPropagation()
     onClose?.()

@@ -37,7 +37,10 @@ export interface PopoverProps {
   /** Shown at the top instead of the title. */
   header?: ReactNode
   headerActions?: ReactNode
-  /** Height in px for which the popover finds its position, so that its content can still grow. */
+  /**
+   * The popover is positioned as if it were at least this high, in px, so that it still fits into the window when its
+   * content grows.
+   */
   reserveHeight?: number
   arrow?: boolean
   /** Pressing this element doesn't close the popover. By default, this is the anchor. */
@@ -235,7 +238,8 @@ function findEnclosingPopoverRect(anchor: Rect, ownPopover: HTMLElement): Rect |
  * closes.
  */
 function useFocusTrap(panel: RefObject<HTMLElement | null>, { document }: Window, enabled: boolean): void {
-  // Read this while rendering: a field inside takes the focus before the panel's effects run.
+  // Remember the focused element while rendering. When the effect runs, a field in the panel may have taken the focus
+  // already.
   const [before] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = panel.current

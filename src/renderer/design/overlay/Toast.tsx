@@ -88,8 +88,9 @@ function keepFocusOnPress(event: MouseEvent) {
 }
 
 /**
- * Returns when the current toast was first painted, as a timestamp in ms, or infinity before that. The event that a
- * toast reports, such as importing a large drawing, can block the page for longer than the toast is shown.
+ * Returns when the current toast was first painted, as a timestamp in ms, or infinity before that. Its display time
+ * starts only then. Otherwise it could expire unseen, because the operation that it reports, such as importing a large
+ * drawing, can block the page for a long time.
  */
 function useFirstPaintTime(toastId: number | undefined): number {
   const [seen, setSeen] = useState({ id: toastId, at: 0 })
@@ -122,7 +123,7 @@ export function ToastHost() {
     return () => clearTimeout(timer)
   }, [snapshot, seenAt, leftAt])
 
-  // Browsers send no leave event when a toast disappears under the pointer.
+  // Browsers send no leave event when a toast disappears under the pointer, so reset `leftAt` for the next toast.
   const id = toast?.id
   useEffect(() => {
     if (id !== undefined) return () => setLeftAt(0)

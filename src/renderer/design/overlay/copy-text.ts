@@ -2,8 +2,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import { showToast } from './toasts.ts'
 
 /**
- * Copies a text to the clipboard, and shows a message when that is done. Browsers refuse it while another window is in
- * front; the message then offers to retry.
+ * Copies a text to the clipboard, and then shows a toast. Browsers refuse to copy while another window is in front. In
+ * that case, the toast has a Retry button.
  */
 export async function copyTextWithToast(
   text: string,

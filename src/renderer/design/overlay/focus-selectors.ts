@@ -1,6 +1,6 @@
 /**
- * Selectors that decide which part of the page a key press is for. Elements declare themselves by a role or a `data-`
- * attribute.
+ * CSS selectors that determine which part of the page handles a key press. Elements are matched by their role or by a
+ * `data-` attribute.
  */
 
 const WINDOW = '[role="dialog"]'
@@ -23,12 +23,12 @@ export const FOCUS_KEEPERS = `${FOCUS_KEEPING_WINDOW}, ${FOCUS_KEEPING_PART}`
 /** Overlays and menus. Using them doesn't count as leaving the window that opened them. */
 export const OVERLAYS_AND_MENUS = `${OVERLAYS}, ${MENU}`
 
-/** Elements that keep the focus when the user presses something else. */
+/** If the focus is in one of these elements, it stays there even if the user presses a floating window. */
 export const KEEPS_FOCUS_ON_PRESS = `${FOCUS_KEEPERS}, ${OVERLAYS_AND_MENUS}, ${TEXT_FIELDS}`
 
 /**
- * If a menu's button is inside one of these, the focus returns to the button when the menu closes. Otherwise it may
- * return to the canvas.
+ * Parts of the page in which a menu's button gets the focus back when the menu closes. Elsewhere, the focus may return
+ * to the canvas.
  */
 export const RETURNS_FOCUS_TO_BUTTON = `${OVERLAYS}, ${WINDOW}, ${FOCUS_KEEPING_PART}`
 
@@ -41,5 +41,5 @@ export const IN_FRONT_OF_EDITOR = `${FOCUS_KEEPING_WINDOW}, ${OVERLAYS_AND_MENUS
 /** Elements that handle Enter and Escape before a tool that is open on the canvas. */
 export const BEFORE_CANVAS_TOOLS = `${FOCUS_KEEPING_WINDOW}, ${MENU}, [role="listbox"]`
 
-/** Elements whose keys are not for the files that are selected in the file browser. */
+/** Elements in which key presses don't affect the selected files of the file browser. */
 export const OUTSIDE_FILE_LIST = `${TEXT_FIELDS}, ${WINDOW}, ${OVERLAYS_AND_MENUS}, ${FOCUS_KEEPING_PART}`

@@ -30,8 +30,8 @@ export const isInModalDialog = (field: Element): boolean =>
   field.closest('[role="dialog"][aria-modal="true"]') !== null
 
 /**
- * Returns a function that moves the focus back into a field after Enter has ended it. It restores the caret, because
- * fields select all their text when they get the focus.
+ * Returns a function that puts the focus back into a text field that has lost it because Enter was pressed. Also
+ * restores the caret, because fields select all their text when they get the focus.
  */
 export function createFocusRestorer(field: HTMLInputElement): () => void {
   const caret = field.selectionEnd
@@ -59,8 +59,8 @@ export function restoreFocusIfLost(opener: HTMLElement | null): void {
 const CANVAS = `canvas, ${CANVAS_TEXT_BOX}`
 
 /**
- * Manages the focus for a button that opens a menu. When the menu closes, the focus returns to the button. If the user
- * came from the canvas by mouse, it returns to the canvas, so that the next Enter doesn't open the menu again.
+ * Manages the focus for a button that opens a menu. When the menu closes, the button gets the focus back. But if the
+ * user came from the canvas by mouse, the canvas gets it, so that the next Enter doesn't open the menu again.
  */
 export function useMenuFocusReturn() {
   const button = useRef<HTMLButtonElement>(null)
@@ -79,7 +79,7 @@ export function useMenuFocusReturn() {
   }
 }
 
-/** Keeps Tab inside a container: after the last element the first one follows. */
+/** Keeps the focus inside a container when the user presses Tab: the first element follows the last one. */
 export function trapTabKey(event: KeyboardEvent, container: HTMLElement): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const stops = focusableElements(container)
@@ -104,7 +104,8 @@ export function useFocusScope(
   container: RefObject<HTMLElement | null>,
   { trap = false, initialFocus, enabled = true }: FocusScopeOptions = {},
 ): void {
-  // Read this while rendering: a field inside may take the focus before the effect runs.
+  // Remember the focused element while rendering. When the effect runs, a field in the container may have taken the
+  // focus already.
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
     const element = container.current
@@ -118,7 +119,8 @@ export function useFocusScope(
       element.querySelector<HTMLElement>('input:not(:disabled), textarea:not(:disabled)') ??
       element
     const enter = () => first.focus({ preventScroll: true })
-    // A window that is only coming to the front would lose the focus again, so wait until it is there.
+    // If the browser window isn't in front yet, the container would lose the focus again. Wait until the window is in
+    // front.
     if (doc.hasFocus()) enter()
     else window.addEventListener('focus', enter, { once: true })
 

@@ -74,8 +74,8 @@ export function keepFocusInFloatingWindows(win: Window & typeof globalThis = win
     })
   }
   /**
-   * Moves the focus to a window after the element `left` has lost it. Returns false if `left` is still in the page, and
-   * may be removed next.
+   * Gives the focus to a floating window after the element `left` has lost it. Returns false if `left` could still have
+   * the focus. It may be about to be removed, so try again then.
    */
   const giveBack = (left: HTMLElement): boolean => {
     if (doc.activeElement !== doc.body || doc.visibilityState === 'hidden') return true
@@ -93,9 +93,11 @@ export function keepFocusInFloatingWindows(win: Window & typeof globalThis = win
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget || !(target instanceof win.HTMLElement)) return
-    // Run this in the same task, after the page has made its changes: the next key may already be waiting.
+    // Use a microtask instead of a timeout: the next key press may already be waiting, and must find the focus in the
+    // right place.
     queueMicrotask(() => {
-      // A field for a new name first loses the focus and is removed after that, so try again.
+      // When the user finishes renaming something, the text field first loses the focus and is removed only after that.
+      // So try again.
       if (!giveBack(target)) queueMicrotask(() => giveBack(target))
     })
   }

@@ -20,7 +20,7 @@ export type Align = 'start' | 'center' | 'end'
 
 const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' }
 
-// If the box is larger than the window, the lower bound wins, so that its start is visible.
+// If the box is larger than the window, `low` takes precedence, so that the box's top left corner stays visible.
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
 function keepInWindow(x: number, y: number, box: BoxSize, windowSize: BoxSize): Point {
@@ -31,8 +31,8 @@ function keepInWindow(x: number, y: number, box: BoxSize, windowSize: BoxSize): 
 }
 
 /**
- * Positions a box next to an anchor. It moves to the opposite side if the requested one is too small and the opposite
- * one has more space.
+ * Positions a box next to an anchor, on the preferred side if possible. If there isn't enough space, the box moves to
+ * the opposite side, provided that there is more space there.
  */
 export function positionBeside(
   anchor: Rect,

@@ -10,11 +10,11 @@ export interface ToastOptions {
   keepOnAction?: boolean
   icon?: IconName
   spinner?: boolean
-  /** Shows a progress bar; from 0 to 1. */
+  /** Progress from 0 to 1, which the toast shows as a bar. */
   progress?: number
   /** How long to show the toast, in ms. With 0, a negative number or infinity, it stays until it is closed. */
   duration?: number
-  /** `exact` keeps the full duration even while other toasts wait. */
+  /** Toasts are normally shown for a shorter time while others wait. `exact` prevents that. */
   timeoutType?: 'exact'
   /** How long to wait before the toast joins the queue, in ms. */
   delay?: number
@@ -35,7 +35,7 @@ export interface ToastSnapshot {
   since: number
 }
 
-/** How long a toast stays at least while others wait, in ms: long enough to be read. */
+/** Minimum time for which a toast is shown while others wait, in ms. It is long enough to read the toast. */
 const MIN_QUEUED_MS = 1000
 
 let queue: readonly QueuedToast[] = []
@@ -55,7 +55,7 @@ function setQueueAndNotify(next: readonly QueuedToast[]): void {
   for (const listener of [...listeners]) listener()
 }
 
-// Toasts with an action are never merged: with two "Undo" buttons, one would be lost.
+// Toasts with an action are never merged. Two toasts with an "Undo" button, for example, undo different things.
 const canMerge = (toast: ToastOptions) => !toast.action && !toast.onDismiss && toast.progress === undefined
 
 /** Adds a toast to the queue and returns its id. An identical toast in the queue is counted up instead. */
@@ -127,8 +127,8 @@ export function toastDuration(toast: ToastOptions, queuedCount = 1): number {
 }
 
 /**
- * Returns how much longer the current toast is shown, in ms. The time since it appeared is subtracted, so that a quick
- * series of toasts doesn't delay the latest one for long.
+ * Returns how much longer the current toast is shown, in ms. Its time doesn't start again when more toasts are added,
+ * so the latest one soon appears.
  */
 export function remainingToastTime({ toast, queued, since }: ToastSnapshot, from = since): number {
   return toast ? Math.max(0, Math.max(since, from) + toastDuration(toast, queued) - Date.now()) : 0

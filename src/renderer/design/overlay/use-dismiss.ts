@@ -49,14 +49,15 @@ export function useDismiss(container: ElementRef, onClose: () => void, options: 
       )
     }
     /**
-     * Whether the event happened in an overlay that was opened earlier. Overlays are in the page in the order in which
-     * they were opened.
+     * Whether the event happened in an overlay that was opened before this one. Overlays are in the DOM in the order in
+     * which they were opened.
      */
     const isUnder = ({ target }: Event) =>
       Boolean(container.current && container.current.compareDocumentPosition(target as Node) & PRECEDING)
     const onPress = (event: Event) => {
       if (!outside(event)) return
-      // A press in another overlay isn't outside: a picker belongs to the floating panel that opened it.
+      // A press in another overlay doesn't close this one, because it may be a picker or menu that was opened from
+      // here.
       const belongs = inOtherOverlay(event) && overlays()?.contains(container.current)
       if (belongs && !(menu && isUnder(event))) return
       blurFieldIn(container.current)

@@ -63,8 +63,8 @@ interface RowButtons {
 }
 
 /**
- * Returns for how many buttons, such as the lock, the name leaves space: normally, and while the pointer is over the
- * row.
+ * Returns for how many buttons, such as the lock, to leave space after the name. `rest` is the usual number, and
+ * `hover` the number while the pointer is over the row.
  */
 function countReservedButtons({ locked, hidden, lock, visible }: RowButtons): {
   rest: number
@@ -223,8 +223,8 @@ const TOGGLES = {
 } as const
 
 /**
- * A row's button for locking or hiding. It acts on the press rather than the click, so that dragging on over other rows
- * gives them the same state.
+ * A row's button for locking or hiding a layer. It reacts as soon as it is pressed. The user can then drag over other
+ * rows to lock or hide their layers, too.
  */
 function LockOrHideButton({
   kind,

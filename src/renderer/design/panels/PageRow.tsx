@@ -10,7 +10,7 @@ export interface PageRowProps extends Omit<ComponentProps<'div'>, 'onSelect' | '
   name: string
   current?: boolean
   renaming?: boolean
-  /** Whether this row is a line between pages, which can have a title. */
+  /** Whether this row is a divider between pages instead of a page. A divider can have a title. */
   divider?: boolean
   dividerTitle?: string
   hovered?: boolean

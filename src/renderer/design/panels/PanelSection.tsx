@@ -62,7 +62,7 @@ export function PanelSection({
 const LabelsContext = createContext(false)
 
 interface PropertyGridProps extends ComponentProps<'div'> {
-  /** Shows captions above each row that has some. */
+  /** Whether to show the captions of rows, above their fields. */
   labels?: boolean
 }
 

@@ -40,7 +40,7 @@ function TabGroupNameField({ name, onRename }: { name: string; onRename: (name: 
   const left = useRef(false)
   useEffect(() => field.current?.select(), [])
   const leave = (next: string | null) => {
-    // Removing the field also takes its focus, which calls this function a second time.
+    // Ignore the second call: when the field is removed, it loses the focus, which calls this function again.
     if (left.current) return
     left.current = true
     onRename(next)

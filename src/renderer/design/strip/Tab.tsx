@@ -6,7 +6,7 @@ import { Icon } from '../icons/Icon.tsx'
 export interface StripTab {
   id: string
   kind: 'design' | 'prototype' | 'new-tab' | 'developer'
-  /** The translated title. It also says whether the page has crashed or doesn't respond. */
+  /** The translated title. If the page has crashed or doesn't respond, the title says so. */
   title: string
   pinned?: boolean
   dirty?: boolean
@@ -28,7 +28,7 @@ export interface TabProps {
   groupColor?: string
   /** Which half of a split view the tab shows. */
   split?: 'left' | 'right'
-  /** Whether the tab's split view is in front, even if the other half is the active one. */
+  /** Whether the tab belongs to the split view that is currently shown, even if the other half is the active tab. */
   splitFront?: boolean
   /** Whether a card with the full title appears on hover. Otherwise the browser's own tooltip shows it. */
   hasCard?: boolean

@@ -41,7 +41,10 @@ const pointBelow = (element: HTMLElement): Point => {
   return { x: left, y: bottom }
 }
 
-/** Activates the previous or next tab when an arrow key is pressed. Home is included, and the ends are connected. */
+/**
+ * Activates the previous or next tab when an arrow key is pressed. Home counts as a tab, and the first tab follows the
+ * last one.
+ */
 function activateTabByArrowKey(event: KeyboardEvent<HTMLElement>, onActivate: (id: string) => void) {
   const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')]

@@ -3,8 +3,8 @@ import { type FocusEvent, type PointerEvent, useEffect, useRef } from 'react'
 /** How long the pointer must rest on a tab before its card appears, in ms. */
 const SHOW_DELAY_MS = 500
 /**
- * How long a card stays after the pointer has left its tab, in ms. It therefore doesn't flicker on the way to the next
- * tab.
+ * How long a card stays after the pointer has left its tab, in ms. This prevents flickering when the pointer moves on
+ * to the next tab.
  */
 const HIDE_DELAY_MS = 120
 
@@ -26,7 +26,10 @@ export function useTabHoverCard(onHover: OnHover | undefined, isDisabled: boolea
     state.current = { id: tab.dataset.tabId!, shown: true }
     onHover?.(state.current.id, { x: tab.getBoundingClientRect().left, keyboard })
   }
-  /** Hides the card. The tab `pressed` gets no new card until the pointer has left it. */
+  /**
+   * Hides the card. `pressed` is the id of a tab that the user has pressed. It gets no new card until the pointer has
+   * left it.
+   */
   const hide = (pressed = '') => {
     clearTimeout(timer.current)
     if (state.current.shown) onHover?.('', { x: 0, keyboard: false })

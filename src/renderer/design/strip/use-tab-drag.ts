@@ -34,8 +34,8 @@ export function tabDropIndex(tabBoxes: TabBox[], fromIndex: number, dragDistance
 }
 
 /**
- * Ignores the click that browsers send at the end of a drag. It comes in the same task as the release, however busy the
- * page is, so the listener can be removed right after that task.
+ * Ignores the click event that browsers send at the end of a drag. It always arrives in the same task as the release of
+ * the button, so a timeout of 0 ms removes the listener right after it.
  */
 function ignoreNextClick() {
   const stop = (event: Event) => event.stopPropagation()
@@ -59,7 +59,8 @@ export function useTabDrag(
     })
     const from = places.findIndex((place) => place.id === id)
     const own = places[from]!
-    // Pinned tabs stay before all others, so a tab can only move among those of its kind.
+    // Pinned tabs always come first. A pinned tab can therefore only move among the pinned ones, and any other tab only
+    // among the others.
     const pinned = tabs.filter((tab) => tab.pinned).length
     const [first, last] = tabs[from]?.pinned ? [0, pinned - 1] : [pinned, places.length - 1]
     const least = places[first]!.left - own.left

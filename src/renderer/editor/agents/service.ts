@@ -109,7 +109,7 @@ export class AgentsService {
       refreshUsage: (providerId) => void this.refreshUsage(providerId, true),
       onModelReported: (providerId, model) => {
         const { models } = this.get().providers.find(({ id }) => id === providerId) ?? {}
-        // The server offers other models than when the list was loaded.
+        // The agent uses a model that isn't in the list, so the list is outdated.
         if (models && !models.includes(model)) void this.refreshProviders({ fresh: true, quietly: true })
       },
       managerSettings: () => this.managerSettings(),
@@ -195,7 +195,7 @@ export class AgentsService {
 
   // ---------------------------------------------------------------- tool calls
 
-  /** Runs a tool call that the main process passes on from an agent. */
+  /** Runs an agent's tool call, which the main process has sent to this page. */
   async runToolCall(call: PageToolCall, signal?: AbortSignal): Promise<ToolResult> {
     this.#runningCalls++
     try {
@@ -264,7 +264,7 @@ export class AgentsService {
       chats: chats.filter((each) => each !== chat),
       ...(current === id && { current: null, view: 'list' }),
     })
-    // Stop the chat's agents. They would go on working without being visible anywhere.
+    // Stop the chat's agents. Otherwise they would continue to work without being visible anywhere.
     this.studio.stopTasksOfChat(id)
     if (running[id]) await waitBriefly(this.#conversations.stop(running[id]))
     for (const message of chat.messages)
@@ -327,8 +327,8 @@ export class AgentsService {
   async refreshProviders({ fresh = false, quietly = false } = {}): Promise<void> {
     if (!this.api) return
     if (!quietly) this.state.set({ providersLoading: true })
-    // Looking for agents starts their programs and sends the user's keys to their servers. Don't do that while AI is
-    // turned off.
+    // Looking for agents starts their programs and sends the user's API keys to their servers. Don't do that while AI
+    // is turned off.
     if (!fresh && (await this.#isAiOff())) return this.state.set({ providersLoading: false })
     const providers = await this.api.providers({ fresh }).catch(() => this.get().providers)
     this.state.set({ providers, providersLoading: false })
@@ -386,7 +386,7 @@ export class AgentsService {
     const chatId = this.draftChatId
     // Look for agents only when the user needs one, because that starts their programs.
     if (this.get().providers.length === 0) await this.refreshProviders()
-    // Do this before reading the chat. It loads files for the agent's instructions, and the chat may change meanwhile.
+    // Choose who responds before reading the chat. This loads files, and the chat may change meanwhile.
     const { chooseResponder } = await import('./studio/speaker.ts')
     const speaking = await chooseResponder(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
@@ -464,7 +464,7 @@ export class AgentsService {
 
   async attachFiles(files: readonly File[]): Promise<AttachResult> {
     if (!this.api) return NO_ATTACHMENTS
-    // Pass on one file too many, so that the main process reports the limit.
+    // Pass on one file more than allowed, so that the main process reports that there are too many.
     const read = files.slice(0, MAX_ATTACHMENTS + 1).map(async (file) => ({
       name: file.name || 'Pasted image.png',
       bytes: new Uint8Array(await file.arrayBuffer()),

@@ -45,7 +45,7 @@ export interface AiActions {
   renameLayers(options: FromPanel): Promise<unknown>
   /** Shortens the selected texts. Resolves with null if nothing was changed. */
   editTexts(task: { kind: 'shorten' }, options: FromPanel): Promise<unknown>
-  /** Links the selected screens. Resolves with null if nothing was changed. */
+  /** Adds prototype interactions that link the selected screens. Resolves with null if nothing was changed. */
   addInteractions(options: FromPanel): Promise<unknown>
 }
 
@@ -54,10 +54,16 @@ export interface ImageAction {
   run(ed: EditorController): void
 }
 
-/** Connects the AI features to the editor's menus, which show none of them until `registerAi` is called. */
+/**
+ * The interface between the AI features and the editor's menus. The menus show no AI features until `registerAi` is
+ * called.
+ */
 export interface Ai {
   of(ed: EditorController): AiActions | null
-  /** Shown in the Actions menu while a form is open, or while an action runs that was started there. */
+  /**
+   * A page in the Actions menu. It is shown while a form is open, or while an action runs that was started from the
+   * menu.
+   */
   Page: ComponentType
   /** A button in the prototype panel that links the selected screens. */
   InteractionsButton: ComponentType
@@ -69,8 +75,8 @@ export interface Ai {
 const imageActions = new Map<string, ImageAction>()
 
 /**
- * Adds AI actions for images, which can be available without the other AI features. Returns a function that removes
- * them.
+ * Adds AI actions for images. They are registered separately, because they can be available without the other AI
+ * features. Returns a function that removes them.
  */
 export function registerImageActions(actions: Readonly<Record<string, ImageAction>>): () => void {
   for (const [name, action] of Object.entries(actions)) imageActions.set(name, action)

@@ -10,9 +10,8 @@ import { offerLibraryActions, usedLibraryKeys } from '../libraries/after-paste.t
 import type { PasteMode } from './clipboard-state.ts'
 
 /**
- * Adds pasted layers to the document, selects them and returns their number, not counting layers inside others.
- * `fitReplacedLayer` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes
- * that layer's size.
+ * Adds pasted layers to the document and selects them. Returns their number, not counting layers inside others. With
+ * `fitReplacedLayer`, a pasted layer that replaces another one takes that layer's size.
  */
 export function pasteLayers(
   ed: EditorController,
@@ -72,8 +71,8 @@ const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
   ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, point)), { inPlace: true })
 
 /**
- * Pastes a copy at a point of the page, in front of the layer `layerId` or in its place. Returns an empty list if the
- * parent of `layerId` can't contain the copy.
+ * Pastes layers at a point of the page, in front of the layer `layerId` or in its place. Returns their ids, or an empty
+ * list if the parent of `layerId` can't contain them.
  */
 function pasteNextToLayer(
   ed: EditorController,
@@ -97,7 +96,10 @@ function pasteNextToLayer(
   return []
 }
 
-/** Pastes as one undo step. Selects the copies, or restores the selection if nothing was pasted. */
+/**
+ * Pastes as one undo step, and returns the number of pasted layers. Selects them, or restores the previous selection if
+ * nothing was pasted.
+ */
 function pasteAsUndoStep(ed: EditorController, undoLabel: string, paste: () => string[]): number {
   const before = ed.selection
   const made = ed.batch(undoLabel, () => {
@@ -110,8 +112,8 @@ function pasteAsUndoStep(ed: EditorController, undoLabel: string, paste: () => s
 }
 
 /**
- * Pastes in front of the selected layers, at their top left corner. If a frame is selected, the copies aren't pasted
- * into it.
+ * Pastes layers in front of the selected ones, at the top left corner of the selection. A selected frame doesn't become
+ * their parent.
  */
 function pasteOverSelection(
   ed: EditorController,
@@ -130,7 +132,10 @@ function pasteOverSelection(
   )
 }
 
-/** If the parent is rotated, rotates the copies with it and moves them to the corner of the replaced layer. */
+/**
+ * If the replaced layer has a rotated parent, rotates the copies in the same way and moves them to the replaced layer's
+ * corner.
+ */
 function applyParentRotation(ed: EditorController, replacedId: string, copyIds: readonly string[]) {
   const { transform, size, parentIndex } = ed.store.readNode(replacedId) ?? {}
   const parent = layerToPageTransform(ed, parentIndex?.guid ?? '')

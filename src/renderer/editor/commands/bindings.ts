@@ -15,11 +15,11 @@ import type { EditorCommand } from './types.ts'
 
 export type Bindings = ShortcutSettings['bindings']
 
-/** What the default shortcuts depend on. */
+/** The settings and platform that determine which default shortcuts apply. */
 export interface ShortcutContext {
   mac: boolean
   desktop: boolean
-  /** The mode, as the table of default shortcuts names it. */
+  /** The editor's mode, by the name that the table of default shortcuts uses. */
   editor: string
   layout: string
   numbersForOpacity: boolean
@@ -34,7 +34,7 @@ let context: ShortcutContext = {
   oldOutlineShortcuts: false,
 }
 
-/** Updates what the default shortcuts depend on. Returns whether anything has changed. */
+/** Updates the settings that determine the default shortcuts. Returns whether anything has changed. */
 export function setShortcutContext(patch: Partial<ShortcutContext>): boolean {
   const next = { ...context, ...patch }
   const keys = Object.keys(next) as (keyof ShortcutContext)[]
@@ -43,7 +43,7 @@ export function setShortcutContext(patch: Partial<ShortcutContext>): boolean {
   return true
 }
 
-/** Commands that always have the same shortcuts. */
+/** Pairs of commands that always share the same shortcuts. */
 const COMMAND_ALIASES: ReadonlyMap<string, readonly string[]> = new Map([
   ['edit.pick-color', ['tool.eyedropper']],
   ['tool.eyedropper', ['edit.pick-color']],
@@ -55,7 +55,7 @@ export const commandName = (id: string): string => t(COMMANDS_BY_ID.get(id)?.lab
 export const isCustomBinding = (id: string, bindings: Bindings): boolean => Object.hasOwn(bindings, id)
 
 /**
- * The shortcuts with which commands were defined. They are the defaults for commands that aren't in the table of
+ * The shortcuts from each command's own definition. They are the defaults for commands that aren't in the table of
  * default shortcuts.
  */
 const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
@@ -76,7 +76,7 @@ export function applyBindingsToCommands(bindings: Bindings): void {
 
 // ---------------------------------------------------------------- changing shortcuts
 
-/** Shortcuts that can't be changed, because the window or the canvas needs them. */
+/** Shortcuts that can't be assigned to commands, because the application's window or the canvas needs them. */
 const RESERVED_SHORTCUTS: readonly { combo: KeyCombo; label: string }[] = [
   ...['Escape', 'Enter', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'].map((code) => ({
     combo: { code },
@@ -91,7 +91,7 @@ const RESERVED_SHORTCUTS: readonly { combo: KeyCombo; label: string }[] = [
 ]
 
 export interface Conflict {
-  /** Id of the command that has the shortcut. Missing if the shortcut can't be taken away. */
+  /** Id of the command that already uses the shortcut. Missing for reserved shortcuts, which no command can have. */
   id?: string
   label: string
 }
@@ -109,9 +109,9 @@ export function findShortcutConflicts(combo: KeyCombo, commandId: string, bindin
 }
 
 /**
- * Returns the bindings with `combo` as a command's only shortcut, or without any shortcut for it. With
- * `removeConflicts`, other commands lose the shortcut. Throws with a message for the user if the shortcut can't be
- * changed.
+ * Returns new bindings in which `combo` is the command's only shortcut. With null, the command has no shortcut. With
+ * `removeConflicts`, the shortcut is taken away from other commands. Throws with a message for the user if the shortcut
+ * can't be changed.
  */
 export function changeShortcut(
   bindings: Bindings,
@@ -137,7 +137,7 @@ export function changeShortcut(
   return Object.fromEntries(next)
 }
 
-/** Returns the bindings with the default shortcuts for a command. */
+/** Returns new bindings in which a command has its default shortcuts again. */
 export function restoreDefaultShortcuts(bindings: Bindings, id: string): Bindings {
   const own = idsWithSameKeys(id)
   return Object.fromEntries(Object.entries(bindings).filter(([each]) => !own.includes(each)))

@@ -6,6 +6,6 @@ export const COMMAND_ORDER: readonly string[] = [
   // Mod+K adds a link to a text if that is possible. Otherwise, it opens the Actions menu.
   'text.create-link',
   'tool.actions',
-  // Its shortcuts are I and, on a Mac, Control+C.
+  // `tool.eyedropper` has the same shortcuts, so this command must come before it.
   'edit.pick-color',
 ]

@@ -11,7 +11,7 @@ export function runEngineCommand(
 ): boolean {
   const status = ed.engine.command(name, args)
   const { refusal } = ed.engine
-  // For agents, the reason is part of the tool's result.
+  // Agents receive the reason as part of the tool's result, so don't show it to the user.
   if (status === E_INVALID && refusal && !ed.store.isAgentWriting) showRefusal(refusal)
   return status === OK
 }

@@ -9,7 +9,10 @@ export function setKeyLayout(map: KeyCodeMap | null): void {
   keyLayout = map
 }
 
-/** Returns the code by which shortcuts know a physical key, or undefined if the key can't be used in shortcuts. */
+/**
+ * Converts the code of a physical key into the code that shortcuts use in the user's keyboard layout. Returns undefined
+ * if the key can't be used in shortcuts.
+ */
 export const toBindingCode = (code: string): string | undefined =>
   keyLayout ? keyLayout.toBinding(code) : code
 

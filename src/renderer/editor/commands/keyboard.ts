@@ -39,18 +39,18 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
   ['KeyW', 'VARIABLE_WIDTH'],
 ])
 
-/** A pointer movement this soon after a key press, in ms, doesn't mean that the user has stopped typing. */
+/** If the pointer moves less than this time after a key press, in ms, the user may still be typing. */
 const TYPING_MS = 5000
 /**
- * Keys that also edit text together with Control or Option. They select everything, delete a selection or remove the
- * previous word.
+ * Keys that edit text even while Control or Option is held, for example to select everything or delete the previous
+ * word.
  */
 const TEXT_EDITING_KEYS = /^(?:Key[AX]|Backspace|Delete|Arrow\w+|Home|End)$/
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta']
 
 /**
- * Whether a key press with AltGr types a character, such as @ on a German keyboard. It isn't a shortcut then. On a Mac,
- * some browsers report Option as AltGr, but shortcuts use Option.
+ * Whether a key press with AltGr types a character, such as @ on a German keyboard, and therefore isn't a shortcut.
+ * Macs are excluded: some browsers report Option as AltGr there, but Option is used in shortcuts.
  */
 const typesCharacter = (event: KeyboardEvent): boolean =>
   !IS_MAC && event.getModifierState?.('AltGraph') === true
@@ -58,7 +58,10 @@ const typesCharacter = (event: KeyboardEvent): boolean =>
 /** Parts of the page in which Tab moves to the next control. Elsewhere, it selects the next layer. */
 const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 
-/** Returns the command whose shortcut was pressed. `canvasEditMode` is the edit mode on the canvas, if any. */
+/**
+ * Returns the command whose shortcut was pressed. `canvasEditMode` is the current edit mode of the canvas, such as
+ * `VECTOR`. Some shortcuts don't apply in such a mode.
+ */
 export function findCommandForKey(event: KeyboardEvent, canvasEditMode?: string): EditorCommand | null {
   const code = toBindingCode(event.code)
   const press = code && comboOfKeyPress(event, code)
@@ -69,17 +72,20 @@ export function findCommandForKey(event: KeyboardEvent, canvasEditMode?: string)
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 
-/** Places with fields for things that others can delete, such as the blur of an effect or the colour of a fill. */
+/**
+ * Areas with fields that can disappear while the user is typing, because another user deletes what they belong to, such
+ * as an effect or a fill.
+ */
 const PANELS = '[data-panel=right], .ds-popover'
 
 /**
- * Protects users whose text or panel field is removed by another user while they are typing. They may not notice at
- * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
- * or uses a shortcut. The same applies if they lose the right to edit.
+ * Ignores keys after another user has deleted the text or panel field in which this user is typing. The user may not
+ * notice at once, and the next letters would run shortcuts. Keys work again when the user moves or presses the pointer,
+ * presses Escape or uses a shortcut. The same applies if the user loses the right to edit.
  */
 function ignoreInterruptedTyping(ed: EditorController): () => void {
   const { engine, ui } = ed
-  /** Whether the user is editing a text on the canvas and has done nothing since that would end this. */
+  /** Whether the user is typing in a text on the canvas. Escape, a shortcut or a pointer press ends this. */
   let typing = false
   /** The panel field that the user is typing into, if any. */
   let field: EventTarget | null = null
@@ -121,12 +127,13 @@ function ignoreInterruptedTyping(ed: EditorController): () => void {
   }
   const leave = ({ target }: FocusEvent) => {
     if (target !== field) return
-    // The field may lose the focus because it is being removed.
+    // The field may be losing the focus because it is being removed. Check that after the removal.
     queueMicrotask(() => {
       if (!(field instanceof Element) || field.isConnected) return
       field = null
       take()
-      // Even after a pause, a user who was correcting a value doesn't want "Delete" to remove the layer.
+      // The user wanted to correct a value in the panel. Even after a pause, "Delete" must not remove the selected
+      // layer.
       protectSelectedLayers(ed)
     })
   }
@@ -144,8 +151,8 @@ function ignoreInterruptedTyping(ed: EditorController): () => void {
 }
 
 /**
- * Handles the editor's keyboard input. Each key press goes to the engine, the path that is being edited, the opacity
- * digits or a command. The focused element, which may be the canvas, receives the key before.
+ * Handles the editor's keyboard input, after the focused element has received it. Each key press is tried in this
+ * order: the engine, the path that is being edited, the digits for opacity, and finally the commands.
  */
 export function attachKeyboardHandlers(ed: EditorController): () => void {
   shortcutPrefs.start()
@@ -166,7 +173,10 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
     else ed.engine.txnCancel()
   }
 
-  /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
+  /**
+   * Lets the canvas handle a key: the engine, the path that is being edited, or the digits for opacity. Returns true if
+   * one of them has used it.
+   */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
     const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !typesCharacter(event)
     if (event.target !== ed.canvas && ed.sendKeyToEngine('down', event, modifierFlagsOf(event))) return true
@@ -187,8 +197,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
   }
 
   /**
-   * Returns the element in which the user is working. After a press on text or empty space, the browser reports the
-   * whole page as the target, so use the pressed element.
+   * Returns the element in which the user is working. If the user has pressed text or empty space, the browser reports
+   * the whole page as the target of keys, so return the pressed element instead.
    */
   const placeOf = ({ target }: KeyboardEvent): EventTarget | null => {
     const last = pressed[0]
@@ -198,9 +208,11 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
   /** Whether the focused control, such as a button, handles a key itself. */
   const isForControl = (event: KeyboardEvent): boolean => {
     const { target, code } = event
-    // A user who has clicked a button returns to the canvas with the mouse, where Space must pan.
+    // If the user has clicked a button, Space still pans the canvas. It activates the button only if the user has
+    // reached it by keyboard.
     const clicked = pressed.includes(target!)
-    // A user who navigates in a chat by keyboard, or presses Delete there, doesn't mean the selected layer.
+    // When the user navigates in a chat by keyboard, or presses Delete there, the key must not affect the selected
+    // layers.
     if (isInChat(placeOf(event)) && !event.ctrlKey && !event.metaKey)
       if (!clicked || findCommandForKey(event)?.id === 'edit.delete') return true
     if (target === ed.canvas || !isKeyboardControl(target)) return false
@@ -218,14 +230,15 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
     if (!isCanvasCovered(ed.ui.get()) && takeOnCanvas(event, vector)) return true
     const command = findCommandForKey(event, vector ? 'VECTOR' : undefined)
     if (!command) return false
-    // Cut would remove the selected layers as well. Text in the chat can only be copied, so do nothing.
+    // The text in a chat is read-only, so there is nothing to cut. Do nothing, because the command would cut the
+    // selected layers.
     if (command.id === 'edit.cut' && isInChat(placeOf(event))) return true
     if (command.native) {
       command.prepare?.(ed)
       return false
     }
-    // While a key is held, switch a setting only once. Delete isn't repeated either: after an item in a panel, it would
-    // remove the selected layers.
+    // While a key is held, run these commands only once. Otherwise, a setting would be switched back and forth, and
+    // "Delete" would remove first an item in a panel and then the selected layers.
     if (event.repeat && (command.checked || command.id === 'edit.delete')) return true
     if (isEnabled(ed, command)) {
       command.run(ed)
@@ -235,8 +248,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
   }
 
   /**
-   * Runs undo or redo if the key asks for it, even in a field or popover, so that the user needn't leave it first.
-   * Returns false for other keys.
+   * Runs undo or redo if their shortcut was pressed. This also works in a field or popover, so that the user needn't
+   * leave it first. Returns false for other keys.
    */
   const travel = (event: KeyboardEvent): boolean => {
     const command = findCommandForKey(event)
@@ -246,8 +259,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
   }
 
   /**
-   * Deletes an item that is selected besides layers, such as a keyframe. This works wherever the focus is, because
-   * entering a value in a field moves the focus to the canvas.
+   * Deletes a selected item that isn't a layer, such as a keyframe. This runs before the canvas receives the key,
+   * because the canvas has the focus after the user has entered a value in a field.
    */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
@@ -260,8 +273,9 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
   }
 
   /**
-   * Whether a key continues the text that the user is typing on the canvas. Pressing labels or buttons in a panel
-   * doesn't end typing. A popover that has opened meanwhile has the focus, but can't use letters.
+   * Whether a key press belongs to the text that the user is typing on the canvas, although another element has the
+   * focus. This is the case after the user has pressed a label or button in a panel, and for letters if a popover has
+   * opened meanwhile.
    */
   const goesOnWriting = (event: KeyboardEvent): boolean => {
     const { target, code, key, ctrlKey, metaKey } = event
@@ -273,7 +287,7 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
       const presses = code === 'Space' && isButton && !isPressed
       return key.length === 1 && !isHeld && !presses
     }
-    // Text that is selected in a chat can be copied.
+    // Let the user copy text that is selected in a chat.
     if (isCanvasOutOfUse(ed, target) || (isHeld && isInChat(placeOf(event)))) return false
     return target === document.body || (target !== ed.canvas && isPressed)
   }
@@ -284,7 +298,7 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
     if (event.isComposing || event.defaultPrevented) return
     const { target } = event
     if (goesOnWriting(event)) {
-      // Move the focus now, so that the text still receives the character of this key press.
+      // Move the focus to the canvas now, so that the text also receives the character of this key press.
       ed.focusCanvas()
       if (ed.sendKeyToEngine('down', event, modifierFlagsOf(event)) || runCommandWhileTyping(ed, event))
         event.preventDefault()
@@ -301,8 +315,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
     pressed = event.composedPath()
   }
   window.addEventListener('pointerdown', press, { capture: true })
-  // Listen on the document, not on the window, so that listeners such as the one that records a new shortcut come
-  // first.
+  // Listen on the document instead of the window. Listeners on the window, such as the one that records a new shortcut,
+  // then come first.
   document.addEventListener('keydown', deleteChoice, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)
@@ -318,14 +332,14 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
 }
 
 /**
- * Runs a command for a key that a text on the canvas hasn't used. Only shortcuts with Command or Control work there.
- * Returns whether a command was run.
+ * Runs the command for a key that wasn't used by the text in which the user is typing. Only shortcuts with Command or
+ * Control work while typing. Returns whether a command was run.
  */
 export function runCommandWhileTyping(ed: EditorController, event: KeyboardEvent): boolean {
   if (preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')) return false
   const command = findCommandForKey(event)
   const held = IS_MAC ? event.metaKey || event.ctrlKey : event.ctrlKey
-  // In a text, this shortcut pastes without formatting.
+  // While the user is typing, this shortcut pastes without formatting instead.
   const isTextKey = command?.native || command?.id === 'edit.paste-over'
   if (!command || isTextKey || !held || !isEnabled(ed, command)) return false
   command.run(ed)

@@ -4,54 +4,60 @@ import { perFileService } from '../file-services.ts'
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
     /**
-     * Set while "Delete" must not remove the selected layers: until the user selects something, or until the comment
-     * tool is left.
+     * Set while "Delete" must not remove the selected layers. `until-chosen` lasts until the user selects something on
+     * the canvas or in the list of layers. `commenting` also ends when the user leaves the comment tool.
      */
     layersLeft?: 'until-chosen' | 'commenting' | null
   }
 }
 
 /**
- * A kind of item besides layers that the user can select, such as keyframes or a row in a panel. "Delete" then applies
- * to this item.
+ * A kind of item other than layers that the user can select, such as keyframes or a row in a panel. While such an item
+ * is selected, "Delete" applies to it and not to the selected layers.
  */
 export interface NonLayerSelection {
   /** Whether an item of this kind is selected now. */
   isSelected(): boolean
   /**
-   * Whether the selected item can be deleted. If it can't, as with an easing, "Delete" doesn't remove anything else
-   * instead.
+   * Whether the selected item can be deleted. If it can't, "Delete" does nothing. An easing, for example, can't be
+   * deleted.
    */
   canDelete(): boolean
   delete(): void
-  /** Called when the user turns to the canvas or to layers. The item must then be deselected. */
+  /** Called when the user presses the canvas or selects layers. Must deselect the item. */
   deselect(): void
-  /** Whether the item stays selected while these layers are selected. Without this function, it doesn't. */
+  /**
+   * Whether the item stays selected when the layer selection changes to `refs`. Without this function, it is
+   * deselected.
+   */
   goesWith?(refs: readonly string[]): boolean
 }
 
 /**
- * The kinds of items besides layers that can be selected in a file. Each feature adds its own. What is selected is part
- * of the editor's UI state.
+ * The kinds of items other than layers that can be selected in a file. Features add theirs here. The selected items
+ * themselves are stored in the editor's UI state.
  */
 export const nonLayerSelectionsOf = perFileService((_: EditorController) => new Set<NonLayerSelection>())
 
 /**
- * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
- * only delete layers.
+ * Returns the kind of item that is selected, if it isn't layers. Always undefined while an agent runs a command,
+ * because agents only delete layers.
  */
 export function activeNonLayerSelection(ed: EditorController): NonLayerSelection | undefined {
   if (ed.store.isAgentWriting) return undefined
   return [...nonLayerSelectionsOf(ed)].find((choice) => choice.isSelected())
 }
 
-/** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
+/**
+ * Whether "Delete" and "Cut" must do nothing now. Layers are still selected, but the user has since worked with
+ * something else.
+ */
 export const isDeleteDisabled = (ed: EditorController): boolean =>
   !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !activeNonLayerSelection(ed)
 
 /**
- * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
- * doesn't remove the selected layers either.
+ * Deletes the selected item that isn't a layer. Returns false if there is none. Pressing "Delete" again afterwards
+ * doesn't remove the selected layers.
  */
 export function deleteNonLayerSelection(ed: EditorController): boolean {
   const choice = activeNonLayerSelection(ed)
@@ -64,13 +70,16 @@ export function deleteNonLayerSelection(ed: EditorController): boolean {
 /** Call this after deleting something other than layers, so that "Delete" doesn't remove the selected layers next. */
 export const protectSelectedLayers = (ed: EditorController) => ed.ui.set({ layersLeft: 'until-chosen' })
 
-/** Call this when the user selects layers, even if they were selected before. "Delete" then applies to them again. */
+/**
+ * Call this when the user selects layers, even if they were already selected. "Delete" then applies to the layers
+ * again.
+ */
 export function onLayersChosen(ed: EditorController): void {
   for (const choice of nonLayerSelectionsOf(ed)) if (choice.isSelected()) choice.deselect()
   ed.ui.set({ layersLeft: null })
 }
 
-/** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
+/** Called before the user adds a comment. "Delete" then no longer applies to anything that was selected before. */
 function clearDeleteTarget(ed: EditorController) {
   const wasBeside = activeNonLayerSelection(ed) !== undefined
   const { layersLeft } = ed.ui.get()
@@ -82,8 +91,8 @@ function clearDeleteTarget(ed: EditorController) {
 const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
 
 /**
- * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
- * applies to that. Returns a function that ends this.
+ * Keeps track of what the user has last selected, because "Delete" applies to that: layers, or another item such as a
+ * keyframe. Returns a function that ends this.
  */
 export function trackDeleteTarget(ed: EditorController): () => void {
   let latest: NonLayerSelection | undefined
@@ -100,9 +109,9 @@ export function trackDeleteTarget(ed: EditorController): () => void {
   const press = ({ target, button }: PointerEvent) => {
     if (!(target instanceof Element)) return
     if (target.closest('.layers, .pages-list, .posts-table')) onLayersChosen(ed)
-    // Opening a page restores the selection on it, but a user who wants to delete the page doesn't mean those layers.
-    // Likewise, a user who edits cells in the table of posts doesn't mean the selected post, unless they press its
-    // name.
+    // A press in these lists doesn't mean the selected layers. Opening a page restores the selection on it, but the
+    // user may want to delete the page. Likewise, a user who edits cells in the table of posts doesn't mean the
+    // selected post, unless they press its name.
     if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button'))
       protectSelectedLayers(ed)
     if (target !== ed.canvas || button === 1 || NON_SELECTING_CURSORS.includes(cursor)) return
@@ -123,7 +132,8 @@ export function trackDeleteTarget(ed: EditorController): () => void {
       selection = refs
       for (const choice of nonLayerSelectionsOf(ed))
         if (choice.isSelected() && !choice.goesWith?.(refs)) choice.deselect()
-      // Layers that colleagues delete also leave the selection, so only a newly selected layer counts.
+      // The selection also changes when colleagues delete selected layers. "Delete" applies to layers again only if a
+      // layer was added to the selection.
       if (isNew) ed.ui.set({ layersLeft: null })
     }),
     ed.store.subscribe('tool', () => {

@@ -17,8 +17,9 @@ const orderOf = (id: string) => orderOfCommand.get(id) ?? COMMAND_ORDER.length
 const registeredSets = new Set<readonly EditorCommand[]>()
 
 /**
- * Adds commands, and returns a function that removes them again. A command replaces an earlier one with the same id
- * until it is removed. Features list their commands as `commands` of their `feature`.
+ * Adds commands, and returns a function that removes them again. If a command has the same id as an earlier one, it
+ * replaces that one until it is removed. Features needn't call this function: they list their commands as `commands` of
+ * their `feature`.
  */
 export function registerCommands(commands: readonly EditorCommand[]): () => void {
   if (commands.length === 0) return () => {}
@@ -39,7 +40,7 @@ function rebuildCommands() {
   for (const listener of listeners) listener()
 }
 
-/** Calls the listener when commands were added or removed, so that they can get their shortcuts. */
+/** Calls the listener when commands were added or removed, for example to assign shortcuts to new commands. */
 export function onCommandsChanged(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
@@ -53,13 +54,13 @@ export function requireCommand(id: string): EditorCommand {
 }
 
 /**
- * Whether a command can be applied to the file, whatever the user is looking at. Agents, for example, continue to work
+ * Whether a command can be applied to the file, whatever the user currently sees. Agents, for example, can run commands
  * while the user plays a prototype.
  */
 export const canApply = (ed: EditorController, { enabled }: EditorCommand): boolean =>
   !ed.engine.destroyed && (enabled ? enabled(ed) : true)
 
-/** Matches the ids of commands that act on what the canvas shows. */
+/** Matches the ids of commands that act on the canvas. The user can't run them while something covers the canvas. */
 const CANVAS_COMMANDS = /^(arrange|canvas|edit|motion|object|text|tool|vector)\./
 export const isCanvasCommand = (id: string): boolean => CANVAS_COMMANDS.test(id) && id !== 'tool.actions'
 

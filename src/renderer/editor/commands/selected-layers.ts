@@ -2,7 +2,7 @@ import { type Engine, FieldGroup, type NodeRecord } from '../../../../engine/ind
 import { isAutoLayoutMode, isText } from '../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** What menus need to know about a selected layer. */
+/** Data about a selected layer that determines which commands menus offer. */
 export interface SelectedLayer {
   id: string
   type: NodeRecord['type']
@@ -18,7 +18,7 @@ export interface SelectedLayer {
   autoLayout: boolean
 }
 
-/** How many selected layers are read. In a larger selection, they represent the others. */
+/** Maximum number of selected layers that are read. If more are selected, menus only consider the first ones. */
 const MAX_READ = 2000
 const FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackPositioning']
 
@@ -29,8 +29,8 @@ interface CachedSelection {
 const cachedSelections = new WeakMap<Engine, CachedSelection>()
 
 /**
- * Returns information about the selected layers. They are only read again if the selection has changed, or the kind of
- * layers in it.
+ * Returns data about the selected layers, up to `MAX_READ`. The data is cached until the selection changes, or the kind
+ * of layers in it.
  */
 export function firstSelectedLayers(ed: EditorController): readonly SelectedLayer[] {
   const { engine, store } = ed

@@ -21,12 +21,12 @@ import { onCommandsChanged } from './registry.ts'
 
 /** Key in the browser's storage under which shortcuts are saved if there is no desktop application. */
 const SHORTCUTS_STORAGE_KEY = 'mirelo-shortcuts'
-/** How long to collect the ids of used shortcuts before saving them together, in ms. */
+/** How long to collect the ids of commands whose shortcuts were used, before saving them together, in ms. */
 const USED_FLUSH_MS = 500
 /**
- * Keys that may be part of switching the keyboard layout, which people who write in two languages often do. No event
- * reports that while the window stays in front, so the layout is checked when one of these keys is pressed. They also
- * come before the letter of a shortcut.
+ * Keys that are often part of the shortcut for switching the keyboard layout. Browsers send no event when the layout
+ * changes, so it is checked when one of these keys is pressed or released. Shortcuts also begin with these keys, so the
+ * layout is up to date when their letter is pressed.
  */
 const LAYOUT_SWITCH_KEYS = ['Control', 'Alt', 'Meta']
 const INITIAL_CONTEXT: ShortcutContextPatch = {
@@ -72,7 +72,7 @@ export class ShortcutPrefs {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Loads the saved settings and follows their changes. Only the first call in a page does this. */
+  /** Loads the saved settings and watches for changes. Further calls in the same page do nothing. */
   start(): void {
     if (this.#started) return
     const detect = () => void this.updateDetectedLayout()
@@ -114,7 +114,7 @@ export class ShortcutPrefs {
   /** Replaces the settings with saved ones, or with those changed in another window. */
   replaceSettings(raw: unknown): void {
     const next = sanitizeShortcutSettings(raw)
-    // Keep the used shortcuts of this window that haven't been saved yet.
+    // This window has recorded used shortcuts that aren't saved yet. Keep them.
     if (this.#usedTimer) next.used = [...new Set([...next.used, ...this.#kept.used])]
     this.#kept = next
     this.#applySettings()

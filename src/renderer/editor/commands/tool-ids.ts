@@ -30,5 +30,8 @@ export const ENGINE_TOOL: Readonly<Record<ToolId, EngineToolName>> = {
 export const TOOL_IDS = Object.keys(ENGINE_TOOL) as ToolId[]
 const TOOL_BY_ENGINE_NAME = new Map(TOOL_IDS.map((id) => [ENGINE_TOOL[id], id]))
 
-/** Returns the toolbar's tool for one of the engine's tools. Those that the toolbar doesn't have are shown as Move. */
+/**
+ * Returns the toolbar's tool that corresponds to an engine tool. If the toolbar doesn't have the tool, it shows Move as
+ * active.
+ */
 export const toolbarToolOf = (tool: EngineToolName): ToolId => TOOL_BY_ENGINE_NAME.get(tool) ?? 'move'

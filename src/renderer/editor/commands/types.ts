@@ -16,16 +16,19 @@ export interface EditorCommand {
   run(ed: EditorController): void
   /** Whether the command can be run now. Without this function, it always can. */
   enabled?(ed: EditorController): boolean
-  /** Whether the command is switched on, if it switches something. */
+  /** For commands that turn something on or off: whether it is on now. */
   checked?(ed: EditorController): boolean
   /**
-   * How agents may run the command. `write` is for commands that change or select layers, and makes them part of the
-   * agent's own changes. `view` is for commands that change how the canvas is displayed, as if the user ran them.
-   * Commands without this field are only for the user: those that open a window, use the clipboard, undo, publish or
-   * share.
+   * How agents may run the command:
+   * - `write` is for commands that change or select layers. The changes count as the agent's own.
+   * - `view` is for commands that change how the canvas is displayed, as if the user had run them.
+   * - Commands without this field are only for the user. They open a window, use the clipboard, undo, publish or share.
    */
   readonly agents?: 'write' | 'view'
-  /** Whether the browser's default action for the key does what the command should do. */
+  /**
+   * Whether the browser itself carries out the command when its shortcut is pressed, as with copying text. `run` isn't
+   * called then.
+   */
   native?: boolean
   /** Called before the browser handles the key of a `native` command. */
   prepare?(ed: EditorController): void

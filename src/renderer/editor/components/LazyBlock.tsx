@@ -3,8 +3,8 @@ import { observeVisibility } from './thumbnails.ts'
 
 interface LazyBlockProps {
   /**
-   * Whether to render the content at once instead of waiting until the block comes near the view: for the first blocks
-   * of a list, and the block with the current search result.
+   * Whether to render the content at once instead of waiting until the block comes into view. Used for the first blocks
+   * of a list and for the block with the current search result.
    */
   eager?: boolean
   /** Height of the empty placeholder that is shown before the content, in px. */
@@ -13,8 +13,8 @@ interface LazyBlockProps {
 }
 
 /**
- * A part of a long list. Until it comes near the visible area, an empty placeholder keeps its space; then its children
- * are rendered and stay.
+ * A part of a long list. It is an empty placeholder until it comes near the visible area. Then its children are
+ * rendered, and stay rendered.
  */
 export function LazyBlock({ eager = false, height, children }: LazyBlockProps) {
   const [shown, setShown] = useState(eager)

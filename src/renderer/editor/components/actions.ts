@@ -21,7 +21,10 @@ import {
   readLayerRecord,
 } from './read-components.ts'
 
-/** Resets the overrides of an instance: all of them, or only those of one `kind` that `overrideKindsOf` lists. */
+/**
+ * Resets an instance's overrides. With `kind`, which is one of those that `overrideKindsOf` returns, resets only
+ * overrides of this kind.
+ */
 export const resetOverrides = (ed: EditorController, instance: string, kind?: string): boolean =>
   tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })
 
@@ -101,7 +104,10 @@ function returnToInstance(ed: EditorController): void {
   tryEngineCommand(ed, 'RETURN_TO_INSTANCE', {})
 }
 
-/** How long the way back to the instance is remembered after the selection has left the main component, in ms. */
+/**
+ * How long the user can still return to the instance after leaving the main component, in ms. If the user selects the
+ * component again within this time, the button reappears.
+ */
 const RETURN_MEMORY_MS = 30_000
 
 /**
@@ -192,8 +198,8 @@ export interface SlotState {
 }
 
 /**
- * Returns the key that identifies a component in every file that uses it, and creates the key if the component has none
- * yet. Its id wouldn't do: in another file the same id belongs to another layer.
+ * Returns the key that identifies a component in all files that use it. Creates the key if the component has none yet.
+ * The component's id isn't enough, because in another file the same id belongs to another layer.
  */
 export const ensureComponentKey = (
   ed: EditorController,
@@ -215,7 +221,7 @@ export function readSlotState(ed: EditorController, row: PropertyRow): SlotState
     children: ids.map((guid) => {
       const main = componentInfoOf(ed, guid)?.main
       const node = main && readLayerRecord(ed, main.set ?? main.ref)
-      // read from the layer, because the file's component list lacks components of libraries
+      // read the layer itself, because the list of the file's components doesn't include library components
       const asset = node && { id: node.guid, key: node.key }
       return { guid, preferred: !!asset && preferred.some((each) => isPreferredAsset(asset, each)) }
     }),

@@ -162,10 +162,13 @@ function toneOfImage(image: HTMLImageElement) {
   return imageTone({ pixels: context.getImageData(0, 0, canvas.width, canvas.height).data })
 }
 
-/** The thumbnail that was published with a library asset. If it isn't downloaded yet, it appears as soon as it is. */
+/**
+ * The thumbnail that was published with a library asset. If it hasn't been downloaded yet, nothing is shown until it is
+ * available.
+ */
 export function PublishedThumbnail({ src }: { src: string }) {
   const { images } = useEditor()
-  // the URL that couldn't be loaded, as another version of the asset has another URL that may work
+  // the URL that couldn't be loaded; another version of the asset has another URL, which may work
   const [lacking, setLacking] = useState<string | null>(null)
   const lacks = lacking === src
   useEffect(

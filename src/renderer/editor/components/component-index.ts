@@ -33,13 +33,13 @@ interface ListedAsset {
   containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
 }
 
-/**
- * Groups of fields that can alter the list of components when they change. `REST` contains parents, descriptions and
- * keys.
- */
+/** The kinds of fields that affect the list of components. `REST` includes parents, descriptions and keys. */
 const LIST_FIELD_GROUPS = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
 
-/** How many top-level layers of a page are searched for components in one go. */
+/**
+ * How many top-level layers of a page are searched for components in one step. Between two steps, the browser can
+ * handle other events.
+ */
 const LAYERS_PER_SEARCH = 20
 
 const findComponents = (engine: Engine, within?: readonly string[]): ListedAsset[] =>
@@ -55,7 +55,8 @@ class ComponentIndex {
   #assetsVersion = 0
   #cache: { version: number; assets: ComponentAsset[] } | null = null
   /**
-   * Ids of the listed components, their variants and all frames that contain them. Other layers can't alter the list.
+   * Ids of the listed components, their variants and all frames that contain them. The list is rebuilt only if one of
+   * these layers changes.
    */
   #watched = new Set<string>()
   #info = new Map<string, ComponentInfo | null>()
@@ -81,7 +82,7 @@ class ComponentIndex {
       engine.on('PEER_CHANGED', bump),
       engine.on('COMPONENTS_CHANGED', ({ refs }) => {
         bump()
-        // rebuild the list if a listed component changed, or a component that may be new
+        // only rebuild the list if a listed component has changed, or if a component may have been added
         if (!this.#cache || refs.some((ref) => this.#watched.has(ref) || this.#isMainOrDeleted(ref)))
           bumpAssets()
       }),
@@ -144,7 +145,7 @@ class ComponentIndex {
       }
     }
     const assets = this.#read(found)
-    // a change made during the search may be missing from this list, so it isn't cached then
+    // if the document has changed during the search, the list may be incomplete, so don't cache it
     if (version === this.#version) this.#cache = { version: assetsVersion, assets }
     return assets
   }

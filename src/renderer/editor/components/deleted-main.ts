@@ -6,8 +6,8 @@ import { swapInstances } from './properties.ts'
 import { componentInfoOf, layerAncestors, readLayerRecord, variantsOf } from './read-components.ts'
 
 /**
- * How to repair an instance whose main component was deleted: `restore` the component, or, if only this variant was
- * deleted, switch to another `variant` of the remaining `set`.
+ * How to repair an instance whose main component was deleted. `restore` brings the component back. `variant` is for a
+ * deleted variant whose component set still exists: the instance switches to another variant of that `set`.
  */
 export type DeletedMainRepair = { kind: 'restore' } | { kind: 'variant'; set: string }
 

@@ -1,4 +1,7 @@
-/** What panels, menus and agents use to read and edit components, variants, component properties and instances. */
+/**
+ * Functions for reading and editing components, variants, component properties and instances. Panels, menus and agents
+ * use them.
+ */
 export * from '../../../shared/components/asset-lists.ts'
 export * from '../../../shared/components/overrides.ts'
 export * from '../../../shared/components/properties.ts'

@@ -12,8 +12,8 @@ import {
 } from './read-components.ts'
 
 /**
- * Returns the id of a layer inside an instance. It consists of the instance's id and the keys of the nested layers that
- * lead to the layer.
+ * Returns the id of a layer inside an instance. It consists of the instance's id and `path`, which contains the keys of
+ * the nested layers down to this one.
  */
 export const layerIdInInstance = (instance: string, path: readonly string[]): string =>
   ['I' + instance, ...path].join(';')
@@ -80,8 +80,8 @@ export function readInstanceInfo(ed: EditorController, instance: NodeRecord): In
 }
 
 /**
- * Whether a preferred instance refers to a component that can be found in this file. Components that were chosen before
- * their first publishing are named by their id, and outside their own file that id belongs to another layer.
+ * Whether a preferred instance of a library component can be found in this file. If it was chosen before it was first
+ * published, it is stored by its id. That id is only valid in the library's own file.
  */
 const isFoundInThisFile = (preferred: unknown, defines: NodeRecord | null) =>
   !defines?.sourceLibraryKey || !(preferred as { key?: string }).key?.includes(':')

@@ -154,7 +154,10 @@ export function updateProperty(
   return ed.batch(undoLabel, () => runCommandOrShowError(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
-/** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
+/**
+ * Changes only those settings of a slot property that `settings` contains. A setting with the value undefined is
+ * removed.
+ */
 export function updateSlotSettings(
   ed: EditorController,
   ownerId: string,
@@ -174,8 +177,8 @@ export const deleteProperty = (ed: EditorController, owner: string, def: Propert
   runCommandOrShowError(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /**
- * Moves a component property in front of `insertBefore`, or to the end if that is null. Variant properties are always
- * listed separately from all others, so a property stays in its own group.
+ * Moves a component property in front of `insertBefore`, or to the end if that is null. Variant properties and other
+ * properties are listed in separate groups, and a property always stays in its group.
  */
 export function reorderProperty(
   ed: EditorController,
@@ -221,8 +224,8 @@ export const bindFieldToProperty = (
 ): boolean => runCommandOrShowError(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
 
 /**
- * Whether properties can be added to a component. Components from a library can only be edited in the library's own
- * file.
+ * Whether properties can be added to a component. This isn't possible for library components, which can only be edited
+ * in the library's own file.
  */
 export const canAddProperties = (ed: EditorController, owner: string): boolean => {
   const node = readLayerRecord(ed, owner)
@@ -240,7 +243,10 @@ const variantIdsOrSelf = (ed: EditorController, owner: string): string[] => {
 export const layerIdsBoundToProperty = (ed: EditorController, owner: string, def: string): string[] =>
   componentInfoOf(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
 
-/** Returns the ids of the component properties that affect at least one layer. Variant properties always do. */
+/**
+ * Returns the ids of those component properties that have an effect: variant properties, and others that are bound to
+ * at least one layer.
+ */
 export const usedPropertyIds = (ed: EditorController, ownerId: string): Set<string> =>
   new Set(
     (componentInfoOf(ed, ownerId)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>

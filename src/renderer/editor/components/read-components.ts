@@ -58,8 +58,8 @@ export function pageOf(ed: EditorController, id: string): NodeRecord | null {
 }
 
 /**
- * Returns where a main component is: on a page of this file, in another file, or deleted. Of a component in another
- * file, this file has only a hidden copy.
+ * Returns where a main component is: on a page of this file, in another file, or deleted. If it is in another file,
+ * this file contains only a hidden copy.
  */
 export function locateMainComponent(ed: EditorController, mainId: string): 'here' | 'elsewhere' | 'deleted' {
   const page = pageOf(ed, mainId)
@@ -81,8 +81,8 @@ export const propertyOwnerOf = (ed: EditorController, component: NodeRecord): No
   componentSetOf(ed, component) ?? component
 
 /**
- * Returns the problem that the panel reports about the names of variants, such as two variants with equal values, or
- * null if there is none.
+ * Returns the error about variants that the panel shows, such as two variants with the same values. Returns null if
+ * there is none.
  */
 export function findVariantError(
   ed: EditorController,

@@ -2,7 +2,10 @@ import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { ComponentAsset } from './component-index.ts'
 
-/** Returns the assets whose name or description contains every word of the query. Matches by name alone come first. */
+/**
+ * Returns the assets whose name or description contains every word of the query. Assets whose name alone contains all
+ * words come first.
+ */
 export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asset[], query: string): Asset[] {
   const words = normalizeForSearch(query).split(/\s+/).filter(Boolean)
   const found: { asset: Asset; rank: number }[] = []

@@ -16,7 +16,10 @@ const MAX_DEPTH = 64
 
 interface CachedThumbnail {
   image: EnginePixels
-  /** Whether the component has changed since. The thumbnail is still shown until a new one has been drawn. */
+  /**
+   * Whether the component has changed since the thumbnail was drawn. The outdated thumbnail is shown until a new one is
+   * ready.
+   */
   stale: boolean
 }
 interface Request {
@@ -41,11 +44,11 @@ export class AssetThumbnails {
   #queue: Request[] = []
   #frame = 0
   #isDrawing = false
-  /** Layers that have changed since the thumbnails were last checked; null if they were too many to remember. */
+  /** Layers that have changed since the last check for outdated thumbnails. Null if there were too many to remember. */
   #changedLayers: Set<string> | null = new Set()
   /**
-   * Components and instances whose content has changed. Only the thumbnails of components that contain them are
-   * checked; a change inside a component itself is found through `#changedLayers`.
+   * Components and instances that were reported as changed. The next check only looks for thumbnails of components
+   * around them, because changes inside them are in `#changedLayers`, too.
    */
   #changedComponents = new Set<string>()
   #cancelResolving: (() => void) | null = null
@@ -166,8 +169,8 @@ export class AssetThumbnails {
   }
 
   #rememberChanges(refs: readonly string[], areComponents: boolean) {
-    // while the first thumbnail is being drawn, the cache is still empty, but a photo may arrive that the thumbnail
-    // lacks
+    // the cache is still empty while the first thumbnail is being drawn, but remember changes even then: an image that
+    // the thumbnail lacks may arrive meanwhile
     if (!this.#cache.size && !this.#isDrawing) return
     const target = areComponents ? this.#changedComponents : this.#changedLayers
     if (target && target.size + refs.length <= MAX_REMEMBERED_CHANGES) for (const ref of refs) target.add(ref)
@@ -213,7 +216,10 @@ export class AssetThumbnails {
 
 export const thumbnailsOf = perFileService((ed: WithEngine) => new AssetThumbnails(ed))
 
-/** Thumbnails are drawn as soon as they are within this distance of the visible part of their list. */
+/**
+ * Thumbnails are drawn when they are within this distance of the visible area, so that they are ready when the user
+ * scrolls to them.
+ */
 const MARGIN = '200px'
 const visibilityListeners = new WeakMap<Element, (visible: boolean) => void>()
 let observer: IntersectionObserver | null = null
@@ -238,8 +244,8 @@ export function observeVisibility(element: Element, listener: (visible: boolean)
 }
 
 /**
- * Returns whether all visible pixels of an image are light or all are dark. Such an image needs a different background
- * to be seen.
+ * Returns `light` or `dark` if all visible pixels of an image are light or dark. Such an image may need another
+ * background to be visible.
  */
 export function imageTone({ pixels }: Pick<EnginePixels, 'pixels'>): 'light' | 'dark' | 'mixed' {
   let [lightest, darkest] = [0, 255]

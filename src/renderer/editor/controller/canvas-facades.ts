@@ -1,8 +1,8 @@
 import { type Engine, OK } from '../../../../engine/index.ts'
 
 /**
- * Tells the engine how much of the canvas is covered by panels, so that it centres content in the visible part. Returns
- * a function that stops this.
+ * Tells the engine how much of the canvas is covered by panels, so that it centres content in the visible part.
+ * Continues to do so when sizes change, until the returned function is called.
  */
 export function syncViewportInsets(
   engine: Engine,
@@ -21,7 +21,7 @@ export function syncViewportInsets(
     ].map((inset) => Math.max(0, Math.round(inset))) as [number, number, number, number]
     if (insets.every((inset, side) => inset === sent[side])) return
     engine.setViewportInsets(...insets)
-    // the part of the canvas that a panel covered until now hasn't been painted yet
+    // a panel has become smaller, so paint the part of the canvas that it covered until now
     if (insets.some((inset, side) => inset < sent[side]!)) engine.frameNow()
     sent = insets
   }
@@ -47,8 +47,8 @@ export function startGradientEdit(
 }
 
 /**
- * Whether two values from the engine are equal. Fields without a value count as absent, and numbers may differ by
- * rounding errors.
+ * Whether two values from the engine are equal. Small rounding errors are ignored, and a field that is undefined counts
+ * as missing.
  */
 export function isEquivalentEngineValue(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true

@@ -8,11 +8,12 @@ interface View {
 }
 
 /**
- * Keeps the caption of a box over the canvas readable while the box is partly out of view. The caption, which is the
- * first child of `boxElement`, moves to the right if the box begins left of the view, and up if the box ends below the
- * view, but never out of the box. `boxWidthPx` and `boxHeightPx` are the size of the box on the screen, `camera` is the
- * screen position of the page's origin. If the box is rotated or `view` is null, the caption stays at its normal
- * position.
+ * Keeps the caption of a box over the canvas readable while the box is partly out of view.
+ * - The caption, which is the first child of `boxElement`, moves to the right if the box begins left of the view, and
+ *   up if the box ends below the view. It never leaves the box.
+ * - `boxWidthPx` and `boxHeightPx` are the size of the box on the screen. `camera` is the screen position of the page's
+ *   origin.
+ * - If the box is rotated or `view` is null, the caption stays at its normal position.
  */
 export function keepCaptionInView(
   boxElement: HTMLElement,

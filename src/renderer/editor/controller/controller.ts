@@ -55,9 +55,9 @@ export type FlushReason = 'save' | 'copy' | 'hide' | 'leave'
 export const EditorContext = createContext<EditorController | null>(null)
 
 /**
- * The root object of an open file, with everything that the canvas itself needs. Services for other purposes are
- * attached to it with `perFileService` and are defined next to their feature. Whoever creates the engine, the engine
- * store and the source also has to close them.
+ * Controls an open file: its canvas, tools, selection, undo steps and saving. Features attach their own services to it
+ * with `perFileService`. `dispose` doesn't close the engine, the engine store and the source. Their creator has to do
+ * that.
  */
 export class EditorController {
   readonly ui: Store<EditorUiState>
@@ -65,7 +65,10 @@ export class EditorController {
   readonly vector: VectorEditor
   /** The canvas tools that the engine supports. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
-  /** Functions that run before the file is saved, for data that is otherwise written only from time to time. */
+  /**
+   * Functions that run before the file is saved. They write data that is otherwise saved only from time to time, such
+   * as the chats with agents.
+   */
   readonly beforeFlush = new Set<(why: FlushReason) => Promise<unknown>>()
   /**
    * Functions that return whether something is still running in this page, such as an agent or a call. While one of
@@ -74,7 +77,7 @@ export class EditorController {
   readonly backgroundWork = new Set<() => boolean>()
   readonly pendingContent: PendingContent
   readonly #exports = new Set<Promise<unknown>>()
-  /** Work that may appear on the screen some frames later than a change on the canvas, such as updates of panels. */
+  /** Runs updates that may appear some frames later than a change on the canvas, such as those of panels. */
   readonly frameQueue = new FrameQueue()
 
   #canvas: HTMLCanvasElement | null
@@ -140,7 +143,7 @@ export class EditorController {
     this.#canvas?.focus({ preventScroll: true })
   }
 
-  /** Switches to another canvas tool. Images that the user was about to place are dropped. */
+  /** Switches to another canvas tool. If the user was about to place images, this is cancelled. */
   setTool(tool: EngineToolName): void {
     if (this.ui.get().placingImages) this.ui.set({ placingImages: null })
     if (this.tools.has(tool)) this.engine.setTool(tool)
@@ -160,8 +163,8 @@ export class EditorController {
   }
 
   /**
-   * Whether the user is pressing on the canvas, or dragging or trying out a value in a panel. Work that isn't urgent
-   * should wait.
+   * Whether the user is holding a mouse button on the canvas or trying out a value in a panel. Work that isn't urgent
+   * should wait until this is false.
    */
   get isUserDragging(): boolean {
     return this.#gesture || this.#openEdit !== null
@@ -178,9 +181,9 @@ export class EditorController {
   }
 
   /**
-   * Like `whenFree`, but also waits until the user has left the text field in use. For content that takes the selection
-   * and the focus when it arrives, such as a photo: otherwise a half-typed number would be applied. While the file is
-   * being closed, text fields don't matter.
+   * Like `whenFree`, but also waits until the user has left the text field in use. To be called before content is added
+   * that takes the selection and the focus, such as a photo. Otherwise a half-typed number would be applied. While the
+   * file is being closed, text fields are ignored.
    */
   whenFreeAndFieldLeft(): Promise<boolean> {
     return this.whenFree(() => {
@@ -189,7 +192,10 @@ export class EditorController {
     })
   }
 
-  /** Tracks whether a mouse button is held on the canvas, so that lists and snapshots can wait for its release. */
+  /**
+   * Tracks whether a mouse button is held on the canvas. Updates of the layers list and snapshots of the document wait
+   * until it is released.
+   */
   attachGestureTracking(canvas: HTMLCanvasElement): () => void {
     const begin = (event: PointerEvent) => {
       if (event.button === 0 || event.button === 1) this.#gesture = true
@@ -302,10 +308,10 @@ export class EditorController {
   }
 
   /**
-   * Writes a value from a panel. While the user drags a control, all its values belong to one undo step, which the
-   * final value ends. If `write` throws, the whole step is rolled back. Returns false if the engine can't take a change
-   * now.
-   * An unfinished edit with another label is kept as an undo step of its own.
+   * Writes a value from a panel. While the user drags a control, all its values belong to one undo step, which ends
+   * with the value that has `info.final` set. An unfinished edit with another label is ended first and keeps its own
+   * undo step.
+   * If `write` throws, the whole step is rolled back. Returns false if the engine can't take a change now.
    */
   edit(undoLabel: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
     if (this.store.isAgentWriting) {
@@ -340,7 +346,7 @@ export class EditorController {
     this.engine.txnCancel()
   }
 
-  /** Keeps the present values of the panel edit that is in progress. For drags that won't send a final value. */
+  /** Ends the panel edit that is in progress and keeps its values. For drags that never send a final value. */
   finishEdit(): void {
     // `write` itself may change the selection, which calls this method before the edit is complete
     if (this.#openEdit === null || this.#writing) return
@@ -400,7 +406,7 @@ export class EditorController {
   }
 
   /**
-   * Registers content that is still being read, such as a photo or a sound. Closing the file waits until the content is
+   * Registers content that is still being read, such as a photo or a sound. The file isn't closed until the content is
    * in the document.
    */
   trackLoading<T>(work: Promise<T>, how?: Parameters<PendingContent['add']>[1]): Promise<T> {
@@ -411,7 +417,7 @@ export class EditorController {
     return this.pendingContent.any
   }
 
-  /** Registers an export that is still running. Closing the file waits until the export has finished. */
+  /** Registers a running export. The file isn't closed until the export has finished. */
   trackExport<T>(work: Promise<T>): Promise<T> {
     this.#exports.add(work)
     const end = () => void this.#exports.delete(work)
@@ -428,17 +434,17 @@ export class EditorController {
   }
 
   /**
-   * Saves everything in the file. Throws the reason if something can't be saved. When the file is closed, `onWait` is
-   * called if the user has to wait for content that is still loading or for an export.
+   * Saves the file. Throws an error if something can't be saved. If the file is being closed, this also waits for
+   * content that is still loading and for running exports. `onWait` is called whenever the user has to wait for these.
    */
   async flush(reason: FlushReason = 'copy', onWait?: () => void): Promise<void> {
-    // finishing the path that is being drawn may rearrange its auto layout, which has to be saved, too
+    // finish the path that is being drawn first: this may change the auto layout around it, which has to be saved, too
     if (reason === 'leave') this.engine.endVectorEdit()
     await this.#store(reason)
     if (reason !== 'leave') return
     this.#isLeaving = true
     try {
-      // everything else was saved first, in case the user doesn't wait for the rest
+      // the rest of the file is already saved, in case the user closes it without waiting
       while (this.hasUnfinishedWork) {
         onWait?.()
         await Promise.allSettled([this.pendingContent.whenAllSettled(), ...this.#exports])

@@ -2,7 +2,7 @@ import { OK, type Status } from '../../../../engine/index.ts'
 import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../shared/schema/index.ts'
 import type { EditorController } from './controller.ts'
 
-/** Creates layers as part of an undo step that is already open. The selection plays no role. */
+/** Creates layers as part of an undo step that is already open, independently of the selection. */
 
 /** Returns the sort key that places a new layer in front of all other children of `parent`. */
 export function sortKeyInFront({ engine }: Pick<EditorController, 'engine'>, parent: string): string {
@@ -10,7 +10,9 @@ export function sortKeyInFront({ engine }: Pick<EditorController, 'engine'>, par
   return keyAfter((last && engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position) || '')
 }
 
-/** Creates the error that is thrown if the engine refuses a layer, so that the caller can choose its text. */
+/**
+ * Creates the error to throw if the engine refuses a layer. Callers can pass their own function to choose the message.
+ */
 type CreateRefusalError = (status: Status) => Error
 
 const layerRefusedError: CreateRefusalError = (status) =>

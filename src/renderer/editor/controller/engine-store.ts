@@ -33,9 +33,9 @@ interface NodeGroup {
 const GEOMETRY_FIELDS = ['transform', 'size']
 
 /**
- * The state of an engine as the user interface needs it: selection, pages, camera, tool, and records of layers that are
- * only read again after they have changed. It is updated while the engine raises its events, so listeners always see
- * the state after the event.
+ * The engine's state for the user interface: selection, pages, camera, tool and layer records. The records are cached
+ * and only read again after their layer has changed. The store is updated before its listeners are called, so they
+ * always see the new state.
  */
 export class EngineStore {
   /**
@@ -61,13 +61,16 @@ export class EngineStore {
   /** The number of the engine event that reported the last committed change. */
   #lastCommitEvent = 0
   readonly #nodes = new Map<string, CachedNode>()
-  /** How many times changed layers have been read from the engine. */
+  /**
+   * How many times changed layers have been read from the engine. `changedFieldsSince` uses it to tell which changes
+   * are new.
+   */
   #readCount = 0
-  /** For each field, the value of `#readCount` when the field last turned out to have changed in any layer. */
+  /** For each field, the value of `#readCount` when a change of the field was last found in any layer. */
   readonly #changed = new Map<string, number>()
   /**
-   * Cached records of whole lists of ids, because the same list is often read again: that of the selection at every
-   * step of a drag.
+   * Caches the records for a whole list of ids, because the same list is often read again. For example, the records of
+   * the selection are read at every step of a drag.
    */
   readonly #lists = new WeakMap<readonly string[], readonly CachedNode[]>()
   readonly #off: () => void
@@ -127,16 +130,16 @@ export class EngineStore {
   readNodes(refs: readonly string[]): (NodeRecord | null)[] {
     const cached = this.#cachedList(refs)
     this.#read(cached)
-    // a loop, because `map` returns another internal kind of array once it is compiled, and all functions that read the
-    // array would have to be compiled again
+    // don't use `map`: once it is compiled, it returns an array with another internal structure, and the browser would
+    // have to compile all functions that read the array again
     const nodes: (NodeRecord | null)[] = []
     for (const { node } of cached) nodes.push(node)
     return nodes
   }
 
   /**
-   * Returns which fields have changed in any layer since an earlier call, whose `read` is passed in. `fields` is null
-   * if they aren't known.
+   * Returns the fields that have changed in any layer since an earlier call. `previousReadCount` is the `read` value
+   * that the earlier call returned. `fields` is null if the changed fields aren't known.
    */
   changedFieldsSince(previousReadCount: number): { read: number; fields: string[] | null } {
     const fields: string[] = []
@@ -172,7 +175,7 @@ export class EngineStore {
       const changed = new Set<string>()
       const known: (NodeRecord | null)[] = []
       for (const { node } of whole) known.push(node)
-      // an unchanged record is copied, so that callers notice that something around the layer has changed
+      // copy records that haven't changed: the new object tells callers that something around the layer has changed
       this.#take(whole, { reread: { known, changed } }, (read, old) => (read === old ? { ...read } : read))
       this.#noteChangedFields(changed)
     }
@@ -200,7 +203,8 @@ export class EngineStore {
     const rows = this.engine.destroyed ? [] : this.engine.readNodes(refs, options)
     for (let i = 0; i < rows.length; i++) {
       const row = rows[i] as NodeRecord
-      // the engine returns the layers in the requested order, but leaves out those that no longer exist
+      // the engine returns the layers in the requested order but leaves out deleted ones, so the layer at this index
+      // may be another one
       const next = stale[i] as CachedNode
       const cached = next.ref === row.guid ? next : this.#cached(row.guid)
       cached.node = record(row, cached.node)
@@ -256,7 +260,7 @@ export class EngineStore {
         return this.#callListeners('page')
       case 'STRUCTURE_CHANGED':
         this.structure++
-        // layers deleted by other users are reported by no other event
+        // if another user has deleted layers, this is the only event that reports them
         if (event.gone.length > 0) {
           this.#eventCount++
           for (const ref of event.gone) this.#markOutdated(ref, false)
@@ -272,8 +276,8 @@ export class EngineStore {
         return this.#callGroupListeners()
       case 'DOCUMENT_CHANGED': {
         this.#eventCount++
-        // most of these layers were already reported when they changed; those that aren't on a page are reported only
-        // now
+        // most of these layers were already marked as outdated when they changed; this marks the remaining ones, such
+        // as those that aren't on a page
         for (const ref of event.refs)
           if ((this.#nodes.get(ref)?.told ?? this.#eventCount) <= this.#lastCommitEvent)
             this.#markOutdated(ref, false)
@@ -286,7 +290,6 @@ export class EngineStore {
   #markOutdated(ref: string, geometryOnly: boolean) {
     this.#changes++
     const cached = this.#nodes.get(ref)
-    // this layer's record isn't used anywhere
     if (!cached) return
     cached.told = this.#eventCount
     cached.stale = Math.max(cached.stale, geometryOnly ? STALE.geometry : STALE.all)
@@ -312,7 +315,7 @@ export class EngineStore {
 function addListener<K>(map: Map<K, Set<() => void>>, key: K, listener: () => void): () => void {
   let set = map.get(key)
   if (!set) map.set(key, (set = new Set()))
-  // a new function for each call, so that a listener that was added twice can be removed once and stays registered
+  // wrap the listener, so that a listener that was added twice can be removed once and stays registered
   const own = () => listener()
   set.add(own)
   return () => {

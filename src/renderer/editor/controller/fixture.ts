@@ -5,7 +5,7 @@ import { createMemorySource } from '../source/memory-source.ts'
 import { EditorController } from './controller.ts'
 import { EngineStore } from './engine-store.ts'
 
-/** Creates an editor for a document without a web page around it, for tests of panels and menus. */
+/** Creates an editor for a document without needing a browser, for tests of panels and menus. */
 export async function createTestEditor(
   document: Parameters<typeof createMemorySource>[0],
 ): Promise<EditorController & { engine: Engine }> {

@@ -25,7 +25,7 @@ const parentOf = ({ store }: WithStore, node: NodeRecord): NodeRecord | null => 
   return guid ? store.readNode(guid) : null
 }
 
-/** Yields a layer, then its ancestors from the inside out, including the page and the document. */
+/** Yields a layer and then each of its ancestors, from its parent up to the page and the document. */
 export function* layerAndAncestors(ed: WithStore, ref?: string | null): Generator<NodeRecord> {
   let node = ref ? ed.store.readNode(ref) : null
   for (let level = 0; node && level < MAX_DEPTH; level++) {
@@ -42,7 +42,7 @@ export function enclosingGroupsTransform(ed: WithStore, node: NodeRecord): Matri
     chain = multiply(up.transform ?? IDENTITY_MATRIX, chain)
     up = parentOf(ed, up)
   }
-  // an animation can scale a group to zero, and such a transform can't be inverted
+  // an animation can scale a group to zero; ignore such a transform, because it can't be inverted
   return isDegenerate(chain) ? IDENTITY_MATRIX : chain
 }
 
@@ -66,9 +66,7 @@ export function layerToPageTransform(ed: WithStore, ref: string): Matrix {
   return node ? nodeToPageTransform(ed, node) : IDENTITY_MATRIX
 }
 
-/**
- * Returns the smallest upright rectangle on the page that contains the layers. For a group, the layers inside it count.
- */
+/** Returns the bounding box of the layers in page coordinates. The box of a group is that of the layers inside it. */
 export function boundsOnPage(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
   const boxes: Box[] = []
   const visit = (ref: string, depth: number) => {
@@ -83,9 +81,7 @@ export function boundsOnPage(ed: Pick<EditorController, 'store' | 'engine'>, ref
   return unionBoxes(boxes)
 }
 
-/**
- * Returns the layer directly on the page that contains this layer, or the layer itself if it is directly on the page.
- */
+/** Returns the top-level layer that contains this layer, or the layer itself if it is directly on the page. */
 export function topLevelLayerOf({ store }: WithStore, ref: string): NodeRecord | null {
   let node = store.readNode(ref)
   for (let level = 0; node && level < MAX_DEPTH; level++) {

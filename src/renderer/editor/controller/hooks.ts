@@ -16,8 +16,8 @@ import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
 /**
- * Hooks with which React components follow the state of the editor. Each one returns the same object until something in
- * it has changed.
+ * Hooks with which React components read the state of the editor and are rendered again when it changes. Each hook
+ * returns the same object until something in the object has changed.
  */
 
 /** Returns the controller of the open file. Works only in components inside the editor. */
@@ -75,7 +75,7 @@ export function useExternalSource<T>({ subscribe, get }: ExternalSource<T>): T {
   return useSyncExternalStore(subscribe, read)
 }
 
-/** Provides a number that increases with every change of the given topics. */
+/** Provides a number that increases whenever the store reports a change of one of the topics. */
 export function createTopicsVersionSource(
   store: EngineStore,
   topics: readonly EngineTopic[],
@@ -134,8 +134,8 @@ export function createNodesSource(
   let kept: (NodeRecord | null)[] = []
   let seen = -1
   return {
-    // the engine reports a change when it is made and when it is committed; waiting for both saves reading the records
-    // twice
+    // the engine reports a change twice, when it is made and when it is committed; by waiting for both, the records are
+    // read only once
     subscribe: (listener) => store.subscribeNodes(ids, debounceToMicrotask(listener)),
     get() {
       if (seen === store.changeCount) return kept
@@ -241,7 +241,7 @@ export function useDocumentVersion(groupMask = 255): number {
   )
 }
 
-/** A value that never changes. */
+/** An external source that never changes. Hooks use it while they are disabled. */
 export const NEVER_CHANGES: ExternalSource<number> = { subscribe: () => () => {}, get: () => 0 }
 
 /**

@@ -52,7 +52,7 @@ const MAX_TOGGLED_ROWS = 8
 
 /**
  * Updates the list of rows after a few of them were opened or closed, which is faster than building the list again.
- * Returns null if there were too many.
+ * Returns null if too many rows have changed.
  */
 export function updateToggledRows(
   tree: LayerTree,
@@ -90,8 +90,8 @@ export function ancestorsOf(tree: LayerTree, id: string): string[] {
 }
 
 /**
- * Returns the id of the row under which a layer is listed. That is its parent, except for the content of a slot: it is
- * a child of the instance, but is listed where the slot is.
+ * Returns the id of the row under which a layer is listed. This is usually the layer's parent. The content of a slot is
+ * an exception: its parent is the instance, but it is listed at the slot's position.
  */
 function parentRowIdOf({ nodes }: LayerTree, id: string): string | null {
   const row = nodes.get(id)
@@ -162,7 +162,7 @@ export interface DropTarget {
   row: string
   position: 'before' | 'inside' | 'after'
   parent: string
-  /** Index among the parent's other children, counted from the back. */
+  /** Index among the parent's children from back to front, without the dragged layers. */
   index: number
 }
 
@@ -214,9 +214,9 @@ export function findDropTarget(
 }
 
 /**
- * Returns a function that finds the top-level row that contains the row at an index, as a range of rows. The list keeps
- * such a top-level row in view while its contents scroll past. The function returns null if the top-level row is
- * closed.
+ * Returns a function that finds the top-level row around any row. The result is the range of rows from the top-level
+ * row to the last one inside it, or null if the top-level row is closed. The layers list uses it to keep the top-level
+ * row in view while its contents scroll past.
  */
 export function createTopLevelBlockFinder(
   rows: readonly VisibleRow[],
@@ -240,7 +240,7 @@ export function createTopLevelBlockFinder(
 
 /**
  * How many rows above and below a row have their details read together with it. The list is drawn from top to bottom,
- * so most rows without details are below.
+ * so mostly the rows below haven't been read yet.
  */
 const [ABOVE, BELOW] = [8, 32]
 
@@ -252,7 +252,8 @@ export const rowsToReadWith = (rows: readonly VisibleRow[], index: number): stri
 export function toggleInSelection(tree: LayerTree, selection: readonly string[], id: string): string[] {
   if (selection.includes(id)) return selection.filter((other) => other !== id)
   const above = new Set(ancestorsOf(tree, id))
-  // a layer can't be selected together with one of its ancestors, so the one that was clicked last stays
+  // a layer can't be selected together with one of its ancestors, so deselect the layers inside and around the clicked
+  // one
   return [...selection.filter((other) => !above.has(other) && !ancestorsOf(tree, other).includes(id)), id]
 }
 
@@ -278,16 +279,17 @@ export function draggedLayers(
 export const rowToOpenWhileDragging = (row: VisibleRow, fraction: number): string | null =>
   row.expandable && !row.expanded && fraction >= 0.25 && fraction <= 0.75 ? row.id : null
 
-/** Whether a layer is inside an auto layout frame but keeps a position of its own there. */
+/** Whether a layer is inside an auto layout frame but isn't positioned by auto layout. */
 export const ignoresAutoLayout = (tree: LayerTree, row: LayerRow): boolean => {
   const parent = row.parent === null ? undefined : tree.nodes.get(row.parent)
   return Boolean(parent && tree.details.of(parent.id).stackMode && tree.details.of(row.id).absolute)
 }
 
 /**
- * Returns the open rows after the selection has changed. Opens the rows in `rowsToOpen`, which contain the selected
- * layers, and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows
- * these are. Rows that the user has opened stay open.
+ * Returns the open rows after the selection has changed:
+ * - The rows in `rowsToOpen`, which contain the selected layers, are opened.
+ * - Rows that were opened only for the previous selection are closed. `openedForSelection` contains their ids.
+ * - Rows that the user has opened stay open.
  */
 export function syncExpandedWithSelection(
   rowsToOpen: ReadonlySet<string>,

@@ -96,7 +96,10 @@ export function toLayerDetails(node: NodeRecord | undefined): LayerDetails {
 
 /** Caches the names, locks and other details of rows. They are read from the engine for several rows at once. */
 export class RowDetails {
-  /** Counts calls to the engine, the rows that they read, and calls that read only names. */
+  /**
+   * Counts calls to the engine, the rows that they read, and calls that read only names. Tests use this to check that
+   * rows are read together.
+   */
   readonly reads = { calls: 0, rows: 0, names: 0 }
   readonly #known = new Map<string, LayerDetails>()
   /** Names that were read without the other details, to measure how wide the list has to be. */
@@ -122,7 +125,7 @@ export class RowDetails {
     return this.#known.get(id) ?? UNKNOWN_DETAILS
   }
 
-  /** Reads the details of all given rows that aren't cached yet in one call. Returns how many there were. */
+  /** Reads the details of all given rows that aren't cached yet in one call. Returns how many rows were read. */
   prefetch(ids: readonly string[]): number {
     const unknown = ids.filter((id) => !this.#known.has(id))
     if (unknown.length === 0 || this.engine.destroyed) return 0
@@ -136,8 +139,8 @@ export class RowDetails {
   }
 
   /**
-   * Returns the names of layers without reading their other details. Reads at most `maxReads` of them now, and returns
-   * null for those that have to wait.
+   * Returns the names of layers without reading their other details. At most `maxReads` names are read in one call.
+   * Names that weren't read are null.
    */
   names(ids: readonly string[], maxReads = Number.POSITIVE_INFINITY): (string | null)[] {
     const unknown: string[] = []
@@ -202,8 +205,8 @@ class LayerRows {
   }
 
   /**
-   * Replaces a cached row after its layer has changed. Returns whether the row is different now. Rows that aren't
-   * cached are ignored.
+   * Replaces a cached row after its layer has changed. Returns true if the new row differs from the old one. Rows that
+   * aren't cached are ignored.
    */
   update(row: LayerRow): boolean {
     const known = this.#known.get(row.id)
@@ -249,7 +252,7 @@ const isSameRow = (a: LayerRow, b: LayerRow) =>
  */
 export function applyLayerChanges(tree: LayerTree, { nodes: changed, removed }: LayerChanges): LayerTree {
   const { nodes } = tree
-  // `structure` stays the same if only names or locks changed, which is by far the most frequent case
+  // most changes affect only names or locks, and then `structure` stays the same
   let same = removed.length === 0
   for (const id of removed) {
     tree.details.invalidate(id)

@@ -12,8 +12,8 @@ export const modeOf = (ed: Pick<EditorController, 'ui'>): EditorMode => ed.ui.ge
 export const isSocialFile = (ed: Pick<EditorController, 'source'>): boolean => ed.source.editorType === 'buzz'
 
 /**
- * Functions with which features decide how the engine shows the file in the current mode. If two features provide the
- * same function, the one that was registered last is used.
+ * Functions that features register to decide what the engine shows in the current mode, such as annotations. If two
+ * features provide the same function, the one that was registered last is used.
  */
 export interface ModeProviders {
   annotationsShown?: (ed: EditorController) => boolean
@@ -62,7 +62,7 @@ export function applyModeToEngine(ed: EditorController): void {
   const viewOnly = isViewOnly(ed)
   if (Boolean(ed.ui.get().viewOnly) !== viewOnly) {
     ed.ui.set({ viewOnly })
-    // the user may lose the right to edit while a drawing tool is active
+    // if the user has lost the right to edit while a drawing tool is active, switch to the move tool
     if (viewOnly && !VIEWER_TOOLS.includes(ed.store.tool)) ed.setTool('MOVE')
   }
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
@@ -77,8 +77,8 @@ export function applyModeToEngine(ed: EditorController): void {
 const motionWatches = new WeakMap<EditorController, () => void>()
 
 /**
- * While the timeline is on, any change of the document or the animations can change the values of any layer. Then all
- * cached records are read again.
+ * While the timeline is on, marks all cached layer records as outdated after every change. Any change of the document
+ * or the animations can then change the values of any layer.
  */
 function refreshWhileTimelineIsOn(ed: EditorController, isTimelineOn: boolean) {
   const watching = motionWatches.get(ed)

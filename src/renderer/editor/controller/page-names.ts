@@ -11,7 +11,7 @@ const TITLED_DIVIDER = /^\s*-{3,}\s+(\S.*?)\s*$/
 
 export const isUntitledDividerName = (name: string): boolean => UNTITLED_DIVIDER.test(name)
 
-/** Returns the title that a page name gives to a divider, or null if it has none. */
+/** Returns the title in the name of a divider page, such as "Icons" for "--- Icons". Null if there is none. */
 export const dividerTitle = (name: string): string | null =>
   isUntitledDividerName(name) ? null : (TITLED_DIVIDER.exec(name)?.[1] ?? null)
 

@@ -35,6 +35,6 @@ export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: 
   writeDeviceObject(PATHFINDER_KEY, options)
 }
 
-/** Applies the options for cutting shapes apart that the user changes in another tab. */
+/** Keeps the options for cutting shapes apart up to date if the user changes them in another tab. */
 export const followPathfinderOptions = (ed: Pick<EditorController, 'ui'>): (() => void) =>
   onDeviceValueChangedElsewhere(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))

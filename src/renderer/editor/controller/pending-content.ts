@@ -12,21 +12,21 @@ const MAX_WAIT_MS = 10_000
  */
 export class PendingContent {
   readonly #operations = new Set<Promise<unknown>>()
-  /** Those of `#operations` that end with an undo step of their own. */
+  /** Operations that create an undo step when they finish. A subset of `#operations`. */
   readonly #undoableOperations = new Set<Promise<unknown>>()
-  /** For each finished operation that made an undo step, the time of that step. */
+  /** Maps each finished operation to the time of the undo step that it created. */
   readonly #stepTimes = new Map<Promise<unknown>, number>()
   /**
-   * Whether an undo step was made in the current task of the event loop. An operation that finishes in that task has
-   * made the step, because user input is always handled in a task of its own.
+   * Whether an undo step was created in the current task of the event loop. An operation that finishes in the same task
+   * must have created it, because user input is always handled in a task of its own.
    */
   #isStepInThisTask = false
   /**
-   * Time of the newest undo step when the last operation began or finished. If the user has made a newer step since,
-   * undo takes that back and doesn't need to wait.
+   * Time of the newest undo step when the last operation began or finished. If there is a newer step now, the user has
+   * made it since. Undo then takes back that step and doesn't need to wait.
    */
   #before = 0
-  // When undo stops waiting for operations, in the time of `performance.now()`.
+  // The time until which undo waits for operations, in ms as returned by `performance.now()`.
   #waitsUntil = 0
   /** How many unfinished operations are to be undone as soon as they finish. */
   #undosAhead = 0
@@ -47,14 +47,14 @@ export class PendingContent {
     return this.#operations.size > 0
   }
 
-  /** Whether undo may refer to content that is still loading. */
+  /** Whether undo may have to wait for content that is still loading. */
   get mayUndoPending(): boolean {
     return this.#undoableOperations.size > 0 || this.#waitingUndo !== null
   }
 
   /**
-   * Registers an operation that adds content to the document. `byHand` means that it only loads the content and the
-   * user then places it, which is an undo step of its own.
+   * Registers an operation that adds content to the document. With `byHand`, the operation only loads the content. The
+   * user then places it, which creates a separate undo step.
    */
   add<T>(work: Promise<T>, { byHand = false } = {}): Promise<T> {
     this.#follow(work)
@@ -88,8 +88,8 @@ export class PendingContent {
   }
 
   /**
-   * Runs undo or redo through `run`. If the last thing that the user did was adding content that is still loading,
-   * waits for it and returns a promise. Without waiting, undo would take back an earlier step, and the arriving content
+   * Runs undo or redo by calling `run`. If the user's last action was to add content that is still loading, waits for
+   * the content first and returns a promise. Otherwise, undo would take back an earlier step, and the arriving content
    * would then clear the redo history.
    */
   undoOrRedoWhenReady(run: () => void, isRedo = false): Promise<unknown> | null {
@@ -104,7 +104,7 @@ export class PendingContent {
     const before = this.#newestStepTime
     const last = this.#waitingUndo
     const meant = [...this.#undoableOperations].at(-1 - Math.max(0, this.#undosAhead))
-    // if the content couldn't be read, there is nothing to undo; steps that the user made meanwhile aren't meant either
+    // don't undo anything if the content couldn't be read, or if the user has made another step while waiting
     const isDue = () =>
       meant
         ? this.#stepTimes.has(meant) && [...this.#stepTimes.values()].includes(this.#newestStepTime)

@@ -9,7 +9,7 @@ import { layerAndAncestors } from './geometry.ts'
 
 const GAP_BETWEEN_LAYERS = 20
 
-/** The session number of temporary ids. When the layers are pasted, they get real ids. */
+/** The session number in the temporary ids of new layers. The layers get real ids when they are pasted. */
 const PLACEHOLDER_SESSION = 4294967294
 const PLACEHOLDER_ROOT = `${PLACEHOLDER_SESSION}:0`
 
@@ -51,8 +51,8 @@ export function arrangeInRow(sizes: readonly Point[]): { corners: Point[]; size:
 }
 
 /**
- * Returns a message that creates a rectangle for each image, side by side from `origin`, in page units. `size` replaces
- * the size of the first image.
+ * Returns a message that creates a rectangle for each image, side by side from `origin`, in page units.
+ * `firstImageSize` replaces the size of the first image.
  */
 export function createImageRowMessage(
   images: readonly ImportedImage[],
@@ -95,8 +95,9 @@ const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
   images.map((image, i) => (i === 0 && first) || layerSizeForImage(image))
 
 /**
- * Places imported images at a point of the canvas, or in the middle of the view. They go into the frame at that point,
- * or at the point `frameHitPoint` if it is given. Returns the number of new layers.
+ * Places imported images at a point of the canvas, or in the middle of the view. They are added to the frame at that
+ * point. If `frameHitPoint` is given, they are added to the frame at `frameHitPoint` instead. Returns the number of new
+ * layers.
  */
 export function placeImages(
   ed: EditorController,
@@ -124,7 +125,10 @@ export interface DropSpot {
   into: string
   /** The position in page coordinates. */
   at: Point
-  /** Where the frame was at that time. If it has moved since, the new layers move along. */
+  /**
+   * Where the frame was when the position was chosen. If the frame has moved since, the new layers are moved by the
+   * same distance.
+   */
   from: Point
   /**
    * Whether the position is the middle of the view because the user didn't point anywhere. In auto layout, the centre
@@ -134,8 +138,8 @@ export interface DropSpot {
 }
 
 /**
- * Returns the position for new layers at a point of the canvas. If `frameHitPoint` is given, their frame is searched at
- * that point instead.
+ * Returns the position for new layers at a point of the canvas, together with the frame at that point. If
+ * `frameHitPoint` is given, the frame at `frameHitPoint` is used instead.
  */
 export function dropSpotAt(ed: EditorController, { x, y }: Point, frameHitPoint = { x, y }): DropSpot {
   const { page } = ed.store
@@ -145,8 +149,8 @@ export function dropSpotAt(ed: EditorController, { x, y }: Point, frameHitPoint 
 }
 
 /**
- * Returns the position that centres something of this size in the view. It belongs to the frame there, unless that
- * would cut off more than half of it.
+ * Returns the position at which new layers of this size are in the middle of the view. They go into the frame there if
+ * at least half of their area is inside it, otherwise onto the page.
  */
 export function dropSpotInView(ed: EditorController, size: Point): DropSpot {
   const { x, y } = ed.engine.viewCenter()
@@ -165,8 +169,8 @@ export function dropSpotInView(ed: EditorController, size: Point): DropSpot {
 }
 
 /**
- * Adds layers side by side, at a chosen position or in the middle of the view. `createRow` creates the layers from a
- * point of the page. Returns the number of new layers.
+ * Adds layers side by side, at a chosen position or in the middle of the view. `createRow` creates the layers, starting
+ * at the given point of the page. Returns the number of new layers.
  */
 export function placeLayersInRow(
   ed: EditorController,
@@ -178,7 +182,7 @@ export function placeLayersInRow(
   if (spot) {
     const { page, into, at, from, isMiddle } = spot
     const now = into === page ? from : ed.engine.pageBox([into])
-    // if the frame was deleted meanwhile, the layers go onto the page, where the frame was
+    // if the frame was deleted meanwhile, add the layers to the page, at the same position
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
     return ed.engine.paste(createRow({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
@@ -192,9 +196,9 @@ export function placeLayersInRow(
 }
 
 /**
- * Returns the point around which new layers are placed: the centre of the view. New layers go into the selected frame,
- * though, so if the view's centre is outside that frame, the frame's own centre is returned. Otherwise the frame would
- * cut the layers off.
+ * Returns the point around which new layers are placed. This is normally the centre of the view. If a frame is
+ * selected, new layers go into that frame. If the view's centre is outside the frame, they would be cut off there, so
+ * the frame's own centre is returned.
  */
 function centerForNewLayers(ed: EditorController): Point {
   const centre = ed.engine.viewCenter()

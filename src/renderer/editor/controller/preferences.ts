@@ -129,8 +129,9 @@ interface RoamingPreference {
 const ROAMING_PREFERENCES: readonly RoamingPreference[] = [{ key: 'smartQuotes', field: 'smart_quotes' }]
 
 /**
- * Compares the preferences on this device with those of the account. Returns the ones that the editor should adopt and
- * the ones to send to the account. If both have a value, the one on this device wins.
+ * Compares the preferences on this device with those of the account. `adopt` contains the account's values to use on
+ * this device, and `push` contains the device's values to send to the account. If both have a value, the one on this
+ * device wins.
  */
 export function planPreferenceSync(
   local: Partial<Record<PreferenceKey, boolean>>,

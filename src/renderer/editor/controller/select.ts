@@ -8,8 +8,8 @@ export const isSinglePostShown = ({ ui }: Pick<EditorController, 'ui'>): boolean
 }
 
 /**
- * Whether the user is editing a text, a path or a gradient. Another selection would end that, and what the user goes on
- * typing would trigger shortcuts.
+ * Whether the user is editing a text, a path or a gradient. The selection shouldn't be changed then: this would end the
+ * editing, and the next characters that the user types would trigger shortcuts.
  */
 export const isEditingContent = ({ engine }: Pick<EditorController, 'engine'>): boolean =>
   Boolean(engine.textEdit || engine.vectorEdit || engine.paintEdit)

@@ -22,8 +22,8 @@ export const shownVersionOf = perFileService(
 )
 
 /**
- * Returns the page that the user sees: one of the document, or one of an earlier version while the version history is
- * open. Null while that version is loading.
+ * Returns the page that the user sees. This is usually the document's current page. If the version history shows an
+ * earlier version, it is a page of that version, or null while the version is loading.
  */
 export function shownPageOf(ed: EditorController): ShownPage | null {
   const { versionDialog, historyVersion } = ed.ui.get()

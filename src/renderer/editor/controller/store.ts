@@ -1,6 +1,6 @@
 /**
- * An observable object. It is never modified: each change replaces it and notifies the listeners, unless all values
- * stay the same.
+ * Stores an object and notifies listeners when a value in it changes. The object itself is never modified: each change
+ * replaces it with a new one.
  */
 export class Store<T extends object> {
   #value: T

@@ -31,7 +31,7 @@ export async function convertSvg(
   })
 }
 
-/** Adds up the parts that were left out of several drawings. */
+/** Adds up what was left out when several drawings were imported, such as texts and images. */
 export const mergeSkippedContent = (skippedParts: readonly (Skipped | undefined)[]): Skipped => ({
   text: skippedParts.reduce((sum, one) => sum + (one?.text ?? 0), 0),
   images: skippedParts.reduce((sum, one) => sum + (one?.images ?? 0), 0),
@@ -69,12 +69,15 @@ export function showImportFailure({ tooLarge, skipped }: SvgImport, fileName?: s
 }
 
 /**
- * Shows an error that disappears by itself. The user still has the file, so the message needn't stay until it is
- * closed.
+ * Shows an error that disappears by itself. It needn't stay until the user closes it, because nothing is lost: the user
+ * still has the file.
  */
 const showBriefError = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
-/** Reports images and videos that couldn't be imported: the reason if it is one file, otherwise how many there are. */
+/**
+ * Shows that images or videos couldn't be imported. For a single file, the message contains the reason. For several
+ * files, it contains their number.
+ */
 export function showUnreadableFiles([first, ...more]: ImportResult['failed']): void {
   if (!first) return
   const { name, reason } = first
@@ -88,8 +91,8 @@ export function showUnreadableFiles([first, ...more]: ImportResult['failed']): v
 }
 
 /**
- * Reads all SVG files among `files`. Each becomes a frame with the name of its file. Shows which files or parts of them
- * couldn't be imported.
+ * Converts all SVG files among `files`. Each one becomes a frame with the name of its file. Shows a message if files or
+ * parts of them couldn't be imported.
  */
 export async function convertSvgFiles(
   ed: EditorController,
@@ -139,8 +142,8 @@ function decodeSvg(bytes: ArrayBuffer): string {
 }
 
 /**
- * Places drawings and images side by side, as one undo step: where the user pointed, or in the middle of the view.
- * Returns the number of new layers.
+ * Places drawings and images side by side as one undo step, at `spot` or in the middle of the view. Returns the number
+ * of new layers.
  */
 export function placeDrawingsAndImages(
   ed: EditorController,
@@ -153,7 +156,7 @@ export function placeDrawingsAndImages(
   )
 }
 
-/** Returns the size of the whole row if drawings and images are placed side by side. */
+/** Returns the total size of a row in which drawings and images are placed side by side. */
 export const fileRowSize = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]): Point =>
   arrangeInRow(sizesOf(drawings, images)).size
 
@@ -184,8 +187,8 @@ export function moveDrawingTo(drawing: EngineMessage, { x, y }: Point): EngineMe
 }
 
 /**
- * Combines several messages into one that can be pasted. Each message numbers its temporary ids and its blobs from the
- * start, so they get new numbers.
+ * Combines several messages into one that can be pasted. Temporary ids and blob indexes start from the same number in
+ * each message, so they are renumbered.
  */
 export function joinMessages(messages: readonly EngineMessage[]): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []

@@ -1,6 +1,5 @@
 /**
- * The state of the timeline in motion mode. Its ids are those of keyframes, animations and sounds in the timeline's
- * model.
+ * The state of the timeline in motion mode. All ids refer to keyframes, animations and sounds in the timeline's model.
  */
 export interface MotionUi {
   /** The position of the playhead in microseconds. During playback it is updated only a few times a second. */
@@ -9,11 +8,11 @@ export interface MotionUi {
   autoKeyframe: boolean
   playing: boolean
   selectedKeyframes?: readonly string[]
-  /** The selected easings. Each is identified by the keyframe at its end. */
+  /** Ids of the selected easings. An easing connects two keyframes and has the id of the second one. */
   selectedSegments?: readonly string[]
-  /** The animation whose settings are open. */
+  /** Id of the animation whose settings are open. */
   selectedClip?: string | null
-  /** The animation whose easing is being edited. */
+  /** Id of the animation whose easing is being edited. */
   clipEasing?: string | null
   selectedAudio?: string | null
 }
@@ -25,7 +24,7 @@ interface Point {
   y: number
 }
 
-/** The position and size of something on the screen, in CSS pixels of the browser page. */
+/** A rectangle on the screen, in CSS pixels of the browser page. */
 export interface Place extends Point {
   width: number
   height: number
@@ -129,7 +128,10 @@ export interface EditorUiState {
   socialTimeline?: boolean
   /** The design whose status menu is open, with the position of the button that opened it. */
   statusMenu?: ({ ref: string } & Place) | null
-  /** The annotation that is being edited: its layer, and its index there, which is -1 for a new annotation. */
+  /**
+   * The annotation that is being edited. `ref` is its layer, and `index` its position among the layer's annotations, or
+   * -1 for a new annotation.
+   */
   annotationEditor?: ({ ref: string; index: number } & Place) | null
   measurementEditor?: ({ id: string; text: string } & Place) | null
   /** If set, only annotations of this category are shown. */
@@ -143,7 +145,7 @@ export interface EditorUiState {
   devTimeline?: boolean
 }
 
-/** Whether designs are shown as they are at the current time of the timeline. */
+/** Whether the canvas shows the designs as they are at the current time of the timeline. */
 export const isTimelineShown = ({ mode, devTimeline, socialTimeline }: EditorUiState): boolean =>
   mode === 'motion' ||
   (mode === 'dev' && devTimeline === true) ||

@@ -55,8 +55,8 @@ const onlyNumbers = (value: unknown) =>
 const numberOrZero = (value: unknown) => (typeof value === 'number' ? value : 0)
 
 /**
- * Converts an engine event about vector editing to the state that panels read. Missing or invalid fields get default
- * values.
+ * Converts the engine's data about the path that is being edited to the state that panels read. Missing or invalid
+ * fields get default values.
  */
 function parseVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   if (raw?.active !== true) return NO_VECTOR_EDIT

@@ -76,7 +76,7 @@ export function syncViewOptions(ed: EditorController): () => void {
   send()
   const ends = [
     ed.ui.subscribe(send),
-    // the engine draws some text of its own; setting its view options again redraws the canvas in the new language
+    // the engine draws some text itself, so set the view options again to redraw the canvas in the new language
     onLocaleChange(() => {
       sent = ''
       send()

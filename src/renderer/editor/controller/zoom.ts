@@ -6,9 +6,9 @@ export function zoomTo(ed: EditorController, zoom: number): void {
   ed.engine.centerOn(x, y, zoom)
 }
 
-/** The length below which the longer side of a layer is too short to see it, in px on the screen. */
+/** If the longer side of a layer is shorter than this on the screen, the layer is too small to see. In px. */
 const MIN_VISIBLE_PX = 10
-/** The part of the view that a layer fills after zooming out to it. */
+/** The largest part of the view's width or height that a layer may fill after zooming out to it. */
 const MAX_SHARE_OF_VIEW = 0.8
 
 /**

@@ -11,7 +11,7 @@ import { evaluateEasing, SPRING_PRESETS } from '../../../shared/motion/easing-cu
 /** The geometry of the easing graph: time runs from left to right, and values go upwards, usually from -0.5 to 1.5. */
 
 export const GRAPH_PX = 200
-/** The side of the square in the middle of the graph, in which time and value go from 0 to 1. In px. */
+/** The side of the square in the middle of the graph, in px. In this square, time and value go from 0 to 1. */
 const UNIT_PX = 100
 const UNIT_OFFSET_PX = (GRAPH_PX - UNIT_PX) / 2
 const MIN_VALUE = -0.5
@@ -19,7 +19,7 @@ const MAX_VALUE = 1.5
 const MIN_TYPED_VALUE = -2
 const MAX_TYPED_VALUE = 3
 const SAMPLES = 80
-/** The bounce of a custom spring that replaces an easing other than a spring. */
+/** The bounce of a new custom spring if the previous easing wasn't a spring. */
 const DEFAULT_BOUNCE = 0.3
 
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
@@ -49,12 +49,15 @@ function createCurveLayout(
 }
 export const FIXED_LAYOUT = createCurveLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
 
-/** Values that are further than this above 1 or below 0 change the scale of the graph. */
+/** If a handle of the curve is further than this above 1 or below 0, the graph is scaled to show the handle. */
 const RESCALE_THRESHOLD = 0.35
-/** How far the highest or lowest value is from the edge of the graph after the scale was changed, in px. */
+/** The distance in px between the highest or lowest handle and the edge of the graph, after the graph was scaled. */
 const RESCALED_EDGE_PX = 14
 
-/** Returns a layout whose scale also shows handles far above or below the range from 0 to 1. */
+/**
+ * Returns the layout for the graph of a curve. If the curve has handles far above 1 or below 0, the graph is scaled to
+ * show them.
+ */
 export function layoutForCurve(bezier: readonly [number, number, number, number] | null): CurveLayout {
   const [, y1 = 0, , y2 = 1] = bezier ?? []
   const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
@@ -72,8 +75,8 @@ export const valueToY = FIXED_LAYOUT.y
 export const xToProgress = (x: number, { progress } = FIXED_LAYOUT): number => round(clamp(0, progress(x), 1))
 export const yToValue = (y: number): number => round(clamp(MIN_VALUE, FIXED_LAYOUT.value(y), MAX_VALUE))
 /**
- * Returns the value at a height of the graph. The limits are those of typed curves, which are wider than those of
- * `yToValue`.
+ * Converts a vertical position in the graph to a value of the easing. Allows the same range as for typed curves, which
+ * is wider than that of `yToValue`.
  */
 export const yToTypedValue = (y: number, { value }: CurveLayout): number =>
   round(clamp(MIN_TYPED_VALUE, value(y), MAX_TYPED_VALUE))
@@ -126,7 +129,7 @@ export function parseBezierText(text: string): [number, number, number, number] 
   return [clamp(0, x1, 1), value(y1), clamp(0, x2, 1), value(y2)]
 }
 
-/** Returns the easing of another type that is most similar to the current one. */
+/** Converts an easing to another type, so that it changes as little as possible. */
 export function convertEasing(type: EasingName, current: Easing): Easing {
   if (type === 'CUSTOM_CUBIC_BEZIER') {
     if (current.type === type && current.easingFunctionCubicBezier) return current

@@ -11,7 +11,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { viewDocument } from '../sides/document-view.ts'
 
-/** Replaces artwork that other programs don't support with layers that look the same there. */
+/** Replaces artwork that other programs don't support with layers that look the same in those programs. */
 
 type EditingEngine = Pick<
   Engine,
@@ -37,8 +37,8 @@ const hasSizedGrid = (node: NodeRecord) =>
   )
 
 /**
- * Returns the layers with unsupported artwork, grouped by page. `shown` contains those inside instances, which can't be
- * replaced there.
+ * Returns the layers with unsupported artwork, grouped by page. `shown` contains the layers inside instances. Their
+ * artwork can only be replaced in the component.
  */
 function findUnsupportedArtwork(engine: Pick<EditingEngine, 'pages' | 'readNodes'>) {
   return engine.pages().flatMap(({ guid: page }) => {
@@ -91,9 +91,9 @@ function matchesSourceLayer(engine: EditingEngine, instanceLayerId: string, sour
 }
 
 /**
- * Returns the instances that would look wrong after the artwork in their component is replaced. They show it in another
- * size, style or text, or belong to a component that can't be changed in this file. These instances have to be detached
- * first.
+ * Returns the instances that have to be detached before the artwork in their component is replaced, because they would
+ * look wrong afterwards. These instances show the artwork in another size, style or text, or their component can't be
+ * changed in this file.
  */
 function findInstancesToDetach(engine: EditingEngine): { page: string; refs: string[] }[] {
   const found = findUnsupportedArtwork(engine)
@@ -122,12 +122,12 @@ async function waitForGlyphs(engine: EditingEngine, id: string) {
 }
 
 /**
- * Replaces brush strokes and text on paths with outlines, and grids that have tracks of a certain size with layers at
- * fixed positions. Returns how many of each were replaced.
+ * Replaces brush strokes and text on paths with outlines. Replaces grids whose rows or columns have their own sizes
+ * with layers at fixed positions. Returns how many of each were replaced.
  */
 export async function replaceUnsupportedArtwork(engine: EditingEngine): Promise<ConversionCounts> {
   const turned = { ...NOTHING_CONVERTED }
-  // detaching an instance can bring up further instances inside it
+  // a detached instance can contain further instances that have to be detached, too
   for (let depth = 0; depth < MAX_NESTED_INSTANCES; depth++) {
     const instances = findInstancesToDetach(engine)
     if (instances.length === 0) break
@@ -159,7 +159,7 @@ export async function replaceUnsupportedArtwork(engine: EditingEngine): Promise<
 async function createCompatibleDocument(ed: EditorController): Promise<PlainDocument> {
   const { engine } = ed
   if (findUnsupportedArtwork(engine).length === 0) return { document: null, turned: NOTHING_CONVERTED }
-  // includes the glyphs of texts, so that they keep their look if their font is missing here
+  // includes the glyphs of texts, so that texts look the same even if their font is missing on this device
   const bytes = engine.encodeDocumentKiwi({ derived: true })
   const side = await viewDocument(
     (hash) => ed.images.bytes(hash),
@@ -174,8 +174,8 @@ async function createCompatibleDocument(ed: EditorController): Promise<PlainDocu
 }
 
 /**
- * Gives the store the document from which it writes the next local copy of the file. Never throws: if this fails, the
- * local copy only lacks the replaced artwork.
+ * Passes a version of the document without unsupported artwork to the store, which writes the next local copy of the
+ * file from it. Never throws: if this fails, the artwork is only missing in the local copy.
  */
 export async function storeCompatibleDocument(ed: EditorController): Promise<ConversionCounts> {
   const { fileKey } = ed.source

@@ -1,6 +1,6 @@
 /**
- * A plugin that draws artwork which other programs don't support: a brush stroke, a text on a circle that doesn't start
- * at the circle's beginning, and a grid with fixed columns.
+ * The code of a plugin that draws artwork which other programs don't support: a brush stroke, a text on a circle that
+ * doesn't start at the circle's beginning, and a grid with fixed columns.
  */
 export const POSTER = `vuzir.on('run', async () => {
   await vuzir.loadBrushesAsync('STRETCH')
@@ -45,8 +45,8 @@ export const POSTER = `vuzir.on('run', async () => {
 })`
 
 /**
- * A plugin that creates a component with such artwork and instances of it: unchanged, wider, scaled, and with another
- * text, colour and brush.
+ * The code of a plugin that creates a component with artwork which other programs don't support. It also creates
+ * instances of the component: unchanged, wider, scaled, and with another text, colour and brush.
  */
 export const INSTANCES = `vuzir.on('run', async () => {
   await vuzir.loadBrushesAsync('STRETCH')

@@ -7,7 +7,7 @@ import { isExportAllowed } from '../controller/permissions.ts'
 import { isEditable } from '../input/key-targets.ts'
 
 /**
- * How old the permission to export has to be before it is loaded again when the window gets the focus. Windows are
+ * When the window gets the focus, the permission to export is loaded again if it is older than this, in ms. Windows are
  * focused often, and permissions rarely change.
  */
 export const PERMISSION_MAX_AGE_MS = 30_000

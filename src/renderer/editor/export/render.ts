@@ -25,16 +25,16 @@ export interface ExportedFile {
 }
 
 /**
- * Draws layers with one export setting and returns them as one file. Errors are returned, never thrown.
- * A PDF with several pages is drawn in one go, unless `onPageDrawn` is given: it is called after each page and can end
- * the export, for example because the document has changed.
+ * Exports layers with one export setting as one file. Errors are returned, never thrown.
+ * A PDF with several pages is drawn in one go, unless `onPageDrawn` is given. This function is called after each page
+ * and can end the export, for example because the document has changed.
  */
 export async function renderExport(
   ed: Pick<EditorController, 'engine' | 'images'>,
   refs: readonly string[],
   setting: Setting,
   onPageDrawn?: PageByPageOptions['between'],
-  /** The threads of an export with several files. The caller ends them. */
+  /** Threads that all files of an export share. The caller has to end them. */
   sharedThreads?: CompressingThreads,
 ): Promise<ExportFile> {
   const threads = sharedThreads ?? new CompressingThreads()
@@ -45,7 +45,7 @@ export async function renderExport(
     const { renderEngineExport } = await import('../../../shared/export/render-export.ts')
     return await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting, byPage)
   } catch (error) {
-    // the code for exporting couldn't be loaded, because a newer version of the application has replaced it
+    // usually, the code for exporting couldn't be loaded, because a newer version of the application has replaced it
     console.error(error)
     return { error: 'Export failed' }
   } finally {
@@ -61,9 +61,9 @@ interface DocumentSnapshot {
 }
 
 /**
- * Remembers the document as it is now, so that all files and pages of an export show the same state. Exporting hundreds
- * of them takes a minute, in which other users may change the document. A second engine with the old state is only
- * created after a change.
+ * Remembers the document as it is now, so that all files and pages of an export show the same state. An export of
+ * hundreds of pages takes a minute, in which other users may change the document. Only if they do, a second engine with
+ * the old state is created.
  */
 export function takeDocumentSnapshot(
   ed: Pick<EditorController, 'engine' | 'images'> & { store: { page: string } },
@@ -80,7 +80,7 @@ export function takeDocumentSnapshot(
   }
   const ends = [engine.on('DOCUMENT_CHANGED', change), engine.on('PEER_CHANGED', change)]
   const isSame = () => {
-    // an unfinished drag has already changed the document
+    // an unfinished drag counts as a change, because it has already modified the document
     if (!isChanged && !engine.idle()) isChanged = true
     return !isChanged
   }
@@ -138,7 +138,7 @@ interface Rendered {
   lacking?: MissingContent
 }
 
-/** Whether an image is small enough for the next one to be drawn while it is being encoded. */
+/** Whether an exported image is small enough to be encoded while the next image is drawn. */
 function isQuickToDraw({ engine }: EditorController, refs: readonly string[], setting: Setting): boolean {
   if (isImageFormat(setting.imageType) && IMAGE_FORMATS[setting.imageType].isVector) return false
   const { width = 0, height = 0 } = engine.exportInfo(refs, setting)?.targets[0] ?? {}
@@ -146,8 +146,8 @@ function isQuickToDraw({ engine }: EditorController, refs: readonly string[], se
 }
 
 /**
- * Exports each layer with each of its export settings, all as the document is now. `failed` contains the names and
- * errors of files that couldn't be created.
+ * Exports each layer with each of its export settings. Later changes of the document don't appear in the files.
+ * `failed` contains the names and errors of files that couldn't be created.
  */
 export async function renderExportItems(
   ed: EditorController,
@@ -181,12 +181,12 @@ async function drawExportItems(
   let done = 0
   const isOver = () => signal?.aborted || ed.engine.destroyed
   for (const { ref, refs = ref ? [ref] : [], name, settings } of items) {
-    // without this, a cancelled export would still wait for every remaining layer
+    // after a cancellation, don't wait for the remaining layers
     if (isOver()) break
     const own: (typeof begun)[number] = { name, files: [] }
     begun.push(own)
     for (const setting of settings) {
-      // lets the browser show the progress first, because drawing a large layer blocks the page
+      // let the browser show the progress first, because drawing a large layer blocks the page
       await new Promise((next) => setTimeout(next, wait))
       wait = 0
       if (isOver()) break

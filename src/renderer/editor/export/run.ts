@@ -39,15 +39,18 @@ function startExportProgressToast(abortController = new AbortController()) {
   }
 }
 
-/** Id of the message that the last files couldn't be saved. It stays until the user closes it or exports again. */
+/**
+ * Id of the error message that files couldn't be saved. The message stays until the user closes it or exports again.
+ */
 let failureToast = 0
 
 /**
- * Tells the user if files got new names because the folder already had files with their names. Otherwise the user might
- * go on working with the old files.
+ * Shows a message if exported files were saved under new names because the folder already had files with their names.
+ * Otherwise the user might go on working with the old files.
  */
 function notifyIfFilesRenamed(files: readonly ExportedFile[], savedNames: readonly string[]): void {
-  // the user chose the name of a single file, and browsers save several files as one archive
+  // there is nothing to report if the user chose the name of a single file, or if a browser saved all files as one
+  // archive
   if (files.length < 2 || savedNames.length !== files.length) return
   const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
   const renamed = savedNames.filter((name, at) => name !== wanted[at]).length

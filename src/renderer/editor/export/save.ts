@@ -7,8 +7,9 @@ import { editorBridge } from '../route/spare-page.ts'
 import type { ExportedFile } from './render.ts'
 
 /**
- * Saves exported files where the user chooses: a single file, or a folder for several. A browser downloads them
- * instead, several as one archive. Returns the names of the saved files, or null if there are none or the user cancels.
+ * Saves exported files where the user chooses: a single file under any name, several files in a folder. In a browser,
+ * the files are downloaded instead, several as one archive. Returns the names of the saved files, or null if there are
+ * no files or the user cancels.
  */
 export async function saveFiles(
   ed: Pick<EditorController, 'ui'>,

@@ -1,8 +1,8 @@
 /**
- * Names of features in the order in which they are started, which is also the order in which they receive key presses.
- * All other features follow in alphabetical order.
+ * The features that are started first, in this order. All others follow in alphabetical order. Features also receive
+ * key presses in the order in which they were started.
  */
 export const FEATURE_ORDER: readonly string[] = [
-  // comes first, because a later feature replaces its commands and panels if it provides the same ones
+  // comes first, so that later features can replace its commands and panels with their own
   'basic-commands',
 ]

@@ -9,7 +9,7 @@ import type { FontSource } from './font-manager.ts'
 export async function readBundledFont(face: FontFaceEntry): Promise<Uint8Array> {
   const address = BUNDLED_URLS[face.id]
   if (!address) throw new Error(`no font ${face.family} ${face.style}`)
-  // The engine has loaded this same byte array, so it recognises the font without comparing the bytes.
+  // The engine has already loaded this same byte array, so it recognises the font without comparing the bytes.
   return (await fetchFileOnce(address)) as Uint8Array
 }
 
@@ -23,7 +23,7 @@ export const createDesktopFontSource = (fonts: EditorBridge['fonts']): FontSourc
   withSign: (codePoint) => fonts.withSign({ codePoint }),
   onChanged(listener) {
     const off = fonts.onChanged(() => listener())
-    // Fonts that couldn't be downloaded stay missing until they are requested again.
+    // When the device is online again, fonts that couldn't be downloaded can be requested again.
     window.addEventListener('online', listener)
     return () => {
       off()

@@ -16,7 +16,7 @@ export interface FontSource {
   /** Finds any installed font that contains a character. */
   withSign?(codePoint: number): Promise<FontFaceEntry | null>
   /**
-   * Calls the listener when `list` would return other fonts than before. Returns a function that removes the listener.
+   * Calls the listener whenever the list of available fonts has changed. Returns a function that removes the listener.
    */
   onChanged?(listener: () => void): () => void
 }
@@ -35,10 +35,10 @@ export interface FontName {
   style: string
 }
 
-/** The time until a font list that couldn't be loaded is requested again. */
+/** How long to wait before requesting the font list again if it couldn't be loaded, in ms. */
 const RETRY_MS = 5000
 
-/** Identifies a face's file and its version, so that a file is loaded once and again after it was replaced. */
+/** Returns a key for a font file. The key changes when the file is replaced, so that the new file is loaded. */
 const fontFileKey = ({ id, collectionIndex, written = 0 }: FontFaceEntry) =>
   `${id}#${collectionIndex}#${written}`
 
@@ -53,7 +53,7 @@ export class FontManager {
   usesNonBundledFonts = false
   #engineFonts: EngineFonts | null = null
   #scope: FileFontScope | null = null
-  /** Goes up each time the font list becomes outdated, so that responses to earlier requests are ignored. */
+  /** Increases whenever the font list becomes outdated. Responses to earlier requests are then ignored. */
   #listVersion = 0
   #list: Promise<FontFaceEntry[]> | undefined
   #families: Promise<FontFamilyGroup[]> | undefined
@@ -72,7 +72,7 @@ export class FontManager {
 
   constructor(private source: FontSource) {}
 
-  /** Connects the engine's module. Every new engine calls this, but only the first call has an effect. */
+  /** Connects the engine module. This is called for every new engine, but only the first call has an effect. */
   attach(engine: EngineFonts): void {
     if (this.#engineFonts === engine) return
     this.#engineFonts = engine
@@ -81,7 +81,7 @@ export class FontManager {
     this.request('Inter', 'Medium')
   }
 
-  /** Loads a font for the engine, unless it was requested before. If it doesn't exist, the engine is told so. */
+  /** Loads a font for the engine, unless it was requested before. If the font doesn't exist, the engine is notified. */
   request(family: string, style: string): void {
     const sink = this.#engineFonts
     const key = requestKey(family, style)
@@ -109,7 +109,7 @@ export class FontManager {
     if (this.#missing.delete(requestKey(family, style))) this.#notifyMissing()
   }
 
-  /** Loads a font's file into the engine. Faces in the same file share one load. */
+  /** Loads a font file into the engine. If several faces are in the same file, it is loaded only once. */
   #load(sink: EngineFonts, face: FontFaceEntry): Promise<number> {
     const key = fontFileKey(face)
     const known = this.#loadsByFile.get(key)
@@ -135,7 +135,8 @@ export class FontManager {
   }
 
   /**
-   * Returns the fonts that were requested but not found. Requests for any font with a certain character don't count.
+   * Returns the fonts that were requested but not found. This leaves out the engine's requests for any font that has a
+   * certain character.
    */
   missing(): FontName[] {
     return [...this.#missing.values()].filter(({ family }) => characterOfFallbackFamily(family) === null)
@@ -153,8 +154,8 @@ export class FontManager {
       // If the list became outdated in the meantime, for example because another file was opened, load it again.
       (faces) => (version === this.#listVersion ? faces : this.list()),
       () => {
-        // Don't keep the result of a failed request: the next call tries again, and after a while `refresh` looks for
-        // missing fonts.
+        // Forget the failed request, so that the next call tries again. Without another call, `refresh` does so after a
+        // while.
         if (version === this.#listVersion) {
           this.#list = undefined
           this.#families = undefined
@@ -176,7 +177,7 @@ export class FontManager {
     return this.#scope
   }
 
-  /** Sets the organisation and team of the open file, whose shared fonts are then added to the list. */
+  /** Sets the organisation and team of the open file. The list then includes the fonts that are shared there. */
   setScope(scope: FileFontScope | null): void {
     const before = this.#scope
     this.#scope = scope && { ...scope }
@@ -195,8 +196,8 @@ export class FontManager {
   }
 
   /**
-   * Reloads the list of fonts after a change. Looks for missing fonts again, and replaces fonts that have a new
-   * version.
+   * Reloads the list of fonts after it has changed. Missing fonts are requested again, and fonts whose files were
+   * replaced are updated.
    */
   refresh(): void {
     this.#listVersion++
@@ -214,8 +215,8 @@ export class FontManager {
   }
 
   /**
-   * Loads fonts again whose files were replaced. A font whose file is missing stays in use, because the file may just
-   * be being replaced.
+   * Loads fonts again if their files were replaced. If a file is missing, its font stays in use, because the file may
+   * be in the middle of being replaced.
    */
   async #rebindReplacedFonts(): Promise<void> {
     if (this.#bound.size === 0) return

@@ -25,8 +25,8 @@ import { readBundledFont } from './desktop-source.ts'
 import type { FontSource } from './font-manager.ts'
 
 /**
- * Fonts for pages in a browser, which can't use the fonts installed on the device. Downloaded files are kept in the
- * browser's cache.
+ * Provides fonts to the editor in a browser, which can't read the fonts installed on the device. Downloaded font files
+ * are kept in the browser's cache.
  */
 
 export interface FontSession {
@@ -81,8 +81,8 @@ export class WebFontSource implements FontSource {
   async list(scope: FileFontScope | null): Promise<FontFaceEntry[]> {
     await this.#loadCachedSharedFaces()
     if (this.#account && this.#refreshedAt === 0) {
-      // Use the cached list of shared fonts at once and refresh it in the background. Without one, wait for the
-      // service.
+      // Return the cached list of shared fonts at once, and refresh it in the background. If there is no cached list,
+      // wait for the cloud service.
       const refreshed = this.#shared.length > 0 ? this.#refreshAndNotify() : this.refreshSharedFaces()
       if (this.#shared.length === 0) await refreshed
     }
@@ -146,7 +146,7 @@ export class WebFontSource implements FontSource {
       return await loading
     } catch {
       if (this.#catalog === loading) {
-        // Remember the failure for a while. Otherwise each call would wait for the same timeout again.
+        // Remember the failure for a while. Otherwise each call would have to wait until its own request times out.
         this.#catalog = Promise.resolve([])
         setTimeout(() => {
           this.#catalog = undefined

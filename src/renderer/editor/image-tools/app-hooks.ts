@@ -11,7 +11,7 @@ import { type AiSettings, DEFAULT_AI_SETTINGS, monthlyCreditLimit } from '../../
 import type { AiPolicy } from '../../../shared/cloud/orgs/ai-policy.ts'
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 
-/** One use of an image tool, for the usage statistics. Fields that are the same for all tools are left out. */
+/** One use of an image tool, as recorded in the usage statistics. */
 export type ImageToolUsage = Omit<AiUsageEntry, 'input' | 'output' | 'fileKey' | 'orgId'>
 
 /** The user's answer when a model must be downloaded. "provider" means to use an online provider's model instead. */
@@ -34,11 +34,13 @@ export interface ToolHooks {
 export interface CreditSources {
   api: Pick<AiCalls, 'settings'> | null
   policy(): Promise<AiPolicy>
-  /** Returns the credits left of this month's allowance. Null if nothing counts them. */
+  /**
+   * Returns this month's remaining credits. `allowance` is the monthly limit. Null if the credits can't be determined.
+   */
   balance(allowance: number): Promise<AiBalance | null>
 }
 
-/** The settings that apply if the user's can't be read. They enforce the credit limit. */
+/** The AI settings to use if the user's own can't be read. They stop AI actions at the credit limit. */
 const FALLBACK_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
 export async function assertAiActionAllowed(

@@ -13,7 +13,7 @@ export interface ImageTarget {
   hash: string
 }
 
-/** Returns a layer's topmost visible image, or null if it has none. Videos don't count. */
+/** Returns the topmost visible image among a layer's fills, or null if there is none. Videos don't count. */
 export function topmostImageFillOf(node: NodeRecord | null | undefined): ImageTarget | null {
   const fills = node?.fillPaints ?? []
   for (let index = fills.length - 1; index >= 0; index--) {
@@ -25,7 +25,7 @@ export function topmostImageFillOf(node: NodeRecord | null | undefined): ImageTa
   return null
 }
 
-/** Returns the images of the selected layers. Images of their children aren't included. */
+/** Returns the topmost image of each selected layer. Images in child layers aren't included. */
 export const selectedImages = (ed: Pick<EditorController, 'selectedNodes'>): ImageTarget[] =>
   ed.selectedNodes().flatMap((node) => topmostImageFillOf(node) ?? [])
 

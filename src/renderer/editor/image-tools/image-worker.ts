@@ -17,5 +17,8 @@ export type RunImageTask = <Name extends TaskName>(
 export const runImageTask: RunImageTask = (name, task, options) =>
   imageWorker.ask({ name, task } as Task, options) as Promise<never>
 
-/** Call this when models were downloaded or removed, so that the worker loads their files again. */
+/**
+ * Restarts the worker after its current requests. Call this when models were downloaded or removed, so that the worker
+ * loads them again.
+ */
 export const reloadModelsInWorker = (): void => imageWorker.restartAfterRequests()

@@ -4,7 +4,7 @@ import type { EditorController } from '../controller/controller.ts'
 import type { ImportedImage } from '../images/import-media.ts'
 import type { FileBytes, ImageFileWithPreviews } from './worker/image-files.ts'
 
-/** Reads and adds images of the open file. */
+/** Gives image tools access to the images of the open file. `put` adds a new image. */
 export interface ImageAccess {
   read(hash: string): Promise<FileBytes>
   put(picture: ImageFileWithPreviews, name: string): Promise<ImportedImage>
@@ -14,7 +14,7 @@ export const createEditorImageAccess = ({ images }: Pick<EditorController, 'imag
   async read(hash) {
     const bytes = await images.bytes(hash)
     if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))
-    // These bytes may be shared with other code. The worker gets a copy, so they remain usable.
+    // Other code may use the same byte array. This is safe, because the worker receives a copy.
     return bytes as FileBytes
   },
   async put(picture, name) {

@@ -12,8 +12,8 @@ export async function isModelInstalled({ api }: Pick<ToolHooks, 'api'>, id: stri
 }
 
 /**
- * Makes sure that a model is on this device, and asks the user before downloading it. If `providerLabel` names an
- * online provider, the user can choose that one instead, and this resolves to "provider".
+ * Makes sure that a model is on this device. Asks the user before downloading it. If `providerLabel` names an online
+ * provider, the user can choose this provider instead; the result is then "provider".
  */
 export async function ensureModelDownloaded(
   hooks: Pick<ToolHooks, 'api' | 'confirmDownload' | 'onDownload'>,
@@ -27,7 +27,8 @@ export async function ensureModelDownloaded(
   if (state.some((one) => one.id === modelId && one.state === 'ready')) return 'ready'
   const model = info.find((one) => one.id === modelId)
   if (!model) throw new AiRunError('no-model', t("This model isn't available."))
-  // If the model is being downloaded already, the user has agreed to that before, here or in another window.
+  // If the model is already being downloaded, don't ask. The user has agreed to the download before, perhaps in another
+  // window.
   if (!state.some((one) => one.id === modelId && one.state === 'downloading')) {
     const answer = await hooks.confirmDownload(model, providerLabel)
     if (answer === 'no') return 'declined'
@@ -46,7 +47,7 @@ export async function ensureModelDownloaded(
   return 'ready'
 }
 
-/** Runs `work` and records in the usage statistics what it cost, or that it failed. */
+/** Runs `work`, and records its cost or its failure in the usage statistics. */
 export async function runAndRecordUsage<Result>(
   hooks: Pick<ToolHooks, 'record'>,
   { action, model, megapixels }: { action: AiAction; model: string; megapixels: number },

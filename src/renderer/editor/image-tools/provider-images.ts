@@ -78,7 +78,7 @@ export async function chooseImageRoute(
   const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
   const found = selectImageRoute(settings, { action, route: requestedRoute })
   if (requestedRoute || settings.actions[action] || settings.image) return withSupportedRatios(found)
-  // The user hasn't chosen a provider. Use the default one if it is available, or else the first that is.
+  // The user hasn't chosen a provider. Use the default provider or, if it isn't available, the first available one.
   const routes = (await api?.imageRoutes().catch(() => [])) ?? []
   const usable = routes.filter(({ available }) => available)
   const own = usable.find(({ providerId }) => providerId === found.providerId) ?? usable[0]
@@ -93,7 +93,7 @@ const withSupportedRatios = (route: AiRoute) => ({
 const FREE_ERRORS: readonly string[] = ['cancelled', 'over-limit', 'disabled']
 
 /**
- * Requests an image from a provider, and has `readImage` read it. The cost is recorded exactly once, even if the image
+ * Requests an image from a provider and passes it to `readImage`. The cost is recorded exactly once, even if the image
  * turns out to be unreadable.
  */
 export async function requestProviderImage<Result>(

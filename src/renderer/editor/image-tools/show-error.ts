@@ -3,14 +3,14 @@ import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast, type ToastOptions } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
 
-/** Errors for which our own messages say more than those of the providers. */
+/** Errors for which our own messages are more helpful than those of the providers. */
 const OWN_MESSAGE_CODES: readonly string[] = ['network', 'timeout', 'over-limit']
 
 /** Opens the AI settings, which show this month's credits. */
 const openAiSettings = () => openSettings('ai')
 
 let errorToast = 0
-/** Closes the error message of the last image tool. It stays open until the user closes it or runs a tool again. */
+/** Closes the error message of the last image tool. Without this, the message stays open until the user closes it. */
 export const closeToolError = (): void => dismissToast(errorToast)
 const showErrorToast = (toast: ToastOptions) => {
   errorToast = showToast({ kind: 'error', ...toast })

@@ -8,7 +8,10 @@ export interface ImageTool {
   bar?: string
   /** The tool's English name in the Actions menu. Without it, the menu doesn't list the tool. */
   menu?: string
-  /** How many images the tool works on. `several` also includes one, and `none` needs no image at all. */
+  /**
+   * How many images must be selected for the tool. `several` means one or more, and `none` means that no image is
+   * needed.
+   */
   on: 'one' | 'several' | 'none'
   open(tools: ImageTools): void
 }

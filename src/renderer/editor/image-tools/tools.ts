@@ -35,13 +35,18 @@ export interface ImageToolsState {
   target: string | null
   /** The points of the lasso, in the layer's coordinates. It needs at least three. */
   lasso: Point[]
-  /** The tool for which the user draws the lasso. Afterwards, the other area tools can use it as well. */
+  /**
+   * The tool for which the user is drawing the lasso. Afterwards, the lasso can also be used with the other area tools.
+   */
   areaTool: AreaTool
   pad: Margins
   aspect: string
   vectorize: VectorizeSession | null
   busy: { label: string; ids: string[]; progress?: number; secondsLeft?: number } | null
-  /** Set while the user is asked whether to download a model. `provider` is the name of an online alternative. */
+  /**
+   * Set while the user is asked whether to download a model. `provider` is the name of an online provider that could be
+   * used instead.
+   */
   confirm: { info: AiModelInfo; provider?: string } | null
   download: { id: string; label: string; share: number } | null
 }
@@ -63,8 +68,8 @@ const INITIAL_STATE: ImageToolsState = {
 const MAX_IMAGES_PER_RUN = 25
 
 /**
- * Answers the question whether to download a model. The page shows only one such question: another one, or closing the
- * file, answers it with "no".
+ * Answers the pending question whether to download a model. Only one question can be open: when another one appears or
+ * the file is closed, the pending one is answered with "no".
  */
 let answerPendingDownload: ((answer: DownloadAnswer) => void) | null = null
 
@@ -100,7 +105,7 @@ function createToolHooks(ed: EditorController, state: Store<ImageToolsState>): T
 }
 
 /**
- * Runs the tools that generate images or edit those in layers. `state` describes what the toolbar and the canvas show.
+ * Runs the tools that generate images or edit images in layers. `state` describes what the toolbar and the canvas show.
  */
 export class ImageTools {
   readonly state = new Store<ImageToolsState>(INITIAL_STATE)
@@ -206,7 +211,7 @@ export class ImageTools {
       const { busy } = this.state.get()
       if (!busy || this.#abort !== abort) return
       const at = performance.now()
-      // Estimate the remaining time only from the end of the first step, because this step includes loading the model.
+      // The first step includes loading the model, so estimate the remaining time only from the steps after it.
       if (progress > 0) first ??= { progress, at }
       const done = first ? progress - first.progress : 0
       const secondsLeft = first && done > 0 ? ((at - first.at) / 1000 / done) * (1 - progress) : undefined
@@ -252,7 +257,7 @@ export class ImageTools {
     )
   }
 
-  /** Runs a tool on the image for which it was opened. If it succeeds, the tool closes. */
+  /** Runs a tool on the image for which the tool was opened, and closes the tool after a success. */
   async #runOnTarget(
     label: string,
     work: (target: ImageTarget, run: ToolRun) => Promise<unknown>,
@@ -351,7 +356,7 @@ export class ImageTools {
 
   async applyVectorize(): Promise<string | null> {
     const session = this.state.get().vectorize
-    // The user pressed Enter before the preview appeared.
+    // The user pressed Enter before the preview appeared, so there is nothing to apply.
     if (!session) return null
     const frame = await session.apply()
     this.state.set({ vectorize: null, mode: null, target: null })

@@ -74,7 +74,7 @@ const MAX_TRACED_SIDE = 1024
 const LOADING_RETRY_MS = 100
 const MAX_LOADING_RETRIES = 20
 
-/** Returns the size at which a layer is traced. Throws an error if the layer is too large or too small for that. */
+/** Returns the size at which a layer is converted to shapes. Throws an error if the layer is too large or too small. */
 export function tracedSizeOf({ x, y }: { x: number; y: number }): { width: number; height: number } {
   const { min, max, area } = VECTORIZE_RENDER_SIZE
   const [long, short] = [Math.max(x, y), Math.min(x, y)]
@@ -90,8 +90,8 @@ export function tracedSizeOf({ x, y }: { x: number; y: number }): { width: numbe
 }
 
 /**
- * Makes the pixels outside a rotated layer transparent. The image covers the layer's bounding box, whose corners may
- * show parts of outer strokes.
+ * Makes the pixels outside a rotated layer transparent. The image shows the layer's whole bounding box, and parts of
+ * outer strokes may be visible in its corners.
  */
 function clearOutsideLayer(
   { pixels, width, height }: EnginePixels,
@@ -111,7 +111,7 @@ function clearOutsideLayer(
   }
 }
 
-/** Draws a layer without anything around it, as soon as its images have loaded. */
+/** Draws only the given layer, without the layers around it. Waits until its images have loaded. */
 async function drawLayerAlone(
   ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
@@ -152,7 +152,7 @@ type Settings = TraceOptions
 export class VectorizeSession {
   settings: Settings = { ...VECTORIZE_DEFAULTS }
   stats: { layers: number; exceeded: boolean } | null = null
-  /** The number of colours that the first trace found. The user can't choose more. */
+  /** The number of colours found when the layer was first traced. The user can't choose more. */
   detectedColors: number = MAX_DETECTED_COLORS
   readonly #listeners = new Set<() => void>()
   #version = 0
@@ -160,7 +160,7 @@ export class VectorizeSession {
   #timer: ReturnType<typeof setTimeout> | undefined
   /** The trace that is running, if any. */
   #tracing: Promise<void> | null = null
-  /** Whether the settings have changed since this trace began. */
+  /** Whether the settings have changed since the running trace began. */
   #hasNewSettings = false
   readonly #off: () => void
 
@@ -173,7 +173,7 @@ export class VectorizeSession {
   ) {
     const { engine } = env.ed
     this.#off = engine.on('STRUCTURE_CHANGED', ({ gone }) => {
-      // The preview was removed by undo, or a colleague deleted it.
+      // The preview was removed by undo or deleted by a colleague, so end the session.
       if (gone.includes(frame) && !engine.readNode(frame, { fields: [] })) this.#end()
     })
   }
@@ -255,7 +255,10 @@ export class VectorizeSession {
     return this.#timer !== undefined || this.#tracing !== null
   }
 
-  /** Updates the preview to the current settings. If they change while a trace is running, another one follows. */
+  /**
+   * Updates the preview to the current settings. If the settings change while a trace is running, another trace
+   * follows.
+   */
   async trace(): Promise<void> {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -279,7 +282,7 @@ export class VectorizeSession {
 
   #show(traced: TracedShapes) {
     this.stats = this.env.ed.engine.vectorizeUpdate({}, traced)
-    // Without a result, the engine has ended the preview for another reason.
+    // The engine returns nothing if it has already ended the preview for another reason.
     if (this.stats) this.#notifyListeners()
     else this.#end()
   }

@@ -21,7 +21,10 @@ const assertChanged = (status: Status): void => {
     throw refusalError(t("This layer can't be changed (status {status}).", { status }), status)
 }
 
-/** Fields that describe only the old image. Without them, an animated image becomes a still one. */
+/**
+ * Fields of a paint that only apply to its old image. They are removed when the image is replaced, so an animated image
+ * becomes a still one.
+ */
 const OLD_IMAGE_FIELDS = ['imageThumbnail', 'thumbHash', 'animatedImage', 'animationFrame'] as const
 
 function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
@@ -42,7 +45,7 @@ function replaceImageFields(paint: Paint, picture: ImportedImage): Paint {
   }
 }
 
-/** Replaces the image of a paint. The new image is shown in the same position, and tiles keep their size. */
+/** Replaces the image of a paint. The new image keeps the position of the old one, and tiles keep their size. */
 export function replaceImage(paint: Paint, picture: ImportedImage): Paint {
   const next = replaceImageFields(paint, picture)
   if (paint.imageScaleMode === 'TILE' && paint.originalImageWidth)
@@ -63,8 +66,8 @@ export function coverWithImage(
 export const layerMissingError = () => new AiRunError('apply', t("This layer isn't there any more."))
 
 /**
- * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
- * both since the tool was opened.
+ * Returns the layer's current fills, and the index of the fill with the tool's image. Both may have changed since the
+ * tool was opened, because colleagues can edit the layer.
  */
 function findFillOfTarget(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
@@ -77,7 +80,9 @@ function findFillOfTarget(ed: EditorController, target: ImageTarget): { fills: P
   return { fills, index }
 }
 
-/** Tells the user if an animated GIF became a still image. Tools change only the frame that is currently shown. */
+/**
+ * Tells the user if a tool has turned an animated GIF into a still image. Tools change only the GIF's current frame.
+ */
 function notifyIfGifBecameStill(old: Paint, made: Paint): void {
   if (old.animatedImage && !made.animatedImage)
     showToast({ message: t('The GIF is a still picture now, made from one of its frames.') })
@@ -100,8 +105,8 @@ export function addFillAndHideOriginal(
 }
 
 /**
- * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If none is left, the
- * first reason is thrown.
+ * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If all of them were
+ * deleted, the first error is thrown.
  */
 function addFillsAndHideOriginals(
   ed: EditorController,
@@ -118,9 +123,10 @@ function addFillsAndHideOriginals(
 }
 
 /**
- * Changes one image after another, puts the results into the layers in a single undo step, and returns how many there
- * are. After an error, the images finished before it are still used, because they have been paid for. Images that the
- * tool can't process are skipped, and the reason is thrown at the end.
+ * Changes images one after another, and puts the results into their layers in a single undo step. Returns the number of
+ * changed images. If something fails:
+ * - An image that the tool can't process is skipped, and the reason is thrown at the end.
+ * - Any other error stops the run. Images finished before it are still used, because they have been paid for.
  */
 export async function changeImagesInTurn<One extends { target: ImageTarget }>(
   { ed }: Pick<ImageToolEnv, 'ed'>,
@@ -160,7 +166,9 @@ export function replaceFill(
   notifyIfGifBecameStill(old, fills[index])
 }
 
-/** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
+/**
+ * Moves the children of a layer, in the layer's units. Children that are positioned by auto layout stay where they are.
+ */
 export function moveChildrenOutsideAutoLayout(
   { engine }: EditorController,
   parentId: string,
@@ -182,7 +190,7 @@ interface NewLayer {
   position?: string
   size: { width: number; height: number }
   transform: Matrix
-  /** The layer's constraints, and whether the parent's auto layout ignores it. */
+  /** The layer's constraints, and whether it is excluded from its parent's auto layout. */
   standing?: Pick<EngineNodeChange, 'stackPositioning' | 'horizontalConstraint' | 'verticalConstraint'>
 }
 
@@ -227,7 +235,10 @@ export function insertImageAtViewCenter(ed: EditorController, picture: ImportedI
   })
 }
 
-/** Adds an image directly in front of a layer. `rectInLayer` is its position and size, in this layer's units. */
+/**
+ * Adds an image directly in front of a layer. `rectInLayer` is the image's position and size, in the units of this
+ * layer.
+ */
 export function insertImageAbove(
   ed: EditorController,
   layerId: string,
@@ -250,7 +261,7 @@ export function insertImageAbove(
     size: rectInLayer,
     transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rectInLayer.x, rectInLayer.y)),
     standing: {
-      // If auto layout positioned the new layer, it would push its neighbours aside.
+      // Exclude the new layer from the parent's auto layout, where it would push its neighbours aside.
       ...(isAutoLayoutMode(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
       horizontalConstraint: node.horizontalConstraint,
       verticalConstraint: node.verticalConstraint,
@@ -260,7 +271,7 @@ export function insertImageAbove(
 
 /**
  * Throws an error with the reason if a layer can't be changed. Call this before running a model or paying a provider.
- * It tries a change and reverts it.
+ * To find out, this function tries a change and reverts it.
  */
 export async function assertWritableWhenFree(
   ed: EditorController,

@@ -3,8 +3,8 @@ import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 import type { ImageStore } from '../source/document-source.ts'
 
 /**
- * Returns an object URL for an image or another stored file, which is released when the component no longer needs it.
- * Null without an `hash`, and until the file has been read.
+ * Returns an object URL for a stored image or another stored file. The URL is released when the component no longer
+ * needs it. Null if there is no `hash`, and until the file has been read.
  */
 export function useBlobUrl(
   images: ImageStore | null,

@@ -8,7 +8,10 @@ import { type ColorProfile, prepareImageForDecoding } from '../../../shared/medi
 import { createYielder } from '../session/scheduling.ts'
 
 export interface DecodedImage {
-  /** The image with its original colour values. Only if the profile is `OTHER`, the browser has converted them. */
+  /**
+   * The decoded image. Its colour values are the original ones, unless `profile` is `OTHER`: the browser has then
+   * converted them.
+   */
   bitmap: ImageBitmap
   profile: ColorProfile
   isMultiFrameGIF: boolean
@@ -19,7 +22,10 @@ export interface DecodedImage {
 export interface DecodeRequest {
   id: number
   bytes: Uint8Array
-  /** The longer sides, in px, of the reduced versions that the canvas will draw. */
+  /**
+   * The sizes at which the canvas will draw the image, as the length of the longer side in px. A reduced version is
+   * created for each.
+   */
   copySides: readonly number[]
 }
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
@@ -37,8 +43,8 @@ export async function decodeWithoutColorConversion(source: Uint8Array): Promise<
 }
 
 /**
- * Images with more pixels than this get reduced versions in advance. For smaller ones, these can be created quickly
- * while drawing.
+ * Only images with more pixels than this get reduced versions in advance. Smaller images can be scaled quickly while
+ * drawing.
  */
 const LARGE_IMAGE_PIXELS = 1_000_000
 
@@ -61,7 +67,7 @@ const pendingRequests = new Map<number, (result: DecodedImage | null) => void>()
 function ensureDecodeWorker(): Worker | null {
   if (worker || hasWorkerFailed || typeof Worker === 'undefined') return worker
   try {
-    // The build tool recognises a worker's code only in exactly this form.
+    // The build tool only recognises a worker that is created in exactly this form.
     worker = new Worker(new URL('../../workers/decode.ts', import.meta.url), {
       type: 'module',
       name: 'Image decode',
@@ -89,10 +95,7 @@ function ensureDecodeWorker(): Worker | null {
 
 const BYTES_PER_STEP = 2 ** 20
 
-/**
- * Copies a large file's bytes in steps, so that the page stays responsive. Writing to newly allocated memory takes
- * long.
- */
+/** Copies the bytes of a large file in steps. Copying them all at once would block the page. */
 async function copyInSteps(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const copy = new Uint8Array(bytes.length)
   const turn = createYielder()

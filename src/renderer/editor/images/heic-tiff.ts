@@ -14,7 +14,10 @@ interface Pixels {
   profile: Uint8Array | null
 }
 
-/** The most pixels that an image may have, which is also the limit of browsers. A damaged file can claim any size. */
+/**
+ * The maximum number of pixels in an image, which is also the limit of browsers. Checking it protects against damaged
+ * files, which can claim any size.
+ */
 export const MAX_IMAGE_PIXELS = 2 ** 28
 
 const HEIF_HEADER_BYTES = 65_536

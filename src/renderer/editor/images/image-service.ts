@@ -25,20 +25,20 @@ const FULL = 2
 type LoadingLevel = typeof NONE | typeof SMALL | typeof FULL
 
 /**
- * Images with more pixels than this are counted as if they had this many, because the engine itself spreads its work on
- * them over several frames.
+ * Larger images count as having only this many pixels in the limits below. The engine spreads its work on them over
+ * several frames anyway.
  */
 const MAX_COUNTED_PIXELS = 1_000_000
-/** How many pixels of images the engine receives per frame. At least one image is always passed. */
+/** The maximum number of image pixels that are passed to the engine per frame. A single image may exceed it. */
 const PIXELS_PER_FRAME = 2 * MAX_COUNTED_PIXELS
 /**
- * If no animation frame comes within this time, images are passed to the engine without one. Hidden pages have no
- * frames, but an export may still need images. In ms.
+ * How long to wait for an animation frame before passing images to the engine, in ms. Hidden pages get no frames, but
+ * an export may still need images.
  */
 const MAX_FRAME_WAIT_MS = 100
-/** The time until storing an image is tried again after an error, in ms. */
+/** How long to wait after an error before trying to store an image again, in ms. */
 const STORE_RETRY_MS = 2000
-/** How many pixels of full images may be decoded or wait for the engine at the same time. */
+/** The maximum number of pixels in full images that are being decoded or waiting for the engine. */
 const MAX_DECODING_PIXELS = 4 * MAX_COUNTED_PIXELS
 /** The longest side, in px, at which images are drawn in the file's thumbnail. */
 const THUMBNAIL_SIDE = 640
@@ -49,7 +49,7 @@ interface ImageState {
   loading: LoadingLevel
 }
 
-/** A decoded image in the form that the engine receives. */
+/** A decoded image with the data that the engine needs to draw it. */
 interface DecodedForEngine {
   bitmap: ImageBitmap
   flags: number
@@ -100,7 +100,7 @@ export class ImageService {
    * drawn, the thumbnail is incomplete.
    */
   storeReads = 0
-  /** Goes up when `getOrLoadUrl` may return a new URL, so that components render again. */
+  /** Increases when `getOrLoadUrl` may return a new URL, so that components render again. */
   version = 0
 
   readonly #states = new Map<string, ImageState>()
@@ -141,8 +141,8 @@ export class ImageService {
   }
 
   /**
-   * Starts to pass bitmaps to the engine. Until this is called, it receives only placeholders, so that large images
-   * don't delay the first frames.
+   * Starts to pass bitmaps to the engine. Until this is called, the engine only receives placeholders, so that large
+   * images don't delay the first frames.
    */
   releaseUploads(): void {
     this.#released = true
@@ -176,16 +176,16 @@ export class ImageService {
     void this.#track(asked).then((bytes) => {
       if (this.#bytes.get(hash) !== asked) return
       if (!bytes) this.#missingHashes.add(hash)
-      // The store keeps the bytes already. Keeping them here as well would double the memory for images.
+      // The store itself keeps the bytes in memory. Keeping them here as well would need twice the memory.
       else this.#bytes.delete(hash)
     })
     return asked
   }
 
   /**
-   * Returns an object URL of an image for panels, or null until the image has been read. `smallVersionHash` is the hash
-   * of its small version, which is used if the store has it: a browser would decode a whole photo just to draw a few
-   * pixels.
+   * Returns an object URL with which panels can show an image, or null until the image has been read. If the store has
+   * the small version with the hash `smallVersionHash`, its URL is returned: a browser would decode a whole photo just
+   * to draw a few pixels.
    */
   getOrLoadUrl(hash: string, smallVersionHash?: string | null): string | null {
     if (smallVersionHash && !this.#missingHashes.has(smallVersionHash))
@@ -216,7 +216,7 @@ export class ImageService {
   }
 
   /**
-   * Handles images that were missing before and are now available, for example because a colleague has added them to a
+   * Loads images that were missing before and are now available, for example because a colleague has added them to a
    * shared file.
    */
   handleArrivedImages(hashes: readonly string[]) {
@@ -277,7 +277,7 @@ export class ImageService {
       const { w, h, rgba } = thumbHashToPremultipliedRGBA(thumbHash)
       if (this.engine.addImageRgba(hash, w, h, rgba) === OK) state.shown = true
     } catch {
-      // The image then appears without a placeholder.
+      // The placeholder can't be decoded. The image then appears without one.
     }
   }
 
@@ -320,9 +320,9 @@ export class ImageService {
   }
 
   /**
-   * Waits until enough other images are finished before `work` decodes this one. An export may request hundreds of full
-   * images at once, and a large one takes 50 MB until the engine has it. Small images are decoded many at a time,
-   * because each frame with new images repaints the canvas.
+   * Waits until few enough other images are being decoded, then runs `work`, which decodes this one. An export may
+   * request hundreds of full images at once, and a large one takes 50 MB until the engine has received it. Small images
+   * are decoded many at a time, because each frame with new images repaints the canvas.
    */
   async #waitForTurn<T>(hash: string, pixels: number, work: () => Promise<T>): Promise<T> {
     await new Promise<void>((go) => {
@@ -386,7 +386,7 @@ export class ImageService {
     }
     const visible = document.visibilityState === 'visible'
     if (visible) this.#frame = requestAnimationFrame(drain)
-    // The page may be hidden before its next frame, which then doesn't come.
+    // Also set a timer: if the page is hidden before its next frame, this frame never comes.
     this.#timer = setTimeout(drain, visible ? MAX_FRAME_WAIT_MS : 0)
   }
 
@@ -414,8 +414,8 @@ export class ImageService {
   // ---------------------------------------------------------------- adding images
 
   /**
-   * Stores an image whose hash is already known, and tries again if that fails. Until then, the image is kept in
-   * memory, so that the document can show it at once.
+   * Stores an image whose hash is already known. If that fails, tries again until it succeeds. In the meantime, the
+   * image is kept in memory, so that the document can show it at once.
    */
   async storeImageWithRetries(hash: string, bytes: Uint8Array, mime: string): Promise<void> {
     const held = Promise.resolve(bytes)
@@ -435,8 +435,8 @@ export class ImageService {
   }
 
   /**
-   * Stores an image that a worker has created, together with its small version and placeholder. The page has nothing
-   * left to draw.
+   * Stores an image that was created in a worker, together with its small version and placeholder. These are created in
+   * the worker too, so the page has nothing to draw.
    */
   async addGeneratedImage(picture: ImageWithPreviews, name: string): Promise<ImportedImage | null> {
     const { store } = this

@@ -31,7 +31,7 @@ export interface ImportedImage {
   duration?: number
   /** Whether the image was scaled down because it was too large. */
   reduced?: boolean
-  /** The size of the new layer, if it isn't one unit per pixel. */
+  /** The size of the new layer. If unset, the layer is as large as the image, with one unit per pixel. */
   layerSize?: { x: number; y: number }
 }
 
@@ -75,7 +75,7 @@ const mediaTypeOf = async (file: Blob) =>
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
 export async function isRasterOrVideoFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
-  // A dropped folder looks like a file, but can't be read.
+  // A dropped folder looks like a file, but reading it fails.
   const type = await mediaTypeOf(file).catch(() => '')
   return /^(?:image|video)\//.test(type) && type !== SVG_TYPE
 }
@@ -135,7 +135,7 @@ export async function prepareImageForImport({
     let [stored, mime] = [file, type]
     if (isReduced || !isKept) {
       const { profile } = await prepareImageForDecoding(foreign?.png ?? (await bytesOf(file)))
-      // Photos from phones may have colours that don't exist in sRGB.
+      // Photos from phones may have colours that sRGB can't represent, so keep their colour space.
       const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
       const canvas = await drawScaled(bitmap, size.width, size.height, colorSpace)
       const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
@@ -208,8 +208,8 @@ export async function importVideo(
 }
 
 /**
- * Creates what is shown until an image has loaded: a blurred placeholder and a small version. Each of them is null if
- * it can't be created.
+ * Creates the previews that are shown until an image has loaded: a blurred placeholder and a small version. Each of
+ * them is null if it can't be created.
  */
 export async function createAndStorePreviews(
   bitmap: ImageBitmap,
@@ -220,7 +220,7 @@ export async function createAndStorePreviews(
   return { thumbHash, thumbnail: await storeSmallVersion(image, small, store) }
 }
 
-/** Stores an image's small version. If the image itself is small, it is used instead. */
+/** Stores the small version of an image. If the image itself is small enough, returns that instead. */
 async function storeSmallVersion(
   { hash, width, height }: Thumbnail,
   small: EncodedImage | null,
@@ -244,7 +244,8 @@ async function createSmallVersionAndHash(
     const canvas = await drawScaled(bitmap, size.width, size.height)
     // Create the placeholder from the small version, because scaling the original again would take long.
     thumbHash = await thumbHashOf(canvas).catch(() => null)
-    // Only JPEG images are certain to have no transparency.
+    // Small versions are only stored as JPEG if the original is a JPEG too. Other images may be transparent, which JPEG
+    // doesn't support.
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
     const encoded = await encodeAndClearCanvas(canvas, { type, quality: SMALL_VERSION_QUALITY })
     return { small: { bytes: await bytesOf(encoded), mime: encoded.type, ...size }, thumbHash }

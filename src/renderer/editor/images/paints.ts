@@ -79,7 +79,10 @@ function deleteFields(paint: Paint, fields: readonly (keyof Paint)[]): void {
   for (const field of fields) delete paint[field]
 }
 
-/** An image that the user positions freely has the mode `STRETCH` in documents, but `CROP` in the picker. */
+/**
+ * Converts an image's scale mode for the colour picker. The mode of an image that the user positions freely is called
+ * `STRETCH` in documents, but `CROP` in the picker.
+ */
 const toScaleMode = (mode: string | undefined) => (mode === 'STRETCH' ? 'CROP' : (mode ?? 'FILL'))
 const fromScaleMode = (mode: string | undefined) => (mode === 'CROP' ? 'STRETCH' : (mode ?? 'FILL'))
 
@@ -113,8 +116,8 @@ export function toPickerPaint(paint: Paint): PickerPaint {
 }
 
 /**
- * Converts the picker's paint to one for the document. `original` is the paint that it replaces, from which fields
- * unknown to the picker are kept.
+ * Converts a paint from the colour picker to one for the document. Fields that the picker doesn't know are copied from
+ * `original`, the paint that is being replaced.
  */
 export function applyPickerPaint(original: Paint, next: PickerPaint): Paint {
   const paint = { ...original, type: next.type, opacity: next.opacity ?? original.opacity ?? 1 } as Paint
@@ -167,7 +170,8 @@ export function paintSwatchCss(paint: Paint, imageUrl: string | null): string {
 
 export function rotateGradient90(paint: Paint): Paint {
   const { m00, m01, m02, m10, m11, m12 } = paint.transform ?? IDENTITY_MATRIX
-  // Subtracting from 0 avoids -0, which comparisons may treat as another value than 0.
+  // Subtract from 0 instead of negating, because the result could be -0, which some comparisons treat as different from
+  // 0.
   const transform = { m00: 0 - m01, m01: m00, m02: m01 + m02, m10: 0 - m11, m11: m10, m12: m11 + m12 }
   return { ...paint, transform }
 }

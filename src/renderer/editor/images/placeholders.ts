@@ -7,18 +7,18 @@ import { decodeImage } from './decode.ts'
 import { createAndStorePreviews } from './import-media.ts'
 import { normalizeImageHash } from './thumb-hash.ts'
 
-/** Placeholders are created when the page is idle, but at the latest after this time. In ms. */
+/** How long to wait for the page to be idle before a placeholder is created anyway, in ms. */
 const MAX_IDLE_WAIT_MS = 2000
 /**
- * The time until the next attempt if images are still loading, or if the document can't be changed because the user is
- * in the middle of a drag. In ms.
+ * How long to wait before trying again, in ms. A retry is needed if images are still loading, or if the user is
+ * dragging something and the document can't be changed.
  */
 const RETRY_MS = 1000
 
 /**
- * Completes images that have no placeholders, as in older files: a blurred preview and a small version, which are shown
- * until the image has loaded. Handles one image at a time while no others are loading, and writes the result into the
- * document. Returns a function that ends this.
+ * Creates missing image placeholders, for example in older files: a blurred preview and a small version, which are
+ * shown until the image has loaded. Handles one image at a time while no others are loading, and writes the
+ * placeholders into the document. Returns a function that ends this.
  */
 export function addMissingPlaceholdersWhenIdle(ed: EditorController): () => void {
   const { engine, images } = ed
@@ -69,7 +69,8 @@ export function addMissingPlaceholdersWhenIdle(ed: EditorController): () => void
     if (!store || !mime || !decoded) return null
     const { bitmap, profile } = decoded
     try {
-      // The small version has no colour profile, so the colours of a wide-gamut image would be wrong.
+      // Don't create a small version for a wide-gamut image. It would have no colour profile, so its colours would be
+      // wrong.
       if (profile === 'DISPLAY_P3' || ended) return null
       const { width, height } = bitmap
       const { thumbHash, thumbnail } = await createAndStorePreviews(

@@ -31,8 +31,8 @@ export async function drawScaled(
 }
 
 /**
- * Reduces an image in base64 that is sent to an AI model. A PNG that is small enough is returned unchanged, as is an
- * image that can't be decoded.
+ * Reduces an image before it is sent to an AI model. `data` is in base64. If the image is already a small PNG or can't
+ * be decoded, it is returned unchanged.
  */
 export async function shrinkForModel(
   { data, mime }: { data: string; mime: string },

@@ -3,11 +3,11 @@ import { placeholderHasAlpha } from '../../../shared/look/image-placement.ts'
 import { base64ToBytes } from '../../../shared/schema/index.ts'
 
 /**
- * A thumb hash is the placeholder of an image: a few dozen bytes that describe a blurred version, which can be drawn at
- * once.
+ * Creates and reads thumb hashes. A thumb hash is a few dozen bytes that describe a blurred version of an image, which
+ * is shown as a placeholder until the image has loaded.
  */
 
-/** The longest side of an image that can be encoded, in px. */
+/** The longest side of an image from which a thumb hash can be created, in px. */
 export const THUMBHASH_MAX_INPUT = 100
 const HEADER_BYTES = 5
 
@@ -41,8 +41,8 @@ export function thumbHashToPremultipliedRGBA(hash: Uint8Array): BlurredImage {
 }
 
 /**
- * Returns the bytes of a thumb hash that is given as bytes, a list of numbers or base64. Returns null for anything
- * else.
+ * Converts a thumb hash to bytes. It may be given as bytes, a list of numbers or base64; the result is null for
+ * anything else.
  */
 export function toThumbHashBytes(value: unknown): Uint8Array | null {
   let bytes: Uint8Array | null = null

@@ -24,7 +24,10 @@ const CLICK_MS = 500
 const CLICK_DISTANCE = 4
 /** The largest distance between two taps of a double tap, in px. */
 const TAP_DISTANCE = 10
-/** When the pointer leaves the canvas, the engine is told this position, so that nothing stays highlighted. */
+/**
+ * The position that is sent to the engine when the pointer leaves the canvas. No layer is there, so nothing stays
+ * highlighted.
+ */
 const OFF_CANVAS = -100_000
 /** The bit of each button in `PointerEvent.buttons`, by its number in `PointerEvent.button`. */
 const BUTTON_BITS = [1, 4, 2]
@@ -37,12 +40,15 @@ export interface CanvasControllerOptions extends TextFieldOptions {
 }
 
 /**
- * A hidden page frees the memory of its canvas after this time. Users who only switch tabs for a moment find the canvas
- * unchanged. In ms.
+ * How long a page must be hidden before it frees the memory of its canvas, in ms. Users who only switch tabs for a
+ * moment find the canvas unchanged.
  */
 const HIDDEN_CANVAS_MS = 60_000
 
-/** Counts the presses of double and triple clicks. Browsers count differently, and not at all for pens and fingers. */
+/**
+ * Counts the presses of double and triple clicks. Browsers count differently from each other, and not at all for pens
+ * and fingers.
+ */
 export class ClickCounter {
   last = { t: -1e9, x: 0, y: 0, button: -1, count: 0 }
 
@@ -62,8 +68,8 @@ export class ClickCounter {
   }
 
   /**
-   * Starts counting again if the pointer has moved away. A drag is never the first half of a double click, even if the
-   * next press is where the drag began.
+   * Starts counting again if the pointer has moved away. A press after a drag is therefore never the second half of a
+   * double click, even where the drag began.
    */
   move(x: number, y: number, touch: boolean) {
     if (!this.#near(x, y, touch)) this.last.t = -1e9
@@ -86,7 +92,7 @@ export class CanvasController {
   readonly #shortcuts: readonly CanvasShortcut[]
   #cleanups: (() => void)[] = []
   #field: CanvasTextField | null = null
-  /** The canvas size that the engine was told last. */
+  /** The canvas size that was last passed to the engine. */
   #viewport: Parameters<Engine['setViewport']> | null = null
   /** The mouse button that is held down, as a bit of `PointerEvent.buttons`. 0 if there is none. */
   #heldButton = 0
@@ -95,8 +101,8 @@ export class CanvasController {
   /** The pointer id of the pen that is touching the screen. */
   #activePen: number | null = null
   /**
-   * The ids of touches that are ignored until they end, because the hand rests on the screen while the user draws with
-   * a pen.
+   * The ids of touches to ignore until they end. They come from the hand that rests on the screen while the user draws
+   * with a pen.
    */
   readonly #ignoredTouches = new Set<number>()
 
@@ -117,11 +123,12 @@ export class CanvasController {
     this.#follow('pointermove', (event) => this.#move(event))
     this.#follow('pointerup', (event) => this.#onPointerUp(event, PointerType.UP))
     this.#follow('pointercancel', (event) => this.#onPointerUp(event, PointerType.CANCEL))
-    // Browsers repeat a tap as a mouse click, which would press whatever the tap has just opened. After a quick swipe,
-    // they would also ignore the next tap, as if it stopped a scrolling page.
+    // Prevent the browser's own reactions to touches. It would repeat each tap as a mouse click, which could press
+    // something that the tap has just opened. After a quick swipe, it would also ignore the next tap.
     for (const type of ['touchmove', 'touchend'] as const)
       this.#listenOnCanvas(type, (event) => event.cancelable && event.preventDefault(), { passive: false })
-    // If another element captures the pointer, the canvas doesn't receive its release. Treat this as the release.
+    // If another element captures the pointer, the canvas isn't notified when the button is released. Treat the lost
+    // capture as the release.
     this.#follow(
       'lostpointercapture',
       (event) => this.#heldButton && this.#onPointerUp(event, PointerType.UP),
@@ -134,7 +141,8 @@ export class CanvasController {
       if (engine.key('up', event.code, event.key, modifierFlagsOf(event)) & KEY_HANDLED)
         event.preventDefault()
     })
-    // Panels return the focus to the canvas. While the user edits a text, pass it on to the text's hidden field.
+    // Panels return the focus to the canvas. If the user is editing a text, move the focus on to the text's hidden
+    // field.
     this.#listenOnCanvas('focus', () => engine.textEdit && this.#field?.focus())
     this.#listenOnCanvas('blur', () => engine.blur())
     this.#listenOnCanvas('contextmenu', (event) => event.preventDefault())
@@ -149,7 +157,8 @@ export class CanvasController {
     )
     const blur = () => engine.blur()
     window.addEventListener('blur', blur)
-    // With some tools the user can continue to draw over a panel, which then receives the release of the pen.
+    // With some tools, the user can continue to draw over a panel. The panel then receives the release of the pen, so
+    // listen on the whole window.
     const lift = ({ pointerId }: PointerEvent) => {
       if (pointerId === this.#activePen) this.#activePen = null
     }
@@ -203,7 +212,7 @@ export class CanvasController {
       if (this.#activePen !== null && (type === 'pointerenter' || type === 'pointerdown'))
         this.#ignoredTouches.add(id)
       if (!this.#ignoredTouches.has(id)) return handler(event)
-      // This is the last event of a touch.
+      // This is the last event of a touch, so stop ignoring its id.
       if (type === 'pointerleave') this.#ignoredTouches.delete(id)
     })
   }
@@ -243,14 +252,14 @@ export class CanvasController {
     try {
       this.canvas.setPointerCapture(pointerId)
     } catch {
-      // The finger or pen was lifted before the page received its press.
+      // This fails if the finger or pen was lifted before the page received its press.
     }
   }
 
   #onPointerDown(event: PointerEvent) {
     const { canvas, engine } = this
-    // Move the focus before the press is handled. A value that was typed into a panel's field then still applies to the
-    // current selection.
+    // Move the focus to the canvas before handling the press. This applies a value that was typed into a panel's field,
+    // while the layers for which it was typed are still selected.
     if (engine.textEdit) this.#field?.focus()
     else canvas.focus({ preventScroll: true })
     const at = this.#at(event)
@@ -297,7 +306,8 @@ export class CanvasController {
         return
       }
     }
-    // The button was released without a `pointerup`. Browsers send none while another button is held down.
+    // The button was released without a `pointerup` event, because browsers send none while another button is held
+    // down.
     if (this.#heldButton && !(event.buttons & this.#heldButton)) this.#onPointerUp(event, PointerType.UP)
     const at = this.#at(event)
     this.#clicks.move(at.x, at.y, event.pointerType === 'touch')
@@ -317,7 +327,8 @@ export class CanvasController {
     if (event.buttons) return void this.#send(PointerType.LEAVE, event)
     const away = { x: OFF_CANVAS, y: OFF_CANVAS }
     this.#send(PointerType.MOVE, event, away, 0)
-    // Send the position again. The engine remembers the last one, and checks what is there when a key is pressed.
+    // The engine remembers the position of this event. When a key is pressed, it checks what is there, so send the
+    // position outside the canvas again.
     this.#send(PointerType.LEAVE, event, away, 0)
   }
 
@@ -350,8 +361,8 @@ export class CanvasController {
 
   #createTextField(): CanvasTextField {
     const field = new CanvasTextField(this.engine, this.options)
-    // Closing a menu returns the focus to this field. If the chosen command has ended text editing, pass the focus on
-    // to the canvas.
+    // When a menu is closed, this field gets the focus back. If the command chosen there has ended text editing, move
+    // the focus on to the canvas.
     field.element.addEventListener('focus', () => {
       if (!this.engine.textEdit) this.canvas.focus({ preventScroll: true })
     })
@@ -387,8 +398,8 @@ export class CanvasController {
   }
 
   /**
-   * Frees the memory of a hidden page's canvas, of which browsers keep several copies. Animation frames come only while
-   * a page is visible, so the next one restores the canvas.
+   * Frees the memory of a hidden page's canvas, of which browsers keep several copies. The next animation frame
+   * restores the canvas, because frames only come while the page is visible.
    */
   #freeHiddenCanvas() {
     const { canvas, engine } = this
@@ -448,8 +459,8 @@ export class CanvasController {
         true,
       )
     }
-    // Observe both sizes. If the canvas fills the window, the browser's zoom changes only one of them, and moving the
-    // window to another screen only the other one.
+    // Observe both sizes, because each can change without the other. If the canvas fills the window, the browser's zoom
+    // changes only its size in CSS pixels, and moving the window to another screen only its size in device pixels.
     for (const box of ['content-box', 'device-pixel-content-box'] as const) {
       const observer = new ResizeObserver(follow)
       try {

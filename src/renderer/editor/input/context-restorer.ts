@@ -1,10 +1,16 @@
 /** How often to check whether a lost WebGL context has been restored, in ms. */
 const RESTORE_POLL_MS = 3000
-/** How often the browser is asked to restore a lost context before this fails. */
+/**
+ * How many times to request that the browser restores a lost context. If the context is still lost then, restoring it
+ * has failed.
+ */
 const RESTORE_ATTEMPTS = 3
-/** If the context is lost again after this many such restores in a row, it is given up. */
+/**
+ * How many times in a row a context may be restored on request. If it is lost again after that, restoring it has
+ * failed.
+ */
 const FORCED_RESTORE_LIMIT = 3
-/** After a context has worked for this long, earlier losses no longer count. In ms. */
+/** After a context has worked for this long, earlier restores no longer count. In ms. */
 const FORCED_RESTORE_RESET_MS = 30_000
 export const CONTEXT_NOT_RESTORED = 'WebGL context was lost and could not be restored'
 export const CONTEXT_REPEATEDLY_LOST = 'WebGL context was repeatedly lost after forced restoration'

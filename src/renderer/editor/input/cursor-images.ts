@@ -32,7 +32,7 @@ const cursorImage = (body: string, x: number, y: number): CursorImage => ({
   body,
 })
 
-/** The images of the canvas's cursors. Those that can be rotated are drawn around their centre. */
+/** The images of the canvas's cursors. In images that can be rotated, the pointer's position is the centre. */
 export const CURSOR_IMAGES = {
   'black-ui3': cursorImage(filledShape(ARROW), 9, 6),
   'hand-new-ui3': cursorImage(

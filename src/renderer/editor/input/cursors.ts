@@ -1,9 +1,6 @@
 import { CURSOR_IMAGES, type CursorImageName } from './cursor-images.ts'
 
-/**
- * The cursors that have an image of their own. The second value is the browser's cursor that is shown if the image
- * doesn't work.
- */
+/** The image for each kind of cursor, and the browser's own cursor to show if the image doesn't work. */
 const IMAGE_BY_CURSOR: Readonly<Record<string, readonly [CursorImageName, string]>> = {
   DEFAULT: ['black-ui3', 'default'],
   HAND: ['hand-new-ui3', 'grab'],
@@ -30,15 +27,15 @@ const IMAGE_BY_CURSOR: Readonly<Record<string, readonly [CursorImageName, string
 }
 
 /**
- * Cursors are rotated in steps of this many degrees. The browser keeps each cursor image that it has ever shown, which
- * takes 90 kB, so their number must stay small.
+ * Rotated cursors are rounded to a multiple of this many degrees, so that there are only a few different images. The
+ * browser keeps each cursor image that it has ever shown, which takes 90 kB.
  */
 const ANGLE_STEP = 7.5
 
 const roundAngle = (angle: number, full: number) =>
   (((Math.round(angle / ANGLE_STEP) * ANGLE_STEP) % full) + full) % full
 
-/** Returns the CSS value for a cursor that the engine requests. `angleDegrees` is in degrees. */
+/** Returns the CSS value for a cursor that the engine requests, such as "RESIZE" or "PEN". */
 export function cssCursorFor(kind: string, angleDegrees: number): string {
   if (kind === 'RESIZE') {
     const a = roundAngle(angleDegrees, 180)

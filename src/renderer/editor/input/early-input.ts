@@ -11,7 +11,7 @@ import { isEditable } from './key-targets.ts'
 
 const PANEL_SELECTOR = '.editor-rail, .editor-panel'
 
-/** Converts recorded input back to a DOM event with its original time. */
+/** Converts a recorded input event back to a DOM event with its original timestamp. */
 export function createDomEvent({ type, at, init, between = [], data }: UserInputEvent): Event {
   const Kind = type === 'wheel' ? WheelEvent : type.startsWith('key') ? KeyboardEvent : PointerEvent
   const event =
@@ -25,8 +25,8 @@ export function createDomEvent({ type, at, init, between = [], data }: UserInput
 }
 
 /**
- * Returns the element that receives key presses. If a text on the canvas is being edited, this is its hidden field,
- * even if the page is in the background and the field can't be focused.
+ * Returns the element that receives key presses. While the user edits a text on the canvas, this is the text's hidden
+ * field, even if the page is in the background and the field can't have the focus.
  */
 function keyTarget({ engine }: EditorController): Element | null {
   const { activeElement } = document
@@ -47,7 +47,10 @@ const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
   End: ['forward', 'lineboundary'],
 }
 
-/** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
+/**
+ * Applies a key to the focused field: deletes text, selects everything or moves the caret. Returns false for all other
+ * keys.
+ */
 function applyKeyToFocusedField(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (ctrlKey || metaKey) return toLatinKey(event) === 'a' && document.execCommand('selectAll')
@@ -83,13 +86,14 @@ function handleCopyOrCutKey(ed: EditorController, event: KeyboardEvent) {
   const { id } = findCommandForKey(event)!
   const field = keyTarget(ed)
   if (!isEditable(field)) runEditorCommand(ed, id)
-  // If the text's field couldn't be focused, do nothing. The browser's command would cut the whole layer.
+  // If the hidden field of a text couldn't be focused, do nothing. The browser's command would cut the whole layer
+  // instead of the selected text.
   else if (field === document.activeElement) document.execCommand(id === 'edit.cut' ? 'cut' : 'copy')
 }
 
 /**
- * Repeats an input event on the canvas or on the focused element. Resolves when anything that the event opens, such as
- * a text field, is there.
+ * Sends a recorded input event to the canvas or to the focused element. Resolves when anything that the event opens,
+ * such as a text field, has appeared.
  */
 export async function replayEvent(ed: EditorController, event: Event): Promise<void> {
   const { type } = event
@@ -98,8 +102,8 @@ export async function replayEvent(ed: EditorController, event: Event): Promise<v
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
   if (isPressed && emulateTextEditing(event, keyTarget(ed))) return
   if (isPressed) handleCopyOrCutKey(ed, event)
-  // Don't wait between the press and the release of a pointer. If the user left the page at that moment, the drag would
-  // be interrupted.
+  // Don't wait between the press and the release of a pointer. The drag would be interrupted if the user left the page
+  // at that moment.
   if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()
 }
 
@@ -110,9 +114,9 @@ export async function replayEvent(ed: EditorController, event: Event): Promise<v
 const HARMLESS_COMMANDS = /^tool\.|^edit\.(?:select-all|copy)$/
 
 /**
- * Repeats the input that the user made on the canvas before the file was open. Input that arrives in the meantime comes
- * after it. Until `visibleSince`, the user saw an empty canvas. If the page does have layers, input from that time is
- * left out if it could change them.
+ * Repeats the input that the user made on the canvas while the file was loading. Input that arrives during this is
+ * handled afterwards. Before the time `visibleSince`, the user saw an empty canvas. If the page actually has layers,
+ * input from before that time is skipped if it could change them.
  */
 export async function replayEarlyInput(
   early: EarlyInput,
@@ -121,11 +125,11 @@ export async function replayEarlyInput(
 ): Promise<void> {
   const { engine, store } = ed
   const isEmpty = !engine.readNode(store.page, { fields: [], childIds: true })?.childIds?.length
-  /** Whether something has been pasted. The next keys are then meant for the pasted layers. */
+  /** Whether something has been pasted. If so, the next keys are meant for the pasted layers. */
   let isPasted = false
   const isMeant = (event: Event): boolean => {
     const isPress = event instanceof PointerEvent && event.type === 'pointerdown'
-    // The press was made while another page was shown. This page may have a panel there.
+    // Skip presses that are now on a panel. The user made them before this panel was shown.
     if (isPress && document.elementFromPoint(event.clientX, event.clientY)?.closest(PANEL_SELECTOR))
       return false
     if (isEmpty || event.timeStamp >= visibleSince || event.type === 'paste') return true
@@ -134,16 +138,16 @@ export async function replayEarlyInput(
       (isPasted || HARMLESS_COMMANDS.test(findCommandForKey(event)?.id ?? ''))
     )
   }
-  /** Whether the last press was left out. Its release is then left out too. */
+  /** Whether the last press of a pointer was skipped. Its release must then be skipped too. */
   let isLeftOut = false
   /**
-   * Whether the repeated input has copied something. The clipboard content that came with a later paste is then out of
-   * date.
+   * Whether the repeated input has copied something. If so, the clipboard content that was recorded with a later paste
+   * is outdated.
    */
   let hasCopied = false
   /** Whether a pointer is held down. Pasting then waits for its release. */
   let isDrawing = false
-  /** Whether a command has handled the last paste key, such as the one that pastes over the selection. */
+  /** Whether a command has handled the last paste key. "Paste over selection" does so, for example. */
   let isPasteTaken = false
   for (let next = early.next(); next && !engine.destroyed; next = early.next()) {
     if (hasCopied && !isEditable(keyTarget(ed))) delete next.data
@@ -156,13 +160,14 @@ export async function replayEarlyInput(
     if (!isNext) continue
     const copies = event instanceof KeyboardEvent && isCopyOrCut(event)
     hasCopied ||= copies
-    // If a command has handled the paste key, it has already pasted the content.
+    // If a command has handled the paste key, the content is already pasted, so skip the paste event.
     if (type !== 'paste' || !isPasteTaken) await replayEvent(ed, event)
     if (type === 'keydown' && isPasteKey(event)) {
       isPasteTaken = event.defaultPrevented
       await early.paste()
     }
-    // The next keys are meant for the pasted layers, or for what remains after cutting, so wait for that.
+    // The next keys are meant for the pasted layers, or for those that remain after cutting, so wait until the
+    // clipboard action has finished.
     if ((copies || type === 'paste') && !isDrawing) await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
   }

@@ -3,7 +3,7 @@ import type { Store } from '../controller/store.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { isCanvasCovered } from '../screen-slots.ts'
 
-/** Checks on the element that receives a key press, to decide which part of the editor the key is for. */
+/** Checks which element receives a key press, to decide which part of the editor the key is meant for. */
 
 interface Screen {
   ui: Pick<Store<EditorUiState>, 'get'>
@@ -19,8 +19,8 @@ export function isEditable(target: EventTarget | null): boolean {
 }
 
 /**
- * Whether an element is in a dialog, popover or menu. Windows that leave the focus to the canvas don't count, as they
- * are used like panels.
+ * Whether an element is in a dialog, popover or menu. Windows next to which the user continues to work on the canvas
+ * don't count.
  */
 export const isInOverlay = (target: EventTarget | null): boolean =>
   asElement(target)?.closest(IN_FRONT_OF_EDITOR) != null
@@ -53,8 +53,8 @@ const CONTROLS = [
 ].join(', ')
 
 /**
- * Whether an element is a button or another control that handles Enter and Space itself. A row in the list of layers
- * isn't one: its keys work as on the canvas.
+ * Whether an element is a button or another control that handles Enter and Space itself. Rows in the list of layers
+ * don't count, because their keys work as on the canvas.
  */
 export const isKeyboardControl = (target: EventTarget | null): boolean =>
   asElement(target)?.matches(`:is(${CONTROLS}):not([data-ds=LayerRow])`) === true

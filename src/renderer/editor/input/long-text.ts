@@ -3,8 +3,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 
 /**
- * The most characters that can be pasted into a text, which is about a long novel. With more, layout takes so long that
- * the editor seems to hang.
+ * The maximum number of characters that can be pasted into a text, which is about the length of a long novel. With
+ * more, layout would take so long that the editor seems to hang.
  */
 const MAX_PASTED_CHARACTERS = 1_000_000
 

@@ -1,4 +1,4 @@
-/** How much each unit of a pinch changes the logarithm of the zoom: 50 units double or halve the zoom. */
+/** The change in the logarithm of the zoom for each unit of a pinch. After 50 units, the zoom has doubled or halved. */
 export const ZOOM_PER_PINCH_UNIT = Math.LN2 / 50
 
 export interface PinchStep {
@@ -17,8 +17,8 @@ export function pinchToWheelDelta(ratio: number): number {
 }
 
 /**
- * Recognises a pinch with two fingers, which zooms and pans. It lasts until all fingers are lifted; a single remaining
- * finger has no effect.
+ * Recognises a pinch with two fingers, which zooms and pans. The pinch ends when all fingers are lifted. Until then, a
+ * single remaining finger has no effect.
  */
 export class TouchPinch {
   readonly touches = new Map<number, { x: number; y: number }>()

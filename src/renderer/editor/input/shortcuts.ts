@@ -1,7 +1,7 @@
 import type { CommandName, Engine, EngineToolName } from '../../../../engine/index.ts'
 import type { ModifierState } from './keys.ts'
 
-/** A keyboard shortcut of the canvas. `code` is the physical key, whatever character the keyboard layout has there. */
+/** A keyboard shortcut of the canvas. `code` identifies the physical key, regardless of the keyboard layout. */
 export interface CanvasShortcut {
   code: string
   primary?: boolean
@@ -29,7 +29,10 @@ function parseShortcut(keys: string) {
   }
 }
 
-/** The shortcuts that a canvas has if its page doesn't define any. The editor itself uses its commands instead. */
+/**
+ * The shortcuts of a canvas whose page doesn't define any. The editor defines none either, but handles keys through its
+ * commands.
+ */
 export const DEFAULT_CANVAS_SHORTCUTS: readonly CanvasShortcut[] = [
   toolShortcut('KeyV', 'MOVE'),
   toolShortcut('KeyF', 'FRAME'),

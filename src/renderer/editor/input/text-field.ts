@@ -7,9 +7,15 @@ import { warnIfTextTooLong } from './long-text.ts'
 export interface TextFieldOptions {
   /** Called for keys that the engine doesn't handle. Returns true if the key was used. */
   onTextKey?(event: KeyboardEvent): boolean
-  /** Called before plain text is pasted. Returns true if the text was used otherwise, for example as a link. */
+  /**
+   * Called before plain text is pasted. Returns true if the text was used in another way, for example to add a link to
+   * the selected text.
+   */
   onTextPaste?(text: string): boolean
-  /** Returns the key of the open file. Text that is pasted into another file can't keep all of its formatting. */
+  /**
+   * Returns the key of the open file. It is copied along with formatted text, because text from another file can't keep
+   * all of its formatting.
+   */
   fileKey?(): string | null
 }
 
@@ -91,7 +97,7 @@ export class CanvasTextField {
     document.body.append(field)
   }
 
-  /** Moves the field to the caret, so that input methods open their windows there. */
+  /** Moves the field to the caret and focuses it. Input methods then open their windows at the caret. */
   moveToCaretAndFocus(event: EngineEvent<'TEXT_EDIT'>, canvas: HTMLCanvasElement) {
     const caret = event.caretRectCss ?? { x: 0, y: 0, height: 1 }
     const box = canvas.getBoundingClientRect()
@@ -155,7 +161,8 @@ export class CanvasTextField {
 
   #pasteFormattedText(copied: string, text: string): boolean {
     const { file, ref, textData } = parseJsonOrNull(copied) ?? {}
-    // Another application may have changed only the plain text on the clipboard.
+    // Ignore the copied formatting if its text differs from the plain text. Another application may have changed only
+    // the plain text on the clipboard.
     if (!textData || normalizePastedText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)
     return this.engine.pasteWords({ ref: isHere ? ref : null, textData }) === OK

@@ -7,9 +7,9 @@ const WHEEL_STEP_MIN = 99
 const WHEEL_STEP_UNIT = 120
 /** The distance that a single step of the wheel scrolls, in px. */
 const WHEEL_STEP_PX = 8
-/** While the user turns the wheel quickly, each step scrolls this many times as far as the one before. */
+/** While the user turns the wheel quickly, each step scrolls this many times as far as the previous step. */
 const WHEEL_ACCELERATION = 2.5
-/** Steps of the wheel count as quick if they follow each other within this time, in ms. */
+/** The maximum time between two quick steps of the wheel, in ms. */
 const QUICK_STEP_MS = 50
 /** The longest distance that a step of the wheel can scroll, in px. */
 const MAX_STEP_PX = 120

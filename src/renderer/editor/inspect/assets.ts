@@ -13,7 +13,7 @@ export interface AssetNode {
 export type Asset =
   { id: string; name: string; kind: 'icon' } | { id: string; name: string; kind: 'image'; imageHash: string }
 
-/** Drawings larger than this are illustrations and aren't listed as icons. In px. */
+/** The maximum size of icons in px. Larger drawings are illustrations and aren't listed. */
 const MAX_ICON_SIDE = 64
 const CONTAINER_TYPES = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
 
@@ -30,8 +30,8 @@ export function imageFillHash({ fillPaints }: Pick<EngineNodeChange, 'fillPaints
 }
 
 /**
- * Whether a layer consists only of vectors (`vector`), and whether any of them is more than a plain rectangle
- * (`content`).
+ * Describes whether a layer is an icon. `vector` means that it consists only of vectors, and `content` that at least
+ * one of these is more than a plain rectangle.
  */
 interface DrawingInfo {
   vector: boolean

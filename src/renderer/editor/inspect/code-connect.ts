@@ -32,8 +32,8 @@ export interface CodeConnectSource {
   fileKey: string | null
   mappings(fileKey: string): Promise<CodeConnectMapping[]>
   /**
-   * Creates the sandbox for a mapping's template, and the script that runs it there. Without this, templates can't be
-   * used.
+   * What is needed to run the templates of code mappings: a function that creates a sandbox, and the script that runs a
+   * template in it. Without this, templates can't be used.
    */
   templates?: { createSandbox: CreateSandbox; runtime: string }
 }
@@ -51,8 +51,8 @@ type ComponentReader = Pick<ReadCalls, 'componentInfo' | 'readNode'>
 const MAPPABLE_KINDS = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
 
 /**
- * Returns under which file and ids the links and code mappings of a layer's component are stored. For library
- * components, this is the library's own file.
+ * Returns the file and the ids under which the links and code mappings of a layer's component are stored. For a library
+ * component, this is the library's own file.
  */
 export function codeConnectTargetOf(
   engine: ComponentReader,
@@ -67,7 +67,7 @@ export function codeConnectTargetOf(
   if (!remote) return fileKey ? { fileKey, nodeIds: own } : null
   const copies = own.map((copy) => engine.readNode(copy, { fields: COPY_FIELDS }))
   const root = copies.at(-1)
-  // A copy that has just replaced another one doesn't know its ids in the library yet.
+  // If this copy has just replaced another one, its ids in the library aren't known yet.
   if (!root?.sourceLibraryKey || !sourceIdOf(root)) return null
   return { fileKey: root.sourceLibraryKey, nodeIds: copies.flatMap((copy) => sourceIdOf(copy) ?? []) }
 }
@@ -104,7 +104,7 @@ export function snapshotComponent(engine: ComponentReader, id: string): Componen
   return read(id, 0)
 }
 
-/** Generates a layer's code for each code base that has a mapping for its component. */
+/** Generates code for a layer from the code mappings of its component. Returns one snippet for each mapping. */
 export async function createCodeConnectSnippets(
   engine: ComponentReader,
   id: string,

@@ -3,7 +3,7 @@ import { onDeviceValueChangedElsewhere, readDeviceValue, writeDeviceObject } fro
 
 const KEY = 'dev-units'
 
-/** Returns the units in which the user wants to read code. They are stored on this device. */
+/** Returns the units in which the user wants to see values in code. This setting is stored on the device. */
 export const readCodeUnits = (): UnitSettings => parseUnitSettings(readDeviceValue(KEY))
 export const storeCodeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
 export const watchCodeUnits = (changed: () => void): (() => void) =>

@@ -8,8 +8,8 @@ const FIELDS = ['name', 'parentIndex', 'isStateGroup', 'resizeToFit']
 const MAX_DEPTH = 400
 
 /**
- * Gives the parser of prototype interactions access to the open document. `record` checks values that are already in
- * the document's own format.
+ * Lets the parser of prototype interactions read the open document. `record` validates values that are already in the
+ * document's own format.
  */
 export function createReactionLookup(
   engine: Reads,

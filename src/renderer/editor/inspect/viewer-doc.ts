@@ -270,8 +270,8 @@ export class ViewerDoc {
   }
 
   /**
-   * Returns the variables of a text layer. Leaves out those that have no visible effect because all characters have a
-   * style of their own.
+   * Returns the variables of a text layer that have a visible effect. A variable has none if all characters override
+   * its property with styles of their own.
    */
   private visibleVariablesOf(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
     const isSeen = (field: keyof NodeRecord) => own[field] === seen[field]
@@ -289,7 +289,7 @@ export class ViewerDoc {
   /** Returns the layers with a status, such as "Ready for dev", in the order of the list of layers. */
   devStatuses(pageId: string): StatusEntry[] {
     return cached(this.statusCache, pageId, () => {
-      // Don't load the whole layer tree, which would take too long on a large page.
+      // Read the layers level by level. Loading the whole layer tree would take too long on a large page.
       const entries: StatusEntry[] = []
       const walk = (parent: string) => {
         const ids = this.childIds(parent).reverse()
@@ -384,8 +384,8 @@ export class ViewerDoc {
   }
 
   /**
-   * Converts colours to sRGB. In a document with the Display P3 profile, the same numbers mean other colours than in
-   * code.
+   * Converts a layer's colours to sRGB, as code expects them. In a document with the Display P3 profile, the same
+   * numbers mean other colours.
    */
   private inSrgb<Node extends object | null>(node: Node): Node {
     this.isP3 ??=
@@ -423,8 +423,8 @@ export class ViewerDoc {
   }
 
   /**
-   * Whether a layer determines the size of its rows or columns in a grid. It does if nothing in them has a size of its
-   * own, and if there is no free space that they could share.
+   * Whether a layer that fills its grid cell determines the size of its rows or columns. This is the case if they
+   * contain only such layers, and the grid has no free space to distribute among them.
    */
   private determinesTrackSize(id: string, parent: string, axis: GridAxis): boolean {
     const grid = this.grid(parent)
@@ -453,8 +453,8 @@ export class ViewerDoc {
   }
 
   /**
-   * Returns the minimum length of layers that fill a row or column: the largest sum of padding and border among them.
-   * Browsers distribute only the space that remains beyond this.
+   * Returns the minimum length of layers that fill the free space of an auto-layout frame: the largest sum of padding
+   * and border among them. Browsers distribute only the space that remains beyond this length.
    */
   private minFillLength(id: string, parent: InspectedParent): number {
     return cached(this.fills, id, () => {
@@ -473,7 +473,7 @@ export class ViewerDoc {
     })
   }
 
-  /** Returns the mask that applies to a layer, which is the nearest visible one behind it among its siblings. */
+  /** Returns the mask that applies to a layer: the nearest visible mask behind it with the same parent. */
   private maskOf(id: string, parent: string): NodeRecord | undefined {
     const ids = this.childIds(parent)
     const masks = cached(this.masks, parent, () =>

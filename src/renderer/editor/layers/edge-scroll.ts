@@ -1,6 +1,6 @@
 /**
- * Returns how far a list scrolls in one frame, in px. The deeper the pointer is in the zone at the edge, the further it
- * scrolls, up to half a row.
+ * Returns how far a list scrolls in one frame, in px. The closer the pointer is to the edge, the faster the list
+ * scrolls, up to half a row per frame.
  */
 const scrollStepPx = (depth: number, rowHeight: number): number =>
   Math.ceil((Math.min(depth, rowHeight) / rowHeight) * (rowHeight / 2))
@@ -10,8 +10,8 @@ export class EdgeScroll {
   #frame = 0
   #y = 0
   /**
-   * Measured only once. The list doesn't move during a drag, and measuring makes the browser calculate the page's
-   * layout.
+   * The list's position on the page. It is measured only once, because the list doesn't move during a drag, and
+   * measuring makes the browser calculate the page's layout.
    */
   readonly #box: DOMRect
 
@@ -54,7 +54,7 @@ export class EdgeScroll {
   }
 }
 
-/** Creates an `EdgeScroll` for the element that a dragged row scrolls in. Returns null if there is none. */
+/** Creates an `EdgeScroll` for the scrollable element that contains a dragged row. Returns null if there is none. */
 export function createEdgeScroll(
   draggedRow: Element,
   rowHeight: number,

@@ -75,8 +75,8 @@ export const layerTypeName = (row: LayerRowDetails, parent?: LayerRowDetails | n
   iconAndTypeOf(row, parent)[1]
 
 /**
- * Returns the shape of plain rectangles and ellipses, which the list draws instead of an icon. Undefined for other
- * layers.
+ * Returns the shape of a plain rectangle or ellipse, which the list of layers draws instead of an icon. Undefined for
+ * other layers.
  */
 export function layerIconShape(
   row: LayerRowDetails,

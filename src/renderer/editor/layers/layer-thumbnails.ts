@@ -7,7 +7,7 @@ import { whenIdle } from '../session/scheduling.ts'
 const MAX_THUMBNAIL_SIDE = 64
 /** The number of thumbnails that are kept in memory. */
 const MAX_CACHED_THUMBNAILS = 400
-/** The number of thumbnails that are drawn without a pause. */
+/** The number of thumbnails to draw before the page gets time for other work. */
 const THUMBNAILS_PER_TURN = 4
 const IDLE_MS = 200
 const MAX_ANCESTORS = 1000
@@ -29,7 +29,7 @@ interface Options {
 export class LayerThumbnails {
   /** The number of thumbnails drawn so far. */
   renderedCount = 0
-  /** The drawn thumbnails by layer id. The least recently used come first, and are removed first. */
+  /** The drawn thumbnails by layer id. The least recently used one comes first, and is the first to be removed. */
   readonly #cache = new Map<string, CachedThumbnail>()
   readonly #versions = new Map<string, number>()
   readonly #listeners = new Map<string, Set<() => void>>()
@@ -50,8 +50,8 @@ export class LayerThumbnails {
   }
 
   /**
-   * Returns a layer's thumbnail. After a change, this is the old one until the new one has been drawn. Undefined if
-   * none has been drawn yet.
+   * Returns a layer's thumbnail, or undefined if none has been drawn yet. After a change to the layer, the old
+   * thumbnail is returned until the new one has been drawn.
    */
   get(id: string): EnginePixels | null | undefined {
     const kept = this.#cache.get(id)
@@ -77,7 +77,8 @@ export class LayerThumbnails {
   }
 
   /**
-   * Marks the thumbnails of changed layers as outdated, and those of all their ancestors, which show these layers too.
+   * Marks the thumbnails of changed layers as outdated. This includes the thumbnails of their ancestors, because they
+   * show the changed layers too.
    */
   invalidate(
     changed: readonly string[],
@@ -167,12 +168,14 @@ export const layerThumbnailsOf = perFileService((ed: EditorController) => {
   const offs = [
     engine.on('DOCUMENT_CHANGED', follow),
     engine.on('PEER_CHANGED', follow),
-    // When an image has loaded, its layers look different although none of their fields has changed.
+    // When an image has loaded, the layers that show it need a new thumbnail, although none of their fields has
+    // changed.
     engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
       const redrawn = refs.filter((_, index) => fieldGroupMask[index] === 0)
       if (redrawn.length) follow({ refs: redrawn })
     }),
-    // A frame from which a layer was removed isn't listed among the changed layers.
+    // If a layer was removed from a frame, the frame isn't listed among the changed layers, but needs a new thumbnail
+    // too.
     engine.on('STRUCTURE_CHANGED', ({ parents }) => {
       if (!parents) return thumbs.clear()
       const { nodes } = ed.getTree()

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 /**
- * Animates new layer names, for example when an agent renames many layers. They are written over the old names
+ * Animates changes of layer names, for example when an agent renames many layers. The new name replaces the old one
  * character by character.
  */
 
@@ -18,7 +18,7 @@ const runningAnimations = new Map<string, RenameAnimation>()
 const animationListeners = new Set<() => void>()
 const NONE: ReadonlyMap<string, string> = new Map()
 
-/** Returns the text that is visible `elapsedMs` milliseconds after the start. Null once the new name is complete. */
+/** Returns the text to show `elapsedMs` after the start of the animation. Null once the new name is complete. */
 export function animatedTextAt(from: string, to: string, elapsedMs: number): string | null {
   const whole = Math.min(MAX_DURATION_MS, Math.max(from.length, to.length) * MS_PER_CHARACTER)
   if (elapsedMs >= whole) return null
@@ -38,7 +38,7 @@ export function clearRenameAnimations(): void {
   for (const start of animationListeners) start()
 }
 
-/** Returns the texts that are currently shown instead of names, by layer id. */
+/** Returns the texts to show instead of the layers' names while their renaming is being animated, by layer id. */
 export function useAnimatedLayerNames(): ReadonlyMap<string, string> {
   const [texts, setTexts] = useState(NONE)
   useEffect(() => {

@@ -8,16 +8,18 @@ export interface PointerHandlers {
    * Escape.
    */
   cancel(reason: 'escape' | 'lost'): void
-  /** Whether Escape cancels the gesture at the moment. If it doesn't, other parts of the page receive the key. */
+  /**
+   * Whether Escape cancels the gesture at the moment. If this returns false, other parts of the page receive the key.
+   */
   takesEscape?(): boolean
 }
 
-/** How far a finger may move, in px, so that its touch still counts as a tap. */
+/** The distance in px that a finger may move during a tap. */
 const TAP_DISTANCE = 10
 
 /**
- * Selects an item of a list when it is pressed. A finger selects it only when it is lifted, because the user may want
- * to scroll.
+ * Selects an item of a list when the user presses it. On a touch screen, the item is only selected when the finger is
+ * lifted, because the user may want to scroll.
  */
 export function selectOnPressOrTap(press: ReactPointerEvent, select: () => void): void {
   if (press.pointerType !== 'touch') return select()

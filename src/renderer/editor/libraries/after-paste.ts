@@ -6,13 +6,13 @@ import { listLibraryAssetCopies, listOwnAssets } from './library-copies.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
 import { pastedFrom } from './published-marks.ts'
 
-/** Returns the keys of the libraries from which the file has copies. */
+/** Returns the keys of the libraries from which the file contains copied assets. */
 export const usedLibraryKeys = ({ engine, source }: EditorController): ReadonlySet<string> =>
   new Set(
     source.libraries && !engine.destroyed ? listLibraryAssetCopies(engine).map(({ library }) => library) : [],
   )
 
-/** Returns the libraries from which a paste has brought copies, if they aren't added to the file yet but can be. */
+/** Returns the libraries whose assets came into the file with a paste, and that the user can still add to the file. */
 function unaddedLibraries(
   { on, enabled, available }: LibraryState,
   keysBeforePaste: ReadonlySet<string>,
@@ -50,8 +50,8 @@ function offerToAddLibraries(
 }
 
 /**
- * Counts the selected components that still belong to the file from which they were copied. They move here when this
- * file is published.
+ * Counts the selected components that another library has published, and that were pasted here. Publishing this file
+ * moves them here.
  */
 function countPastedPublishedComponents({ engine, selection }: EditorController): number {
   const assets = listOwnAssets(engine, { listOnly: true, within: selection })
@@ -73,14 +73,14 @@ function offerToPublish(ed: EditorController, componentCount: number): void {
       'Pasted a published component. Publish this file to move it here.',
       'Pasted {n} published components. Publish this file to move them here.',
     ),
-    // Files in Drafts can't be published.
+    // Leave out the button in Drafts, because these files can't be published.
     ...(!ed.source.libraries?.inDrafts() && { action }),
   })
 }
 
 /**
- * After a paste, offers to publish components that will move to this file, and to add the libraries from which they
- * come.
+ * Shows suggestions after a paste: to publish this file if pasted components should move to it, and to add the
+ * libraries from which the pasted assets come.
  */
 export function offerLibraryActions(ed: EditorController, keysBeforePaste: ReadonlySet<string>): void {
   if (ed.source.libraries) offerToPublish(ed, countPastedPublishedComponents(ed))

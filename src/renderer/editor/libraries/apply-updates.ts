@@ -21,8 +21,8 @@ import { type LibraryUpdate, updateId, updateOrderOf } from './updates.ts'
 const UPDATES_PER_REQUEST = 50
 
 /**
- * Returns the outdated assets that an asset needs but that the library doesn't list. They have no updates of their own,
- * so they are updated together with the asset.
+ * Returns the outdated hidden assets that an asset needs. Libraries don't list hidden assets, so these have no updates
+ * of their own and are updated together with the asset.
  */
 function outdatedHiddenDependencies(
   copies: readonly LibraryAssetCopy[],
@@ -46,7 +46,10 @@ function outdatedHiddenDependencies(
   return wants
 }
 
-/** Returns the other updates of the same library that an asset needs to look as it was published. */
+/**
+ * Returns the other updates of the same library that an asset depends on. Without them, it would look different from
+ * its published version.
+ */
 export function requiredUpdates(
   { library, key }: LibraryUpdate,
   availableUpdates: readonly LibraryUpdate[],
@@ -156,7 +159,8 @@ export async function applyLibraryUpdates(
 }
 
 /**
- * Applies updates as one undo step. If a brand's logo has a new shape, it is fitted into the social media posts again.
+ * Applies library updates as one undo step. If a brand's logo has a new shape, it is fitted into the social media posts
+ * again.
  */
 function batchAndRefitLogos(
   ed: EditorController,
@@ -217,8 +221,8 @@ export function instancesToUpdate(
 }
 
 /**
- * Updates only some instances of a component to its latest version. All others keep the old one. Returns how many were
- * updated.
+ * Updates only the given instances of a component to its latest version. All other instances keep the old version.
+ * Returns how many were updated.
  */
 export async function updateInstances(
   ed: EditorController,
@@ -242,7 +246,8 @@ export async function updateInstances(
     const { assets } = throwIfRefused(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))
     if (!fresh) throw new WriteRefused(E_READONLY)
-    // If the component has variants, each instance gets the one that is most similar to its current variant.
+    // Swap the instances one by one. If the component has variants, each instance gets the variant that is most similar
+    // to its current one.
     for (const ref of instanceIds)
       if (tryEngineCommand(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
   })

@@ -6,8 +6,8 @@ import { librariesOf } from './library-index.ts'
 import { writeWithoutUndo } from './published-marks.ts'
 
 /**
- * Organisations can define in which mode files start to use a library's variable collection. When the collection is
- * imported, this sets the mode on every page. Like the import itself, it isn't an undo step.
+ * Sets the default modes of imported variable collections on every page, if the organisation has chosen default modes
+ * for the library. Like the import itself, this isn't an undo step.
  */
 export function applyOrgDefaultModes(
   ed: EditorController,

@@ -5,8 +5,8 @@ import { librariesOf } from './library-index.ts'
 import { writeWithoutUndo } from './published-marks.ts'
 
 /**
- * Adds a library to the file or removes it, in both the store and the document. Copies of its assets remain in the
- * file.
+ * Adds a library to the file or removes it from there. This is stored in both the workspace and the document. Assets
+ * that were copied from the library remain in the file.
  */
 export async function setLibraryEnabled(
   ed: EditorController,

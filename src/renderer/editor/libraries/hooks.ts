@@ -10,8 +10,8 @@ export function useLibraries(): LibraryState {
 }
 
 /**
- * Returns the variables and styles of all libraries that are added to the file, even if the file has no copy of them
- * yet.
+ * Returns the variables and styles of all libraries that are added to the file, including those that the file hasn't
+ * copied yet.
  */
 export function useRemoteAssets(): readonly RemoteAssets[] {
   const ed = useEditor()

@@ -17,8 +17,8 @@ const copyIdsByKey = ({ engine }: EditorController, library: string) =>
   )
 
 /**
- * Downloads assets and everything that they need, except for what the file already has. Throws an error if the library
- * can't be read.
+ * Downloads assets together with everything that they need. Leaves out assets that the file already has. Throws an
+ * error if the library can't be read.
  */
 async function downloadMissingAssets(
   ed: EditorController,
@@ -39,9 +39,7 @@ async function downloadMissingAssets(
   return payloads.filter(({ key }) => !held.has(key))
 }
 
-/**
- * Tells the user which assets are missing because the library has lost them, although the imported assets need them.
- */
+/** Tells the user if imported assets need other assets that the library has lost. */
 async function notifyLostDependencies(
   ed: EditorController,
   libraryKey: string,
@@ -61,8 +59,8 @@ async function notifyLostDependencies(
 }
 
 /**
- * Adds downloaded assets to the document. Returns the ids of their copies by asset key, or nothing if the document
- * can't be changed now.
+ * Adds downloaded assets to the document. Returns the ids of their copies by asset key. If the document can't be
+ * changed now, the result is empty.
  */
 function importPayloads(
   ed: EditorController,
@@ -76,8 +74,8 @@ function importPayloads(
 }
 
 /**
- * Returns the id of the file's copy of a library asset. If there is none, the asset is imported, which isn't part of
- * the undo history. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
+ * Returns the id of the file's copy of a library asset. If there is no copy yet, the asset is imported, without an undo
+ * step. Returns null if the library no longer has the asset, or if the file was closed in the meantime.
  */
 export async function importAsset(
   ed: EditorController,

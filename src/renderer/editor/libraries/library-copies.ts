@@ -48,7 +48,7 @@ export interface OwnAsset {
   kind: AssetKind
   name: string
   description: string
-  /** The key under which the asset can be published. Empty until it has one. */
+  /** The key that identifies the asset when it is published. Empty until one has been assigned. */
   key: string
   styleType?: string
   resolvedType?: string
@@ -57,10 +57,10 @@ export interface OwnAsset {
   componentSetId?: string
   containingFrame?: { pageId: string; pageName: string; frameId?: string; frameName?: string }
   hiddenFromPublishing: boolean
-  /** Identifies the content that was published last. Empty if the asset isn't published. */
+  /** Identifies the content that was last published. Empty if the asset isn't published. */
   publishedVersion: string
   softDeleted: boolean
-  /** Identifies the current content, if this was requested. */
+  /** Identifies the asset's current content. Unset if only a list was requested with `listOnly`. */
   versionHash?: string
 }
 

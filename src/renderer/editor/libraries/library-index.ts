@@ -18,7 +18,7 @@ import { correctPublishedVersions, type OwnLibrary } from './published-marks.ts'
 import { decodeAssetNodes, type LibraryAssetNodes } from './read-payloads.ts'
 import { type LibraryUpdate, listUpdates, withoutRemovals } from './updates.ts'
 
-/** What an open file knows about its libraries. Each change creates a new object. */
+/** The state of the libraries that an open file uses. Each change creates a new object. */
 export interface LibraryState {
   /** Whether the file can use libraries at all. */
   on: boolean
@@ -36,7 +36,7 @@ export interface LibraryState {
   available: readonly AvailableLibrary[]
   /** The latest versions of all added libraries, and of those from which the file has copies. */
   manifests: ReadonlyMap<string, LibraryVersion>
-  /** What has changed in each library since the file's copies were made. */
+  /** For each library, what has changed there since the file copied its assets. */
   diffs: ReadonlyMap<string, LibraryDiff>
   names: ReadonlyMap<string, string>
 }
@@ -53,13 +53,16 @@ const NO_LIBRARIES: LibraryState = {
   diffs: new Map(),
   names: new Map(),
 }
-/** Reading the libraries starts this long after the file was opened, so that it doesn't slow that down. In ms. */
+/**
+ * How long to wait after a file was opened before reading its libraries, in ms. Opening the file would otherwise take
+ * longer.
+ */
 const READ_DELAY_MS = 3000
-/** Changes to the document are checked while the page is idle, but at the latest after this time. In ms. */
+/** Changes to the document are checked when the page is idle, but at the latest after this time. In ms. */
 const IDLE_MS = 500
 /**
- * Assets can't be marked as published while the document is busy. This is how many times it is tried again, and after
- * how many ms.
+ * How many times to try again to mark assets as published, and how many ms to wait in between. This fails while the
+ * document is busy.
  */
 const BUSY_RETRY = { tries: 40, ms: 250 }
 const UPDATES_TOAST_MS = 8000
@@ -78,18 +81,24 @@ class LibraryIndex {
   /** The results of `loadPreviewNodes` that are already available. */
   readonly previews = new Map<string, LibraryAssetNodes>()
 
-  /** Goes up with each change to the document that may affect libraries. */
+  /** Increases with each change to the document that may affect libraries. */
   #documentVersion = 0
   #copies: { version: number; list: LibraryAssetCopy[] } | null = null
   #unpublished: { version: number; state: LibraryState; answer: boolean } | null = null
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
   #announced = false
-  /** Whether the file has all changes that colleagues made before it was opened. Null until this is needed. */
+  /**
+   * Whether the file has received all changes that colleagues made before it was opened. Null until this is checked for
+   * the first time.
+   */
   #isUpToDate: boolean | null = null
   #announcementFrame = 0
 
-  /** The latest version that was published from this page. Responses with an older version are out of date. */
+  /**
+   * The latest version of this file's library that was published from this page. Responses with an older version are
+   * outdated.
+   */
   #lastPublishedVersion = 0
   #ownLibrary: OwnLibrary | null = null
   #reconciledVersion = -1
@@ -139,7 +148,8 @@ class LibraryIndex {
   #follow(event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) {
     if (event.plain) return
     this.#documentVersion++
-    // Undo, redo and restoring a version also bring back old marks of what is published.
+    // Undo, redo and restoring a version also restore outdated marks that say which assets are published. Make sure
+    // that they are corrected again.
     const back = event.kind === 'UNDO' || event.kind === 'REDO' || event.label === 'Restore version'
     if (back && this.#ownLibrary?.manifest) this.#reconciledVersion = -1
     this.#cancelLook ??= whenIdle(() => {
@@ -172,8 +182,8 @@ class LibraryIndex {
   // ---------------------------------------------------------------- reading libraries
 
   /**
-   * Reads the libraries and their contents in advance. Otherwise, the first picker would have to wait for large
-   * libraries.
+   * Reads the libraries and their contents in advance. Otherwise, the user would have to wait when opening a picker for
+   * the first time.
    */
   async #readInAdvance() {
     await this.refresh()
@@ -181,8 +191,8 @@ class LibraryIndex {
   }
 
   /**
-   * Reads the libraries again. If they are being read already, this is repeated afterwards, and the promise resolves
-   * only then.
+   * Reads the libraries again. If they are already being read, they are read once more after that. The promise resolves
+   * at the very end.
    */
   refresh(): Promise<void> {
     if (!this.#access) return Promise.resolve()
@@ -202,7 +212,8 @@ class LibraryIndex {
       }
     } finally {
       this.#running = null
-      // Wait for an animation frame, because a hidden page has none. The message then appears when the user returns.
+      // Wait for an animation frame before showing the message. A hidden page has no frames, so the message only
+      // appears when the user returns.
       cancelAnimationFrame(this.#announcementFrame)
       this.#announcementFrame = requestAnimationFrame(() => this.#announceUpdates())
     }
@@ -219,7 +230,7 @@ class LibraryIndex {
     if (ed.engine.destroyed) return
     if (own && (own.manifest?.version ?? 0) !== this.#reconciledVersion) this.#reconcileWith(own)
     const enabled = access.enabled()
-    // Some updates change only plain values, which don't raise `#documentVersion`. So read the copies again.
+    // Read the copies again. Some updates change only plain values, which doesn't increase `#documentVersion`.
     this.#copies = null
     const copies = this.copies()
     this.#seenCopies = this.#copiesText()
@@ -271,13 +282,13 @@ class LibraryIndex {
   }
 
   /**
-   * Returns the styles, variables and collections in a library's latest version. They are read once, and again when the
-   * library is published. After an error, the next call tries again.
+   * Returns the styles, variables and collections in a library's latest version. The result is cached until the library
+   * is published again. After an error, the next call tries again.
    */
   loadPreviewNodes(libraryKey: string): Promise<LibraryAssetNodes> {
     const known = this.#previews.get(libraryKey)
     if (known) return known
-    // A newer version may have been published in the meantime.
+    // If a newer version was published in the meantime, ignore this result.
     const isLatest = () => this.#previews.get(libraryKey) === reading
     const reading: Promise<LibraryAssetNodes> = this.#readPreviews(libraryKey).then(
       (payloads) => {
@@ -330,7 +341,8 @@ class LibraryIndex {
     if (!access || engine.destroyed || version < this.#lastPublishedVersion) return
     clearTimeout(this.#retry)
     const status = correctPublishedVersions(engine, access.libraryKey, own)
-    // In any other case, the next refresh tries again. A user who may only view the file now may edit it later.
+    // After any other error, the next refresh tries again. For example, a user who can only view the file now may be
+    // allowed to edit it later.
     if (status === OK) this.#reconciledVersion = version
     else if (status === E_BUSY && tries > 0)
       this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BUSY_RETRY.ms)
@@ -341,8 +353,8 @@ class LibraryIndex {
   }
 
   /**
-   * Whether a published file has changes that aren't published yet. For components, only new and deleted ones are
-   * noticed.
+   * Whether a published file has changes that aren't published yet. Edited components aren't detected, only new and
+   * deleted ones.
    */
   hasUnpublishedChanges(): boolean {
     const { engine } = this.ed
@@ -390,7 +402,7 @@ class LibraryIndex {
     if (this.#announced || this.ed.engine.destroyed) return
     const n = withoutRemovals(this.availableUpdates()).length
     if (n === 0) return
-    // Colleagues may have applied the updates already, so get their changes first.
+    // Colleagues may already have applied these updates, so wait for their changes first.
     if (!this.#isUpToDate) return void this.#waitUntilUpToDate()
     this.#announced = true
     showToast({

@@ -17,22 +17,26 @@ export interface MoveInfo {
   pasteFileKey: string
 }
 
-/** Returns from which library a published component was pasted, or null if it wasn't. */
+/**
+ * Returns the library from which a published component was pasted, and the component's key there. Returns null for any
+ * other node.
+ */
 export function pastedFrom(node: NodeRecord | null | undefined): MoveInfo | null {
   const { oldKey, pasteFileKey } = node?.libraryMoveInfo ?? {}
   return oldKey && pasteFileKey ? { oldKey, pasteFileKey } : null
 }
 
 /**
- * Corrects the marks that say which version of each asset is published. They can be outdated after undo, after
- * restoring a version, or in a copied file. The correction is stored like an edit, but isn't an undo step.
+ * Corrects the marks that say which version of each asset is published. They can be outdated after an undo, after
+ * restoring a version, or in a copied file. The correction is saved like an edit, but isn't an undo step.
  */
 export function correctPublishedVersions(
   engine: Engine,
   libraryKey: string,
   { record, manifest }: OwnLibrary,
 ): Status {
-  // Without a record, a colleague has published the library, and marked its assets correctly.
+  // If this device has no record, leave the marks as they are. The library may have been published by a colleague,
+  // whose device has marked its assets correctly.
   if (!record) return OK
   const listed = new Map(manifest?.assets.map(({ key, versionHash }) => [key, versionHash]))
   const assets = listOwnAssets(engine)
@@ -78,7 +82,7 @@ export function correctPublishedVersions(
   )
 }
 
-/** Changes the document like an edit, but without an undo step. Returns a busy status while another write is open. */
+/** Changes the document without an undo step. Returns a busy status while another change is in progress. */
 export const writeWithoutUndo = (engine: Pick<Engine, 'applyChanges'>, nodes: readonly object[]): Status =>
   engine.applyChanges(
     { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodes } as unknown as EngineMessage,

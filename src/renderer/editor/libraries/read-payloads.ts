@@ -4,7 +4,9 @@ import { decodeMessage, type Message, nodeToEngineForm } from '../../../shared/s
 import { idText } from '../../../shared/variables/values.ts'
 import { createYielder } from '../session/scheduling.ts'
 
-/** The nodes of a library's assets by asset key. All ids are those in the library's own file. */
+/**
+ * The main node of each asset in a library, by asset key. All ids in these nodes are those of the library's own file.
+ */
 export type LibraryAssetNodes = ReadonlyMap<string, NodeRecord>
 
 /** Returns an asset's own node from the message that contains its content. */
@@ -28,8 +30,8 @@ export async function decodeAssetNodes(
 }
 
 /**
- * Returns the longer side of a published component, or of the default variant in a component set. Its thumbnail shows
- * the same.
+ * Returns the longer side of a published component. For a component set, this is the longer side of the default
+ * variant, which the thumbnail shows too.
  */
 export function longerSideOfAsset({ nodeChanges = [] }: Message, assetKey: string): number | null {
   const root = nodeChanges.find((change) => change.key === assetKey)

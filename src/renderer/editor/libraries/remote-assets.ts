@@ -20,13 +20,13 @@ import {
 import type { LibraryState } from './library-index.ts'
 import type { LibraryAssetNodes } from './read-payloads.ts'
 
-/** Says from which library an asset comes. */
+/** Identifies the library from which an asset comes. */
 export interface LibrarySource {
   library: string
   libraryName: string
   /** The asset's key in the library. */
   key: string
-  /** Whether the file already has a copy. The asset is then this copy. */
+  /** Whether the file already has a copy of the asset. If so, this record describes the copy. */
   imported: boolean
 }
 export type Remote<Asset> = Asset & { remote: LibrarySource }
@@ -74,8 +74,8 @@ function readLibraryAssets(
       ),
     )
   /**
-   * The id of each asset in this file, by its id in the library's file. Assets of a library refer to each other by the
-   * latter.
+   * Maps the ids that assets have in the library's own file to their ids in this file. The library's assets refer to
+   * each other by the ids of its own file.
    */
   const ids = new Map<string, string>()
   const readAssets = <Asset extends { id: string }>(
@@ -130,8 +130,8 @@ function readLibraryAssets(
 }
 
 /**
- * Returns the style with the current values of its colour variables. The colours that are stored with it may be
- * outdated.
+ * Returns the style's node with the current values of its colour variables. The colours stored in the node itself may
+ * be outdated.
  */
 function withVariableColors(
   node: NodeRecord,

@@ -9,10 +9,12 @@ import { isComponentKind, type LibraryAssetCopy, listInstances } from './library
 import { componentIdsOf, type LibraryState, librariesOf } from './library-index.ts'
 
 export interface SwapRow {
-  /** The first of the file's copies of an asset. `usage` is the number of layers that use any of them. */
+  /**
+   * One of the file's copies of an asset, if there are several. `usage` is the number of layers that use any of them.
+   */
   copy: LibraryAssetCopy
   usage: number
-  /** The asset that replaces it in the other library. Null if there is none. */
+  /** The asset of the other library that would replace it. Null if there is none. */
   match: LibraryAsset | null
 }
 
@@ -26,8 +28,8 @@ export interface SwapPlan {
 }
 
 /**
- * Returns a name in a form in which libraries can be compared. Upper and lower case and extra spaces make no
- * difference.
+ * Simplifies a name, so that assets of two libraries can be compared by name. Upper and lower case and extra spaces
+ * make no difference.
  */
 const normalizedName = (name: string) =>
   name
@@ -116,9 +118,11 @@ function matchVariablesByName(
 export interface SwapChoices {
   /** The keys of the assets to swap. */
   keys: ReadonlySet<string>
-  /** The new collections that the user has chosen, by the key of the collection that each replaces. */
+  /**
+   * The collections that the user has chosen as replacements, by the key of the collection that each of them replaces.
+   */
   collections?: ReadonlyMap<string, string>
-  /** Whether styles and variables are also swapped if components that aren't swapped need them. */
+  /** Whether to swap styles and variables even if they are used by components that aren't swapped. */
   swapDefaults: boolean
 }
 
@@ -220,7 +224,7 @@ export interface MissingLibrary {
   assets: number
 }
 
-/** Returns the libraries from which the file has copies, but that it can neither read nor add. */
+/** Returns the libraries from which the file has copies, but which can't be read or added to the file. */
 export function findMissingLibraries(
   { available, manifests, names }: Pick<LibraryState, 'available' | 'manifests' | 'names'>,
   copies: readonly LibraryAssetCopy[],

@@ -21,7 +21,7 @@ export interface LibraryUpdate {
   redirect?: LibraryRedirect
   /** The latest version of the asset. */
   asset?: LibraryAsset
-  /** The publication in which this version appeared. */
+  /** The published version of the library in which this change appeared. */
   publish?: PublishSummary
 }
 

@@ -11,7 +11,7 @@ import { openFile } from './open-file.ts'
 export const fileKeyOf = (ed: EditorController): string | null => ed.source.fileKey ?? null
 
 /**
- * Returns the key in the browser's URL, which identifies the file for everyone who may open it. Null in the desktop
+ * Returns the file key in the browser's URL. It identifies the file for everyone who may open it. Null in the desktop
  * application.
  */
 const fileKeyInUrl = (): string | null =>
@@ -22,8 +22,8 @@ export const linkKeysOf = (ed: EditorController): string[] =>
   [fileKeyOf(ed), ed.source.libraries?.libraryKey, fileKeyInUrl()].filter((name) => typeof name === 'string')
 
 /**
- * Returns the key that copied content stores for the file from which it comes. For an organisation's file, all members
- * know this key. For a branch, it is the key of the main file, which has the same layers and assets.
+ * Returns the key with which copied content remembers the file that it comes from. For an organisation's file, this is
+ * a key that all members know. For a branch, it is the key of the main file, which has the same layers and assets.
  */
 export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null =>
   ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
@@ -63,9 +63,7 @@ export function followLink(
   void openFileAtLayer(ed, fileKey, nodeId)
 }
 
-/**
- * Opens another file at a layer. The key may belong to an organisation's file, which may have to be downloaded first.
- */
+/** Opens another file and shows a layer in it. An organisation's file may have to be downloaded first. */
 async function openFileAtLayer({ source }: EditorController, linkedFileKey: string, nodeId: string) {
   const isHere = isLocalLibraryKey(linkedFileKey)
   const fileKey = isHere ? linkedFileKey : await source.libraries?.fileOf(linkedFileKey).catch(() => null)
@@ -86,8 +84,8 @@ export function createLayerLink(ed: EditorController, ref: string): string | nul
 }
 
 /**
- * Returns a link to a layer that also works for others. In a browser, this is the page's own URL, which everyone who
- * may see the file can open.
+ * Returns a link to a layer that also works for other users. In a browser, this is based on the page's own URL, which
+ * everyone who may see the file can open.
  */
 export function createSharedLayerLink(ed: EditorController, ref: string): string | null {
   const key = fileKeyInUrl()

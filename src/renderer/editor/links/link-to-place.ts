@@ -4,8 +4,8 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import { editorBridge } from '../route/spare-page.ts'
 
 /**
- * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
- * only on this device.
+ * Returns a link to a position in a file. The link works for everyone who may open the file. If the file isn't shared,
+ * it only works on this device.
  */
 export async function createLinkToPosition(fileKey: string, position: LinkedPosition): Promise<string> {
   const info = await getStoreClient()

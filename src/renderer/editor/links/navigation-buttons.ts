@@ -4,13 +4,13 @@ import type { EditorController } from '../controller/controller.ts'
 import { linkKeysOf, outermostFrameName } from './follow-link.ts'
 
 /**
- * A link of a navigation button. Such a button is an ordinary layer with links in its plugin data, so every copy of the
- * layer keeps them.
+ * A link of a navigation button. Navigation buttons are ordinary layers that store their links in their plugin data, so
+ * copies of a button keep its links.
  */
 export interface ButtonLink {
   /** The link as the user pasted it. URLs are stored with their scheme. */
   link: string
-  /** The name of the frame that the link leads to, in case the target can't be read. */
+  /** The name of the frame that the link leads to. It is shown if the target can't be read. */
   place?: string
 }
 export interface NavigationButton {
@@ -44,7 +44,9 @@ function parseButtonLink(value: unknown): ButtonLink[] {
   return [typeof place === 'string' ? { link, place } : { link }]
 }
 
-/** Stores the links of a navigation button. Without a label, the change becomes part of the undo step that is open. */
+/**
+ * Stores the links of a navigation button. If `undoLabel` is null, the change becomes part of the current undo step.
+ */
 export function writeButton(
   ed: EditorController,
   id: string,

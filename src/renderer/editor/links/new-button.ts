@@ -98,7 +98,7 @@ async function createIconLayers(
     : null
 }
 
-/** Adds a button without links to the page and selects it. `position` is the position of its corner. */
+/** Adds a button without links to the page and selects it. `position` is the position of its top left corner. */
 async function addButton(
   ed: EditorController,
   position: Point,
@@ -130,7 +130,9 @@ async function addButton(
   ed.focusCanvas()
 }
 
-/** Adds a button where the context menu was opened. If there is a section, the button is added to it. */
+/**
+ * Adds a button where the context menu was opened. If this is inside a section, the button becomes part of the section.
+ */
 export function addButtonAtContextMenu(ed: EditorController, style: ButtonStyle): Promise<void> {
   const { engine } = ed
   const canvas = ed.ui.get().contextMenu?.canvas

@@ -5,7 +5,10 @@ import type { DocumentFacts, Font } from './document.ts'
 /** Fonts by their family and style, without duplicates. */
 type FontsByName = Map<string, Font>
 
-/** Matches text that the font of the application itself can draw. Other characters may need another font. */
+/**
+ * Matches text that consists only of characters in the application's own font. Other characters may need a fallback
+ * font.
+ */
 const BUNDLED_FONT_CHARACTERS =
   /^[\0-\u{58f}\u{1e00}-\u{22ff}\u{2500}-\u{25ff}\u{fb00}-\u{fb06}\u{fe0f}\u{feff}]*$/u
 
@@ -73,7 +76,8 @@ function collectFontsByPage({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, 
         page = at
         break
       }
-      // If the parents form a cycle, the search comes back here and ends without finding a page.
+      // Mark the layer as having no page before continuing with its parent. If the parents form a cycle, the search
+      // then ends here.
       pages.set(at, null)
       at = node.parentIndex && guidKey(node.parentIndex.guid)
     }
@@ -91,7 +95,8 @@ function collectFontsByPage({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, 
     const known = fontsUnder.get(main)
     if (known) return known
     const seen: FontsByName = new Map()
-    // Store the list before it is complete. If a component contains itself, the search ends here.
+    // Store the list before it is complete. If a component contains itself, the search then ends instead of running
+    // forever.
     fontsUnder.set(main, seen)
     const open = [main]
     const visited = new Set(open)

@@ -3,7 +3,7 @@ import type { OpenedFile } from '../../../shared/store/index.ts'
 /** The format in which the engine receives a document: JSON text, or the schema's binary encoding. */
 export type WireFormat = 'json' | 'kiwi'
 
-/** The parts of an opened file that the worker needs. */
+/** The parts of an opened file that are sent to the worker. */
 export interface OpenedBytes {
   snapshot: Uint8Array
   journal: { message: Uint8Array }[]
@@ -28,9 +28,12 @@ export interface DocumentFacts {
   nodeCount: number
   types: string[]
   fonts: Font[]
-  /** The fonts on each page, by the page's id. The fonts of a component count on each page with an instance of it. */
+  /**
+   * The fonts on each page, by the page's id. If a page has an instance of a component, the component's fonts are
+   * included.
+   */
   fontsByPage: Map<string, Font[]>
-  /** Whether some text has characters that few fonts contain. */
+  /** Whether the document has text with characters that few fonts contain. */
   needsFallbackFont: boolean
   derivedDataVersion: number
 }
@@ -45,7 +48,10 @@ export interface EngineDocument extends DocumentFacts {
 
 export interface PreparedDocument {
   raw: StoredDocument | null
-  /** Resolves before `document` does, or never if loading fails. So wait for both or only for `document`. */
+  /**
+   * Facts about the document, which are available before `document` is. If loading fails, this promise never settles,
+   * so don't wait for it alone.
+   */
   facts: Promise<DocumentFacts>
   document: Promise<EngineDocument>
 }
@@ -71,7 +77,7 @@ export const toOpenedBytes = ({
   derivedDataVersion,
 })
 
-/** Returns the result for a file that was closed before it could be read. */
+/** Returns a rejected result, for a file that was closed before it could be read. */
 export function createRejectedDocument(reason: string): PreparedDocument {
   const document = Promise.reject(new Error(reason))
   document.catch(() => {})

@@ -33,8 +33,8 @@ const MAX_REPLAYED_CHANGES = 400
 const MAX_REPLAYED_BYTES = 1 << 20
 
 /**
- * Whether the journal is short. The engine then applies it itself, which takes less time than sending the document to
- * the page again.
+ * Whether the journal is short. The engine can then apply its changes to the snapshot itself. That is faster than
+ * encoding the whole document again and sending it to the page.
  */
 export function isJournalShort(journal: readonly { message: Uint8Array }[]): boolean {
   let bytes = 0
@@ -43,7 +43,8 @@ export function isJournalShort(journal: readonly { message: Uint8Array }[]): boo
 }
 
 /**
- * Encodes the document of an opened file for the engine. `onFacts` receives facts about it as soon as they are known.
+ * Encodes the document of an opened file for the engine. `onFacts` is called earlier, as soon as the facts about the
+ * document are known.
  */
 export function prepareEngineDocument(
   opened: OpenedBytes,

@@ -19,7 +19,7 @@ export type LoadReply =
   | { id: number; type: 'done'; document: EngineDocument }
   | { id: number; type: 'error'; error: string }
 
-/** If the worker hasn't responded within this time, the page does its work. In ms. */
+/** If the worker hasn't responded within this time, the page prepares the document itself. In ms. */
 const WORKER_FIRST_REPLY_MS = 15_000
 
 interface Load {
@@ -36,7 +36,7 @@ let hasWorkerFailed = false
 let nextId = 1
 const pendingLoads = new Map<number, Load>()
 
-/** Ends the worker if it has nothing to do. Otherwise it would keep its memory for as long as the file is open. */
+/** Ends the worker if it has nothing to do. Otherwise it would occupy memory for as long as the file is open. */
 function endIdleWorker(): void {
   if (pendingLoads.size > 0) return
   worker?.terminate()
@@ -95,7 +95,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
     document.then(tellFacts, () => {})
     return document
   }
-  // If the engine can read the stored file itself, this work begins only when its results are requested.
+  // If the engine can read the stored file itself, prepare the document only when the result is requested.
   if (format !== 'kiwi' || !isJournalShort(opened.journal)) void prepare()
   return {
     raw: {

@@ -5,8 +5,8 @@ import type { EditorController } from '../controller/controller.ts'
 import { isExportAllowed } from '../controller/permissions.ts'
 
 /**
- * Describes an entry of a menu: "-" for a separator, a command's id, or an object with details. Commands that no
- * feature provides are left out.
+ * Describes an entry of a menu: "-" for a separator, the id of a command, or an object with details. Commands that no
+ * feature provides are left out of the menu.
  */
 export type MenuSpec =
   | '-'
@@ -29,7 +29,7 @@ export function removeCheckMark({ checked: _, ...item }: MenuItem): MenuItem {
   return item
 }
 
-/** Creates the entries of a menu from their descriptions. `submenuIdPrefix` makes the ids of submenus unique. */
+/** Creates the entries of a menu from their descriptions. `submenuIdPrefix` keeps the ids of submenus unique. */
 export function buildMenu(
   ed: EditorController,
   specs: readonly MenuSpec[],
@@ -72,7 +72,7 @@ export function buildMenu(
 
 const alwaysShownEntries = new WeakSet<object>()
 
-/** Marks a submenu that always shows all of its entries, even if none of them applies. */
+/** Marks a submenu in which disabled entries stay visible, even if all of them are disabled. */
 export function alwaysShowAll<T extends MenuEntry>(entry: T): T {
   if (typeof entry === 'object') alwaysShownEntries.add(entry)
   return entry
@@ -83,7 +83,10 @@ const SHOWN_WHEN_DISABLED = ['canvas.send-to-make', 'canvas.find-similar', 'vect
 /** Commands that are disabled instead of hidden if the file's owner doesn't allow copying. */
 const SHOWN_WHEN_COPYING_FORBIDDEN = ['edit.copy-as-svg', 'edit.copy-as-png']
 
-/** Removes disabled entries, and all separators that are no longer between two entries. */
+/**
+ * Removes disabled entries, except for those that must stay visible. Separators that are no longer between two entries
+ * are removed too.
+ */
 export function removeDisabledEntries(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
   const blocked = ed.store.selection.refs.length > 0 && !isExportAllowed(ed)
   const left: MenuEntry[] = []

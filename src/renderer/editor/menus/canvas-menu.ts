@@ -33,7 +33,8 @@ import {
 } from './build-menu.ts'
 
 /**
- * Prefixes of the ids of entries that aren't commands. None may be the beginning of another one or of a command's id.
+ * Prefixes for the ids of menu entries that aren't commands. No prefix may be the beginning of another prefix or of a
+ * command's id.
  */
 export const SELECT_LAYER_PREFIX = 'select-layer:'
 export const MOVE_TO_PAGE_PREFIX = 'move-to-page:'
@@ -64,7 +65,7 @@ function createSelectLayerSubmenu(ed: EditorController, layers: readonly LayerUn
   }
 }
 
-/** Whether Dev Mode is active, in which layers can't be changed, whatever the user's permissions are. */
+/** Whether Dev Mode is active. Layers can't be changed there, whatever permissions the user has. */
 const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
 function createMoveToPageSubmenu(ed: EditorController): MenuItem {
@@ -101,10 +102,7 @@ const ADD_MOTION_ITEMS: readonly MenuSpec[] = [
   { label: 'Apply animation style', items: ANIMATION_STYLES.map(({ key }) => `motion.add-style.${key}`) },
 ]
 
-/**
- * Creates a submenu that always shows all of its entries, even disabled ones. Returns null if no feature provides any
- * of them.
- */
+/** Creates a submenu in which disabled entries stay visible. Returns null if no feature provides any of the entries. */
 function completeSubmenu(ed: EditorController, name: string, label: string, specs: readonly MenuSpec[]) {
   const items = buildMenu(ed, specs, `${name}.`)
   return items.length > 0 ? alwaysShowAll({ id: `submenu:${name}`, label: t(label), items }) : null
@@ -148,15 +146,15 @@ export const MAIN_ACTIONS: readonly string[] = [
 ]
 
 /**
- * Kinds of changes without an entry of their own. Component properties are listed one by one, and changes to the
- * instance layer itself can't be reset separately.
+ * Kinds of changes that have no single entry in the menu. Changed component properties are listed one by one, and
+ * changes to the instance layer itself can't be reset separately.
  */
 const WITHOUT_OWN_ENTRY = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
 export const selectedInstance = (ed: EditorController): string | undefined =>
   firstSelectedLayers(ed).find(isInstance)?.id
 
-/** Lists the changes to the selected instance, which can be reset all at once or separately. */
+/** Lists the changes to the selected instance. The user can reset all of them at once, or each one separately. */
 export function createResetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
   const instance = selectedInstance(ed)
   if (!instance) return null
@@ -231,7 +229,7 @@ const NOTHING_SELECTED: readonly MenuSpec[] = [
   buttonsSubmenu,
 ]
 
-/** Returns the entries of the canvas's context menu. `row` means that it was opened on a row in the list of layers. */
+/** Returns the entries of the canvas's context menu. `row` means that the menu was opened in the list of layers. */
 export function createCanvasMenu(
   ed: EditorController,
   layersUnderPointer: readonly LayerUnderPointer[] = [],

@@ -1,6 +1,6 @@
 /**
- * The editor's menus: functions that return their entries, and functions that run the chosen one. The component that
- * shows a menu decides where it opens, and what has the focus afterwards.
+ * The editor's menus. The functions return the entries of a menu, or run the entry that the user has chosen. The
+ * component that shows a menu decides where it opens, and which element has the focus afterwards.
  */
 export {
   alwaysShowAll,

@@ -15,7 +15,7 @@ interface ColorFieldProps {
   /** The label in the user's language. */
   label: string
   color: Rgba
-  /** A list of variables that the user can choose instead of a colour. */
+  /** A list of variables that the user can choose instead of a plain colour. */
   libraries?: ReactNode
   /** A text that is shown instead of the hex value. */
   valueLabel?: string

@@ -4,9 +4,8 @@ import { ShownSelection, useEditor, useEngineSelection } from '../controller/hoo
 
 /**
  * Shows a new selection in the panel a little later than on the canvas, because rendering the whole panel takes longer
- * than a frame allows. Until its turn in the editor's frame queue, the panel shows the previous selection. It then
- * switches completely: if it showed parts of both, users could change the wrong layer. Changes to the selected layers
- * appear at once.
+ * than a frame. Until then, the panel shows the previous selection. It never shows parts of both selections, because
+ * users could change the wrong layer. Changes to the layers that the panel already shows appear at once.
  */
 export function DelayedSelection({ children }: { children: ReactNode }) {
   const { store, frameQueue } = useEditor()

@@ -27,7 +27,7 @@ import './panel.css'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The id of the grid whose settings are shown instead of the sections. */
+    /** The id of the grid whose settings the panel shows instead of its usual sections. */
     gridSettings?: string | null
     /** The columns or rows of a grid that are selected on the canvas, by their ids. */
     gridTracks?: { frame: string; axis: GridAxis; tracks: readonly string[] } | null
@@ -55,7 +55,8 @@ export function DesignPanel() {
 
   const key = nodes.length > 0 ? idsKey(idsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
-  // Close the picker before rendering, so that it never shows values of another selection.
+  // If the selection has changed, close the picker before rendering. It would otherwise show values of the previous
+  // selection.
   if (picked && picked.key !== key) setPicked(null)
   const open = picked?.key === key ? picked.target : null
   const latest = useRef(key)
@@ -109,8 +110,8 @@ const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
 )
 
 /**
- * Ends drags in the panel's fields when the selection changes, before the panel shows other layers. A drag only applies
- * to the layers on which it began.
+ * Ends drags in the panel's fields when the selection changes. A drag only applies to the layers on which it began, so
+ * it must end before the panel shows other layers.
  */
 function useEndGesturesOnSelectionChange(): void {
   const ed = useEditor()

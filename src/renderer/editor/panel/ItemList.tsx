@@ -12,7 +12,9 @@ interface Item {
 interface ItemRowsProps<Each> {
   /** The items from top to bottom. */
   items: readonly Each[]
-  /** A number for each item, which it keeps when the list changes. `useOpenItem` returns them. */
+  /**
+   * An identifier for each item, which stays the same when the list changes. `useOpenItem` returns these identifiers.
+   */
   names: readonly number[]
   /** Renders the part of a row that comes before its buttons. */
   main: (item: Each, row: number) => ReactNode
@@ -32,7 +34,7 @@ export function ItemRows<Each extends Item>(props: ItemRowsProps<Each>) {
   const { items, names, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
   const ed = useEditor()
-  // Deselect the rows when one of them is moved or removed. The next key press then applies to the layer.
+  // Deselect the rows when one of them is moved or removed, so that the next key press applies to the layer.
   const leaveRows = () => void (section && ed.ui.set({ propertyRows: null }))
   const reorder = useReorder((from, to) => {
     leaveRows()
@@ -43,8 +45,8 @@ export function ItemRows<Each extends Item>(props: ItemRowsProps<Each>) {
     <div ref={reorder.container} className="panel-list" {...marks}>
       {items.map((item, row) => (
         <div
-          // A row keeps its key when the list changes. Text that is being typed in it, and popovers attached to it,
-          // then stay with their item.
+          // The key identifies the item, not its position. When the list changes, text that is being typed and open
+          // popovers therefore stay with their item.
           key={names[row]}
           className="panel-item"
           data-reorder-row=""
@@ -124,7 +126,7 @@ interface SettingsItemProps {
   label: string
   /** The label of the button with the name, in case its text alone isn't clear. */
   nameLabel?: string
-  /** A tooltip with text for which the row may be too narrow. */
+  /** A tooltip with the full text, in case the row is too narrow for it. */
   tooltip?: string
   open: boolean
   onToggle: (anchor: Element) => void

@@ -14,8 +14,8 @@ interface RowsProps {
 const RowsOfLayers = ({ layers, shows, children }: RowsProps) => children(useLayersOf(layers, shows))
 
 /**
- * Rows that get the section's layers independently of it. When a field changes that only these rows show, the rest of
- * the section doesn't render.
+ * Rows that read the layers of their section themselves. If a field changes that only these rows show, only they render
+ * again, not the whole section.
  */
 export function SectionRows(props: Omit<RowsProps, 'layers'>) {
   const layers = use(ShownLayers)

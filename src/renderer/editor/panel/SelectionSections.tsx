@@ -35,7 +35,7 @@ interface SelectedProps extends Pick<SectionProps, 'onPick'> {
 interface SectionWrapperProps extends SelectedProps, Pick<SectionProps, 'mode'> {
   name: string
   is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: ShownFields }
-  /** Whether the section shows a layer. By default, it shows all selected layers. */
+  /** Returns whether the section shows a layer. Without this function, the section shows all selected layers. */
   only?: (node: NodeRecord) => boolean
   children?: ReactNode
 }
@@ -57,7 +57,8 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
 export function SelectionSections(props: SelectedProps) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
-  // Boards of social media posts have no motion mode, but their videos have sound.
+  // Check for an open timeline instead of the motion mode, which doesn't exist for social media posts. Their videos
+  // have sound too.
   const hasSound = useUi(isTimelineEdited)
   const nodes = useLayersOf(props.layers, ONLY_WHICH_LAYERS)
   const editing = useVectorEditing()

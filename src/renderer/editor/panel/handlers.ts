@@ -7,26 +7,21 @@ import type { EditorController } from '../controller/controller.ts'
 import { idsKey } from '../controller/hooks.ts'
 
 /**
- * How the panel's fields change the selected layers. All sections use these functions:
- *
- * - `createNumberFieldHandlers(ed, 'Opacity', refs, get, set, clamp)` returns all handlers of a `NumericInput` for several
- *   layers. A typed value is written to every layer. Arrow keys, calculations such as "*2" and scrubbing start from
- *   each layer's own value, so they also work in a field that shows "Mixed".
- *
- *       <NumericInput label={t('Opacity')} value={mixedNumber(nodes.map(opacity))} {...createNumberFieldHandlers(…)} />
- *
- * - `editLayers(ed, label, info, refs, write)` writes one value of a gesture. `write(layer)` returns the fields that
- *   change.
- *
- * All values of one gesture are a single undo step, and Escape reverts them. For single choices, such as in a menu, use
- * `ed.setProps(refs, fields, label)` or `ed.batch(label, write)`. The labels of undo steps are in English and are never
+ * Functions with which all sections of the panel change the selected layers. The changes while the user drags or types
+ * in a field are a single undo step, and Escape reverts them. The labels of undo steps are in English and are never
  * translated.
+ * - `createNumberFieldHandlers` returns the handlers to pass to a `NumericInput` for several layers. A typed value is
+ *   written to every layer. Arrow keys, calculations such as "*2" and dragging start from each layer's own value, so
+ *   they also work in a field that shows "Mixed".
+ * - `editLayers` writes one value of a drag or of typing. It calls a function for each layer, which returns the fields
+ *   to change.
+ * - `ed.setProps` and `ed.batch` are enough for single choices, such as in a menu.
  */
 export type Fields = WrittenFields
 
 /**
- * Returns the fields to change in a layer, or nothing to leave it unchanged. `start` is the layer as it was when the
- * gesture began.
+ * A function that returns the fields to change in a layer, or null to leave the layer unchanged. `start` is the layer
+ * as it was before the user began to drag or type.
  */
 export type GetLayerFields = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined
 
@@ -41,8 +36,8 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
   ed.store.readNodes(refs).filter((node) => node !== null)
 
 /**
- * Calls `fieldsFor` for each layer and writes the fields that it returns. Layers with the same values are written
- * together.
+ * Calls `fieldsFor` for each layer and writes the fields that it returns. Layers that get the same values are grouped,
+ * so that thousands of layers are written quickly.
  */
 export function writeLayerFields(
   ed: EditorController,
@@ -56,7 +51,8 @@ export function writeLayerFields(
     const fields = fieldsFor(node, nodesAtStart?.get(node.guid) ?? node)
     if (!fields) continue
     const value = firstValue(fields)
-    // Each layer usually has its own transform and size. Compare such objects only with the previous layer's.
+    // Look for a group with the same values. Objects such as transforms usually differ between layers, so they are only
+    // compared with the previous group.
     const alike = typeof value === 'object' ? writes.at(-1) : known.get(value)
     if (alike && areFieldsIdentical(alike.fields, fields)) {
       alike.refs.push(node.guid)
@@ -74,8 +70,8 @@ function firstValue(fields: Fields): unknown {
 }
 
 /**
- * Compares only whether values are identical. Comparing the contents of transforms and sizes takes more time than it
- * saves, because these mostly differ.
+ * Compares values with `===` and not by their contents. Transforms and sizes mostly differ between layers, so comparing
+ * their contents would take more time than it saves.
  */
 function areFieldsIdentical(a: Fields, b: Fields): boolean {
   for (const name in a) if (readField(a, name) !== readField(b, name) || isFieldMissing(b, name)) return false
@@ -86,8 +82,9 @@ const isFieldMissing = (fields: Fields, name: string) =>
   readField(fields, name) === undefined && !(name in fields)
 
 /**
- * The layers as they were when a gesture in a field began. Each of its values is calculated from there, so a size that
- * was scrubbed down to 0 can be restored. Another field or another selection begins a new gesture.
+ * A drag, or any other series of changes in one field. `starts` contains the layers as they were when it began. Each
+ * new value is calculated from them, so a size that was dragged down to 0 can still grow again. A change in another
+ * field or of other layers begins a new gesture.
  */
 interface Gesture {
   label: string
@@ -96,7 +93,10 @@ interface Gesture {
 }
 const gestures = new WeakMap<EditorController, Gesture>()
 
-/** Returns the layers as they were when the gesture began, or undefined if it consists of a single value. */
+/**
+ * Returns the layers as they were when the current gesture began. Returns undefined for a change that is complete at
+ * once, such as a click.
+ */
 export function startOrContinueGesture(
   ed: EditorController,
   undoLabel: string,
@@ -157,8 +157,8 @@ export const exitToCanvas =
   }
 
 /**
- * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `fieldsFor`
- * applies `next` to each number, as it was when the gesture began.
+ * Returns all handlers of a field that stands for several numbers of each layer, such as its four corner radii.
+ * `fieldsFor` passes each number of `start` to `next`, which returns the new number.
  */
 export const createMultiNumberHandlers = (
   ed: EditorController,
@@ -189,8 +189,8 @@ const handlersFromRule = (
 })
 
 /**
- * Each layer's number when a gesture began. Positions on the page can't be calculated from the old record later,
- * because they also depend on the layer's group, which moves when the first value is written.
+ * The number that each layer had when a gesture began. It is stored because a position on the page can't be calculated
+ * from `start` later: it also depends on the layer's group, which moves as soon as the first value is written.
  */
 const numbersAtStart = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
 
@@ -204,8 +204,8 @@ function readNumbersAtStart(nodesAtStart: Gesture['starts'], readNumber: (node: 
 }
 
 /**
- * Returns all handlers of a number field for several layers. The comment at the top of this file explains how they
- * work.
+ * Returns all handlers of a `NumericInput` that shows one number of several layers. A typed value is written to every
+ * layer. Arrow keys, calculations and dragging change each layer's own number.
  */
 export function createNumberFieldHandlers(
   ed: EditorController,

@@ -3,14 +3,14 @@ import { EntryIds } from '../../../shared/document/index.ts'
 import { idsKey } from '../controller/hooks.ts'
 
 /**
- * Keeps track of the entries in a layer's lists, such as its fills. Colleagues, agents and undo may change a list while
- * the user is editing one of its entries. Each entry therefore gets a number that it keeps. Open settings and typed
- * text belong to this number, and disappear together with the entry.
+ * Identifies the entries of a layer's lists, such as its fills, by numbers. Another user, an agent or undo may change
+ * the list while the user is editing one of its entries, so an index isn't enough. Open settings and unfinished text
+ * belong to the entry's number, and disappear if the entry is removed.
  */
 
 /**
- * Returns a number for each entry of a list, which it keeps when the list changes. `layers` are the layers that share
- * the list.
+ * Returns a number for each entry of a list. An entry keeps its number when other entries are added, removed or moved.
+ * `layers` are the ids of the layers that share the list.
  */
 export function useEntryNames(list: readonly object[], layers: readonly string[] = []): readonly number[] {
   const [names] = useState(() => new EntryIds())
@@ -23,8 +23,8 @@ interface OpenItem<Anchor> {
 }
 
 /**
- * Remembers for which item the settings are open, and also returns the numbers of all items. When the selection
- * changes, the settings are closed.
+ * Remembers for which item of a list the settings are open. Closes them when the selection changes. Also returns the
+ * numbers that identify the items.
  */
 export function useOpenItem<Anchor = Element>(
   layerIds: readonly string[],
@@ -49,15 +49,16 @@ interface Entry {
   name: number
   index: number
   /**
-   * Returns the entry's index in a later version of the list, or -1 if it was removed. For events that arrive when the
-   * component no longer renders.
+   * Returns the entry's index in a later version of the list, or -1 if the entry was removed. It also works after the
+   * component has unmounted, for example when a chosen image has finally loaded.
    */
   placeIn: (list: readonly object[]) => number
 }
 
 /**
- * Returns the current position of an entry that was at index `initialIndex` when `asked` was created. Null if the entry
- * was removed.
+ * Returns the current index of an entry whose settings were opened when it was at `initialIndex`. Returns null if the
+ * entry was removed. `openRequest` is the object that opened the settings. If it is replaced by another one, the entry
+ * that is at `initialIndex` now is tracked instead.
  */
 export function useTrackedEntry(
   openRequest: object,

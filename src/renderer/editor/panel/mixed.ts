@@ -10,7 +10,9 @@ export const mixedValue = <Value>(
   equal?: (a: Value, b: Value) => boolean,
 ): Value | Mixed | null => commonValue(values, (value) => value, equal)
 
-/** Like `mixedValue`, but for numbers. Differences that are too small to be visible in a field don't count. */
+/**
+ * Like `mixedValue`, but for numbers. Numbers count as equal if their difference is too small to be visible in a field.
+ */
 export const mixedNumber = (values: readonly number[], tolerance = 0.005): number | Mixed | null =>
   mixedValue(values, (a, b) => Math.abs(a - b) <= tolerance)
 
@@ -30,7 +32,7 @@ type Shown = number | Mixed | null
 const isNearlyEqual = (a: Shown, b: Shown) =>
   typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) <= 0.005
 
-/** Like `commonValue`, but for numbers. `read` returns MIXED for a layer that has several values itself. */
+/** Like `commonValue`, but for numbers. `read` can also return MIXED, for an item that itself has several values. */
 export const commonNumber = <Item>(items: readonly Item[], read: (item: Item, at: number) => Shown): Shown =>
   commonValue(items, read, isNearlyEqual)
 

@@ -3,21 +3,19 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import type { ShownFields } from './shown-fields.ts'
 
 /**
- * The slots of the Design tab. A feature fills a slot by its name:
- *
- *     export const feature: Feature = { panel: { fill: FillSection, stroke: StrokeSection, picker: PaintPicker } }
- *
- * `SelectionSections.tsx` and `PageSettings.tsx` determine the order of the slots and when they are shown. A section
- * that has nothing to show returns null.
- *
- * A section is a `PanelSection` that contains a `PropertyGrid labels={usePropertyLabels()}` with `PropertyRow`s. It
- * reads values with `mixed` (`mixed.ts`), writes them with `createNumberFieldHandlers` and `editLayers` (`handlers.ts`), and
- * puts a `VariableField` around each field that can be bound to a variable.
- *
- * A section renders after every change of its layers, unless it lists what it `shows` of them (`shown-fields.ts`).
+ * The slots of the Design tab. A feature fills slots by their names, for example with `panel: { fill: FillSection,
+ * stroke: StrokeSection }`. `SelectionSections.tsx` and `PageSettings.tsx` determine the order of the slots and when
+ * they are shown. A section:
+ * - returns a `PanelSection` that contains a `PropertyGrid labels={usePropertyLabels()}` with `PropertyRow`s, or null
+ *   if it has nothing to show
+ * - reads the values of several layers with `mixedValue` or `commonValue` (`mixed.ts`)
+ * - writes values with `createNumberFieldHandlers` and `editLayers` (`handlers.ts`)
+ * - puts a `VariableBindableField` around each field that can be bound to a variable
+ * - lists in `shows` which fields of the layers it displays (`shown-fields.ts`). Without this list, it renders after
+ *   every change of the layers.
  */
 
-/** What the paint picker can edit. Features declare their own kinds in this interface. */
+/** What the paint picker can edit. Features add their own kinds to this interface with `declare module`. */
 export interface PickTargets {
   /** The background colour of a page. */
   page: { page: string }
@@ -67,8 +65,8 @@ interface Rgba {
 type Section = ComponentType<SectionProps> & { shows?: ShownFields }
 type PageSection = ComponentType<PageSectionProps>
 /**
- * A section that replaces all others while something that it edits is selected. Otherwise it shows its children, which
- * are the other sections.
+ * A section that replaces all others while something that it edits is selected. At other times it renders its
+ * `children`, which are the other sections.
  */
 type Takeover = ComponentType<SectionProps & { children: ReactNode }>
 

@@ -8,7 +8,7 @@ import { whenPageVisible, whenViewPainted } from '../session/scheduling.ts'
 import { SelectionSections } from './SelectionSections.tsx'
 import { type Layers, ONLY_WHICH_LAYERS, SectionLayers } from './section-layers.ts'
 
-/** Rendering the Design tab in advance begins this long after a file was opened. In ms. */
+/** Time between opening a file and rendering the Design tab in advance, in ms. */
 const START_DELAY_MS = 1500
 /** The pause after each rendering of the tab, in ms. */
 const PAUSE_MS = 50
@@ -22,7 +22,9 @@ const paints = [{ type: 'SOLID' as const, color: { r: 0, g: 0, b: 0, a: 1 }, opa
 const sampleLayer = (fields: Omit<NodeRecord, 'guid'>): NodeRecord[] => [
   { guid: '0:4294967295', name: '', size: { x: 1, y: 1 }, fillPaints: paints, ...fields },
 ]
-/** Sample layers for rendering the tab in advance. Together they need the sections that most selections show. */
+/**
+ * Sample layers for rendering the tab in advance. Together, they make it show the sections that users need most often.
+ */
 const SAMPLE_LAYERS = [
   sampleLayer({ type: 'FRAME' }),
   sampleLayer({ type: 'FRAME', stackMode: 'VERTICAL', strokePaints: paints }),
@@ -30,7 +32,8 @@ const SAMPLE_LAYERS = [
 ]
 const LAYERS = 60
 /**
- * Returns many sample layers at one step of a drag. In each step, all fields that a drag can change have new values.
+ * Returns many sample layers as they are at one step of a simulated drag. Between two steps, all fields change that a
+ * drag can change.
  */
 const sampleLayersAtStep = (step: number, fields: Partial<NodeRecord>): NodeRecord[] => {
   const fillPaints = [{ ...paints[0], color: { r: step / STEPS, g: 0.5, b: 0, a: 1 } }] as typeof paints
@@ -62,7 +65,7 @@ const SAMPLE_GESTURES = [
   })),
 ]
 /**
- * The number of steps of each drag that are rendered per round. During a real drag, the panel renders in every frame.
+ * How many steps of each simulated drag are rendered per round. During a real drag, the panel renders in every frame.
  */
 const STEPS_PER_ROUND = 5
 const RENDERINGS_PER_ROUND = SAMPLE_LAYERS.length + STEPS_PER_ROUND * SAMPLE_GESTURES.length
@@ -111,8 +114,8 @@ export function warmUpPanelRendering(ed: EditorController): () => void {
           <AfterRendering key={turn} run={drawn} />
         </Activity>
         {Picker && (
-          // Keep the picker open for the whole rehearsal, because it reads the colours of the whole page each time it
-          // opens.
+          // Keep the picker open until everything has been rendered in advance, because it reads the colours of the
+          // whole page each time it opens.
           <Activity mode="hidden">
             <OverlayWindow window={elsewhere}>
               <Picker target={fill} nodes={now} canvasColor={WHITE} onClose={nothing} />
@@ -128,7 +131,7 @@ export function warmUpPanelRendering(ed: EditorController): () => void {
   }, closed.signal)
   return () => {
     closed.abort()
-    // React can't remove a root while it is rendering another one.
+    // Unmount in a microtask, because React can't remove a root while it is rendering another one.
     queueMicrotask(() => {
       clearTimeout(timer)
       root.unmount()
@@ -137,8 +140,8 @@ export function warmUpPanelRendering(ed: EditorController): () => void {
 }
 
 /**
- * Calls `run` after each rendering. It uses an insertion effect, because no other effects run in a hidden tree. On a
- * busy page, a rendering can take seconds.
+ * Calls `run` after each rendering, which can take seconds on a busy page. It uses an insertion effect, because no
+ * other effects run in a hidden tree.
  */
 function AfterRendering({ run }: { run: () => void }) {
   useInsertionEffect(run, [run])

@@ -15,8 +15,8 @@ import { isInsideInstance } from './sections.ts'
 import { type DisplayedValue, FREQUENT_FIELDS, type ShownFields, UNKNOWN } from './shown-fields.ts'
 
 /**
- * For components that need a new list only if layers are added or removed, or if a field changes that drags don't
- * change.
+ * For components that don't show any field that changes during a drag. They only get a new list if layers are added or
+ * removed, or if another field changes.
  */
 export const ONLY_WHICH_LAYERS: ShownFields = {}
 
@@ -28,7 +28,10 @@ export type Layers = readonly NodeRecord[]
  */
 export class SectionLayers {
   #layers: Layers = []
-  /** The store's counter at the last update, to ask which fields have changed since. */
+  /**
+   * The state of the store's change counter at the last update. With it, the store can tell which fields have changed
+   * since.
+   */
   #read = 0
   readonly #given = new Map<ShownFields | undefined, NodeRecord[]>()
   readonly #looks = new Map<DisplayedValue, { layers: Layers; value: unknown }>()
@@ -74,8 +77,8 @@ export class SectionLayers {
     const since = this.store?.changedFieldsSince(this.#read)
     if (since) this.#read = since.read
     const changed = changedFieldsIfAllFrequent(before, after, since?.fields ?? null)
-    // A field that is bound to a variable shows the variable's value in the first layer. Comparing what is displayed
-    // doesn't notice when this changes.
+    // With a variable, compare the fields themselves instead of what the panel displays. A bound field shows the
+    // variable's value in the first layer, and the comparison of displayed values doesn't notice when this changes.
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
     const same = (look: DisplayedValue) => {
       const was = this.#look(look, before)
@@ -124,9 +127,9 @@ export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers 
 }
 
 /**
- * Returns in which of the frequently changing fields two lists of layers differ. Returns null if anything else has
- * changed or may have. `possiblyChangedFields` lists the only fields that can differ, if they are known, because
- * comparing all fields of thousands of layers takes long.
+ * Returns the names of the changed fields if all of them are in `FREQUENT_FIELDS`. Returns null if anything else has
+ * changed or may have. `possiblyChangedFields` lists the only fields that need to be compared, because comparing all
+ * fields of thousands of layers is slow. Null means that they are unknown.
  */
 function changedFieldsIfAllFrequent(
   before: Layers,
@@ -139,7 +142,8 @@ function changedFieldsIfAllFrequent(
   const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
     if (value === old || fields.has(field)) return true
     if (isEquivalentEngineValue(value, old)) {
-      // Layers in instances get new values with each change, even if these are the same as before.
+      // Don't count layers in instances, because they get new objects with each change, even if the values are the
+      // same.
       rewritten ||= !isInsideInstance(now)
       return true
     }
@@ -167,7 +171,7 @@ function changedFieldsIfAllFrequent(
     before.length === after.length &&
     (possiblyChangedFields?.every(noteField) ??
       after.every((now, at) => now === before[at] || noteAll(before[at] as NodeRecord, now)))
-  // If records were read again and have exactly the same values, something inside the layers or around them has
-  // changed.
+  // If no value has changed, the records were read again because something inside the layers or around them has
+  // changed. All sections have to render then.
   return only && (fields.size > 0 || rewritten) ? fields : null
 }

@@ -20,7 +20,7 @@ export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
 export const isInsideInstance = ({ guid }: NodeRecord): boolean => isIdInsideInstance(guid)
 
 const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
-/** Whether the selected layers can be repeated. */
+/** Whether the layers can be repeated in a row or a circle. */
 const canRepeat = (nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInsideInstance(node))

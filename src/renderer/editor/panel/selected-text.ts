@@ -5,8 +5,9 @@ import { useEditor } from '../controller/hooks.ts'
 import { isTextNode } from './sections.ts'
 
 /**
- * Returns a text layer with the fills and styles of the text that is selected in it. Parts of a text can have their
- * own, and changes apply only to the selected part. `differ` says whether the selected text has several fills.
+ * Returns a text layer with the fills and styles of its selected characters, because parts of a text can have their
+ * own. The panel shows these, and changes apply only to the selected characters. `differ` says whether these characters
+ * have different fills.
  */
 export function withSelectedTextStyle(
   { engine }: EditorController,
@@ -26,8 +27,8 @@ export function withSelectedTextStyle(
 }
 
 /**
- * Replaces each text layer in a list with the fills and styles of the text that is selected in it. `differ` says
- * whether one of them has several fills.
+ * Gives each text layer in a list the fills and styles of its selected characters. `differ` says whether the characters
+ * in any of the texts have different fills.
  */
 export function useSelectedTextStyles(nodes: readonly NodeRecord[]): {
   nodes: readonly NodeRecord[]

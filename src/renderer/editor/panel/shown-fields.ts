@@ -5,20 +5,18 @@ import { RADIUS_FIELDS } from './appearance/corners.ts'
 import { commonNumber } from './mixed.ts'
 
 /**
- * Lists the frequently changing fields that a section shows, and for each one functions that return what is displayed.
- * During a drag, the section then renders only if something that it displays has changed. The list is next to the
- * section:
- *
- *     PositionSection.shows = { transform: [left, top, angle] } satisfies Shows
- *
- * If a section begins to show another one of these fields, add it to the list. Changes to any other field render all
- * sections. A section without a list renders after every change.
+ * Lists the frequently changing fields that a section shows, each with functions that return what the section displays
+ * of the field. During a drag, the section then renders only if one of the displayed values has changed. Example:
+ * `PositionSection.shows = { transform: [left, top, angle] } satisfies ShownFields`
+ * - If a section begins to show another one of these fields, add the field to its list.
+ * - Changes to any other field render all sections.
+ * - A section without a list renders after every change.
  */
 export type ShownFields = { readonly [Field in FrequentField]?: readonly DisplayedValue[] }
 
 /**
- * Returns what a row displays for several layers, as a value that can be compared. UNKNOWN if the layers' records don't
- * say.
+ * Returns what a row displays for several layers, as a value that can be compared. Returns UNKNOWN if the layers'
+ * records alone don't determine it.
  */
 export type DisplayedValue = (layers: readonly NodeRecord[], ed: EditorController) => unknown
 export const UNKNOWN = Symbol('unknown')
@@ -50,8 +48,8 @@ const SHOWN_IN_SECTIONS = [
 type FrequentField = (typeof SHOWN_IN_SECTIONS)[number]
 
 /**
- * Fields that change often and don't need to render all sections. `editInfo` changes with each edit of a frame. Names
- * and locks are shown only in the list of layers.
+ * Fields that change often. A change of these fields renders only the sections that show them. `editInfo` changes with
+ * each edit of a frame. Names and locks are shown only in the list of layers.
  */
 export const FREQUENT_FIELDS: ReadonlySet<string> = new Set([
   'editInfo',

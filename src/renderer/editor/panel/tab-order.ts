@@ -8,7 +8,10 @@ import { focusableElements } from '../../design/index.ts'
 export const NUMBERS_ATTRIBUTE = { 'data-numbers': '' }
 
 interface TabStop {
-  /** What the element belongs to: its section, the block of sections with numbers, or only itself. */
+  /**
+   * Equal for elements that Tab reaches together. This is the element's section, the block of sections with
+   * `NUMBERS_ATTRIBUTE`, or the element itself.
+   */
   group: unknown
   isField: boolean
 }

@@ -4,17 +4,20 @@ import type { EditorController } from '../controller/controller.ts'
 import { writeLayerFields } from './handlers.ts'
 
 /**
- * Writing paints and effects to several layers if their values come from variables. Each layer shows the variables'
- * values in its own mode.
+ * Writes paints and effects with variables to several layers. A variable can have a different value in each layer,
+ * because the value depends on the layer's mode.
  */
 
 type ListField = 'fillPaints' | 'strokePaints' | 'effects'
 type Item = NonNullable<EngineNodeChange[ListField]>[number]
 type Values = Readonly<Record<string, unknown>>
-/** Returns the value for a member that is bound to a variable, such as "color". `now` is its current value. */
+/**
+ * Returns the new value for a member that is bound to a variable. `member` is its name, such as "color", and `now` is
+ * its current value.
+ */
 type ValueOfVariable = (member: string, variable: unknown, now: unknown) => unknown
 
-/** Returns an item with new values for all members that are bound to variables. */
+/** Returns a copy of a paint or effect with new values for all members that are bound to variables. */
 function replaceVariableValues<T extends Item>(item: T, valueOfVariable: ValueOfVariable): T {
   const values = item as Values
   const next: Record<string, unknown> = { ...values }
@@ -40,7 +43,7 @@ function replaceVariableValues<T extends Item>(item: T, valueOfVariable: ValueOf
 
 const removeVariableValues = <T extends Item>(item: T): T => replaceVariableValues(item, () => null)
 
-/** Whether two lists differ at most in the current values of their variables. */
+/** Whether two lists of paints or effects are equal, apart from the current values of their variables. */
 export const isSameExceptVariableValues = <T extends Item>(a: readonly T[], b: readonly T[]): boolean =>
   isEquivalentEngineValue(a, b) ||
   (a.length === b.length && isEquivalentEngineValue(a.map(removeVariableValues), b.map(removeVariableValues)))
@@ -52,8 +55,9 @@ function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] 
 }
 
 /**
- * Writes a list of paints or effects to several layers. Each layer gets the variables' values in its own mode. The
- * engine would take any other value for a typed one, and would remove the variable.
+ * Writes a list of paints or effects to several layers without detaching their variables. Each layer gets the values
+ * that the variables have in its own mode. If a value was different, the engine would think that the user typed it, and
+ * would remove the variable.
  */
 export function writeListKeepingVariableValues(
   ed: EditorController,

@@ -49,8 +49,8 @@ function createStorageOps(desktopCalls: PluginCalls | null, pluginId: string): O
 }
 
 /**
- * Connects a run of a plugin with the editor: with the document, windows, messages to the user, storage and the
- * network.
+ * Connects one run of a plugin with the editor. Gives the plugin access to the document, windows, messages to the user,
+ * storage and the network.
  */
 export function createPluginEnvironment(
   ed: EditorController,
@@ -169,7 +169,8 @@ export function createPluginEnvironment(
       })
       ui.stoppers.set(run.id, () => run.stop())
     },
-    // plugins that generate code for Dev Mode work in the background, without a message that they are running
+    // don't show that the plugin is running if it generates code for Dev Mode, because such plugins work in the
+    // background
     working: (run) => spec.mode !== 'codegen' && ui.setRunningToast(run.id, name, true),
     shows: (run) => ui.get().windows.some(({ runId }) => runId === run.id),
     onEnd(run) {

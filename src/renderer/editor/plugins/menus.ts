@@ -23,7 +23,7 @@ const pluginItemId = ({ id, source }: PluginReference, command: string) =>
 
 /**
  * Returns the menu item for a plugin: a submenu if the plugin defines its own menu, otherwise an item that runs the
- * plugin. If `disabled` contains a reason, the item can't be chosen.
+ * plugin. If there is a `disabledReason`, the item is disabled and shows the reason.
  */
 export function createPluginMenuItem(
   service: PluginService,

@@ -18,7 +18,7 @@ export interface LastRun {
 export interface PluginPrefs {
   /** Whether plugins in development start again when their files change. */
   hotReload: boolean
-  /** Whether plugins in development run where the browser's debugger can stop them. */
+  /** Whether plugins in development run in a worker, where the browser's debugger can stop them. */
   developerVm: boolean
   last: LastRun | null
 }

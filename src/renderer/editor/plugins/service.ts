@@ -10,10 +10,7 @@ export type { PluginMenuItem, PluginParameter, PluginReference }
 /** The parts of a plugin's manifest that menus need. */
 export type PluginCommands = Pick<PluginManifest, 'menu' | 'parameters'>
 
-/**
- * Access to plugins for the menus and the Actions menu. They don't mention plugins until a feature provides this
- * service.
- */
+/** Gives menus access to plugins. As long as no feature provides this service, menus don't mention plugins. */
 export interface PluginService {
   /** Returns all lists of plugins. The result is the identical object until something changes. */
   get(): PluginLists

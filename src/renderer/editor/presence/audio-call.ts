@@ -41,9 +41,12 @@ export interface AudioDevices {
 interface ParticipantConnection {
   connection: RTCPeerConnection
   voice: Voice | null
-  /** Whether the room has reported this participant as in the call. Their offer may arrive earlier. */
+  /**
+   * Whether the room has already reported that this participant is in the call. Their offer can arrive before this
+   * report, and the connection must not be closed then.
+   */
   announced: boolean
-  /** Resolves `ended`, when the connection is closed. */
+  /** Resolves `ended`. Called when the connection is closed. */
   end(): void
   ended: Promise<void>
 }
@@ -70,8 +73,8 @@ export class AudioCall {
   readonly #state = new Store<AudioState>(IDLE)
   readonly #connections = new Map<number, ParticipantConnection>()
   /**
-   * For each participant, the end of the queue in which their signals are processed. Network candidates that were
-   * processed before their offer would be lost.
+   * The last signal in each participant's queue. Signals are processed one after another, because a network candidate
+   * would be lost if it were processed before the offer that it belongs to.
    */
   readonly #work = new Map<number, Promise<void>>()
   #microphone: MediaStream | null = null
@@ -79,8 +82,8 @@ export class AudioCall {
   #me = 0
   #participants: readonly number[] = []
   /**
-   * Counts joining and leaving. If it has changed when the browser grants the microphone, the user has left the call in
-   * the meantime.
+   * Increases whenever the user joins or leaves. If it has changed by the time the browser grants access to the
+   * microphone, the user has already left the call.
    */
   #call = 0
   #joining = false
@@ -92,7 +95,10 @@ export class AudioCall {
 
   readonly get = this.#state.get
   readonly subscribe = this.#state.subscribe
-  /** Relay servers named by the service, used for new connections. */
+  /**
+   * Servers that relay audio if a direct connection isn't possible. The service provides them, and new connections use
+   * them.
+   */
   servers: RTCIceServer[] = []
 
   async join(): Promise<void> {
@@ -129,11 +135,12 @@ export class AudioCall {
   }
 
   /**
-   * Connects to everybody who is in the call now, and disconnects from those who left. `ownSessionId` is the user's own
-   * session number, 0 while offline; `participants` holds those of all participants.
+   * Connects to everybody who is in the call now, and disconnects from people who have left it. `participantIds`
+   * contains the session numbers of all participants. `ownSessionId` is the user's own, or 0 while offline.
    */
   updateParticipants(ownSessionId: number, participantIds: readonly number[]): void {
-    // after reconnecting to the room all session numbers differ, so the old connections belong to nobody
+    // After a reconnection to the room, all participants have new session numbers. Close the connections that belong to
+    // the old numbers.
     if (ownSessionId !== this.#me) for (const id of [...this.#connections.keys()]) this.#closeConnection(id)
     this.#me = ownSessionId
     this.#participants = participantIds.filter((id) => id !== ownSessionId)
@@ -161,7 +168,7 @@ export class AudioCall {
   async #answer(from: number, signal: CallSignal): Promise<void> {
     if (!this.get().inCall) return
     if (signal.type === 'offer') {
-      // the other participant starts again, so their previous connection is gone
+      // the other participant has started a new connection, so the previous one no longer works
       this.#closeConnection(from)
       const line = this.#open(from)
       const { connection } = line

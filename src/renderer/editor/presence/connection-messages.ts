@@ -12,8 +12,8 @@ const errorMessage = (message: string): ConnectionMessage => ({ message, error: 
 const infoMessage = (message: string): ConnectionMessage => ({ message, error: false, sticky: false })
 
 /**
- * Returns the message to show when the room reports a problem or change of the user's connection. `hasUnsavedChanges`
- * says that the user has changes that the service doesn't have yet. Returns null for other signals.
+ * Returns the message to show for a problem with the user's connection to a shared file. `hasUnsavedChanges` says
+ * whether the user has changes that haven't reached the service yet. Returns null if `problem` needs no message.
  */
 export function connectionProblemMessage(
   problem: string,

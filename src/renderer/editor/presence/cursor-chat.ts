@@ -16,6 +16,9 @@ export const setTypedLine = (chat: CursorChatLines, typed: string): CursorChatLi
   typed: Array.from(typed).slice(0, CHAT_LINE_MAX).join(''),
 })
 
-/** Sends the typed line when the user presses Enter. Returns null if it is empty, which closes the chat. */
+/**
+ * Returns the chat after the user has pressed Enter: the typed line becomes the sent one. Returns null if nothing was
+ * typed, which closes the chat.
+ */
 export const sendTypedLine = ({ typed }: CursorChatLines): CursorChatLines | null =>
   typed ? { sent: typed, typed: '' } : null

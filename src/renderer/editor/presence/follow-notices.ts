@@ -6,7 +6,7 @@ import type { PresenceState } from './presence.ts'
 /** How long presenters without followers see "Waiting for followers", in ms. */
 export const WAITING_FOR_FOLLOWERS_MS = 15_000
 
-/** A notice over the canvas about following or presenting. `person` is the person it is about, whose colour it has. */
+/** A notice over the canvas about following or presenting. It has the colour of `person`, whom it is about. */
 export interface FollowNotice {
   kind: 'following' | 'offer' | 'presenting' | 'ask'
   person: PresencePerson | null

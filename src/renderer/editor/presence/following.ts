@@ -5,9 +5,12 @@ import type { PresencePerson } from './people.ts'
 
 /** How long an invitation to follow a presenter is shown before the user follows automatically, in ms. */
 export const AUTO_FOLLOW_DELAY_MS = 5000
-/** The countdown before the user follows the next presenter, after the one they followed has stopped, in ms. */
+/**
+ * Length of the countdown before the user follows another presenter, because the one they followed has stopped
+ * presenting. In ms.
+ */
 export const NEXT_PRESENTER_DELAY_MS = 3000
-/** How long another person's request that the user presents is shown, in ms. */
+/** If another person asks the user to present, how long this request is shown. In ms. */
 const PRESENT_REQUEST_MS = 15_000
 
 /**
@@ -113,7 +116,10 @@ export function nextDeadline({ offer, ask }: FollowState): number | null {
   return times.length > 0 ? Math.min(...times) : null
 }
 
-/** Ends the countdowns that are over: follows the presenter who was offered, and removes an old request to present. */
+/**
+ * Handles countdowns that are over. Follows the presenter who has invited the user, and removes a request to present
+ * that the user hasn't responded to.
+ */
 export function applyExpiredCountdowns(state: FollowState, people: People, now: number): FollowState {
   const { offer, ask } = state
   const waiting = ask && ask.until <= now ? { ...state, ask: null } : state

@@ -4,7 +4,7 @@ import type { PresencePerson } from './people.ts'
 
 /** Time after which a pointer that doesn't move is hidden, in ms. */
 export const CURSOR_IDLE_MS = 30_000
-/** Part of the remaining distance that a pointer moves in each frame. */
+/** In each frame, a pointer moves by this fraction of the remaining distance to its target. */
 const GLIDE_SHARE = 0.35
 /** Remaining distance at which a moving pointer jumps to its target, in page units. */
 const ARRIVAL_DISTANCE = 0.05
@@ -27,7 +27,7 @@ interface TrackedCursor {
   drawn: Point | null
 }
 
-/** What the user has open and wants to see of other people. */
+/** The user's current page and the person they follow, and whether they want to see pointers and chats. */
 export interface CursorOptions {
   page: string
   /** The person whom the user follows, as `who` in `PresencePerson`. Their pointer isn't hidden when it rests. */
@@ -42,7 +42,10 @@ export interface CursorOptions {
  */
 export class PeerCursors {
   #seen = new Map<string, TrackedCursor>()
-  /** When a pointer or chat next changes without new data, in ms since the epoch. Infinity if none does. */
+  /**
+   * When the next frame has to be drawn even if no new data arrives, for example because a pointer is still moving or a
+   * chat is fading. In ms since the epoch, or Infinity if nothing changes.
+   */
   nextFrameAt = Number.POSITIVE_INFINITY
 
   /** Stores the latest pointer and chat of each person, and removes people who left. */

@@ -47,7 +47,7 @@ export const toPresencePerson = (peer: RoomPeer): PresencePerson => ({
   presence: parsePresence(peer.presence),
 })
 
-/** Who comes first in the row of avatars. Numbers are session numbers. */
+/** The people who come first in the row of avatars. All numbers are session numbers. */
 export interface AvatarOrder {
   presenter?: number | null
   followed?: number | null

@@ -119,7 +119,10 @@ export const SEND_EVERY_MS = 50
 /** How long a person whose connection broke is still shown, in ms. Most people reconnect within that time. */
 const RECONNECT_GRACE_MS = 5000
 
-/** Tracks who else has the file open and what they do there, and tells them the same about this user. */
+/**
+ * Tracks which other people have the file open, and where their pointers, selections and views are. Sends them the same
+ * information about this user.
+ */
 export class Presence {
   readonly audio: AudioCall
   readonly #state: Store<PresenceState>
@@ -127,8 +130,8 @@ export class Presence {
   #room: RoomState | null = null
   #watching: FollowState = NOT_FOLLOWING
   /**
-   * Everybody who is shown as in the file, and until when, in ms since the epoch. Infinity for people who are
-   * connected.
+   * All people who are shown as being in the file. `until` is when a disconnected person will be removed, in ms since
+   * the epoch. It is Infinity for connected people.
    */
   #kept = new Map<string, { person: PresencePerson; until: number }>()
   #pointer: Point | null = null
@@ -170,7 +173,7 @@ export class Presence {
     })
     this.#unwatch = unwatch
     this.room.fileState().then(
-      // an event that arrived before this response is newer
+      // ignore this response if an event has arrived in the meantime, because the event is newer
       (state) => !heard && this.#unwatch === unwatch && this.#take(state),
       () => {},
     )
@@ -280,7 +283,7 @@ export class Presence {
 
   setSpotlight(presents: boolean): void {
     this.#watch(setPresenting(this.#watching, presents, Date.now()))
-    // another user may be presenting already, whom this user can follow now
+    // another person may already be presenting, and this user can follow them now
     if (!presents) this.#refreshPeople()
   }
 
@@ -318,7 +321,7 @@ export class Presence {
     const old = this.#room
     this.#room = room
     this.audio.servers = room.ice ?? []
-    // after reconnecting, the room may have lost what was sent before
+    // after a reconnection, send everything again even if it hasn't changed, because the room may have lost it
     if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
     if (!this.chatAllowed) this.#chat = null
     if (!this.audioAllowed) this.audio.leave()

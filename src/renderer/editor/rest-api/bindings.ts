@@ -3,12 +3,12 @@ import type { BoundVariables } from './values.ts'
 export interface VariableBinding {
   variable: string
   /**
-   * The property to which the variable is bound, as the engine names it: a field, a member of a list's item, or a
-   * component property.
+   * The property to which the variable is bound, by its name in the engine. This is a field of the layer, one value of
+   * a list item, or a component property.
    */
   target: string
 }
-/** Returns the reference to a variable that responses contain. */
+/** Returns the reference by which responses of the REST API mention a variable. */
 export type AliasOf = (variable: string) => { type: 'VARIABLE_ALIAS'; id: string }
 
 /** The names of fields in the REST API, by the engine's names. */
@@ -79,7 +79,7 @@ const ITEM_TARGET = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\
 
 export interface Bindings {
   node: BoundVariables
-  /** Returns the variables of one item in a list, such as the second fill. */
+  /** Returns the variables that are bound to one item in a list, such as the second fill. */
   item(
     list: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids',
     index: number,
@@ -119,7 +119,7 @@ export function toRestBindings(bindings: readonly VariableBinding[], aliasOf: Al
     else if (target === 'CORNER_RADIUS') for (const [field, name] of CORNERS) corner(field, name, alias)
     else if (target.startsWith('componentProperties.')) {
       const properties = new Map(Object.entries((node.componentProperties ?? {}) as object))
-      // Properties can have any name, even that of an object's built-in member. A map keeps such names apart.
+      // Use a map, because users can give a property any name, even `__proto__`.
       properties.set(target.slice('componentProperties.'.length), alias)
       node.componentProperties = Object.fromEntries(properties)
     }

@@ -274,7 +274,7 @@ export class RestDocument {
     else this.#layer(node, type, world, parent, out)
     this.addPluginData(node, out)
     if (levelsLeft <= 0) return out
-    // If this layer was requested, include everything inside it.
+    // Include everything inside a requested layer. In the layers around it, include only what leads to it.
     const below = wanted?.has(node.guid) ? undefined : keep
     const children = (node.childIds ?? []).flatMap((id) => {
       const child = nodes.get(id)
@@ -374,7 +374,10 @@ export class RestDocument {
     }))
   }
 
-  /** Adds the outlines of all layers to the response. Call this last, because some outlines must be rendered first. */
+  /**
+   * Adds the outlines of all layers to the response. Call this after all layers have been converted. It is a separate
+   * step because some layers have to be rendered to get their outlines.
+   */
   async addOutlines(): Promise<void> {
     for (const { out, node } of this.#shapes) {
       out.fillGeometry = await this.#outline(node, String(out.type))

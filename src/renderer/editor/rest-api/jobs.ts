@@ -123,8 +123,8 @@ async function changeVariables(host: RestHost, body: unknown, onEarlyResponse: (
     const bytes = new TextEncoder().encode(JSON.stringify(value))
     return { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
   }
-  // The page may close at any moment. If the store has received the changes by then, it uses the response that it got
-  // in advance.
+  // The page may close before this function returns its response. The store then uses the response that it received in
+  // advance, if it has also received the changes.
   const posted = await applyVariablesRequest(host.engine, body, (made) => onEarlyResponse(answerOf(made)))
   if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
   await host.flush()

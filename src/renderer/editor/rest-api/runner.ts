@@ -4,7 +4,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type RestHost, runRestJob } from './jobs.ts'
 
-/** The functions of the store's client through which requests of the REST API arrive. */
+/** The functions of the store's client that deliver requests of the REST API and take the responses. */
 export interface RestStore {
   watch(listener: (event: unknown) => void): () => void
   restRender(fileKey: string, on: boolean, options: { helper?: boolean }, token: string): Promise<unknown>
@@ -13,7 +13,10 @@ export interface RestStore {
 
 interface RunnerOptions {
   helper?: boolean
-  /** Calls the listener when the store is available again. After a restart, it doesn't know any editors. */
+  /**
+   * Calls the listener when the store is available again after a restart. The editor then has to register again,
+   * because a restarted store doesn't know any editors.
+   */
   onReconnect(listener: () => void): () => void
 }
 
@@ -29,7 +32,7 @@ export function startRestRunner(
   { helper = false, onReconnect }: RunnerOptions,
 ): () => void {
   const { fileKey } = host
-  /** Identifies this editor, so that the store doesn't count it twice. */
+  /** Identifies this editor, so that the store doesn't count it twice if it registers again. */
   const token = `r_${crypto.randomUUID()}`
   let isStopped = false
   let last: Promise<unknown> = Promise.resolve()
@@ -41,7 +44,8 @@ export function startRestRunner(
     if (request.to !== token) return
     last = last.then(async () => {
       const isOver = isStopped || host.engine.destroyed
-      // Ignore errors. If no response arrives, the service tells the client that sent the request.
+      // Ignore errors. If a response doesn't reach the store, the service reports a failure to the client that sent the
+      // request.
       const tell = (answer: RestAnswerGiven) => store.restAnswer(fileKey, request.id, answer).catch(() => {})
       const ahead = (answer: RestAnswer) => void tell({ ...answer, isAhead: true })
       await tell(isOver ? FILE_CLOSED : await runRestJob(host, request, ahead))

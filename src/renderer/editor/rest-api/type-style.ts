@@ -6,7 +6,7 @@ import { toRestPaint } from './values.ts'
 export type TextStyle = Partial<NodeRecord>
 
 const DEFAULT_FONT_SIZE = 12
-/** The line height, relative to the font size, if that of the font isn't known. */
+/** Line height relative to the font size, for fonts whose own line height isn't known. */
 const DEFAULT_LINE_HEIGHT = 1.21
 
 export const roundToThousandths = (value: number): number => Math.round(value * 1000) / 1000

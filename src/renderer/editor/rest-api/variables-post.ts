@@ -3,8 +3,8 @@ import { isObject } from '../../../shared/json.ts'
 import { restIdOf } from './ids.ts'
 
 /**
- * The number under which the engine applies these changes. It keeps them apart from the edits of the user and of
- * agents.
+ * The number that identifies the REST API as the author of changes. The engine thus keeps them apart from the edits of
+ * the user and of agents.
  */
 const REST_ACTOR = 2900
 const UNDO_LABEL = 'Change variables'
@@ -31,11 +31,11 @@ interface VariableIndex {
   ids: Map<string, string>
   /** The ids of collections and variables from libraries. These can only be changed in their own files. */
   remote: Set<string>
-  /** The variables to which the values of each variable refer. */
+  /** For each variable, the ids of the variables to which its values refer. */
   leads: Map<string, string[]>
 }
 
-/** Returns the variables and collections in the document, against which a request is checked. */
+/** Returns information about all variables and collections of the document, for checking a request. */
 export function createVariableIndex(engine: Engine): VariableIndex {
   const variables = engine.variables(null, { includeRemote: true })
   const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
@@ -103,15 +103,18 @@ const VALUE_CHECKS: Readonly<Record<string, (value: unknown) => boolean>> = {
 }
 
 /**
- * Applies the changes of a request one by one. Created items have temporary ids in the request, by which later changes
- * can refer to them.
+ * Applies the changes of a request one by one. A request can give each new item a temporary id, and refer to the item
+ * by this id in later changes.
  */
 class VariableWriter {
   /** The ids of created items, by the temporary ids in the request. */
   readonly createdIds = new Map<string, string>()
   /** The variables that have been changed to refer to another variable. */
   readonly aliasedVariables = new Set<string>()
-  /** The ids of modes, by their temporary ids in the request. A new collection already has its first mode. */
+  /**
+   * The ids of modes, by their temporary ids in the request. A new collection already has one mode, whose temporary id
+   * is `initialModeId`.
+   */
   readonly #modes = new Map<string, string>()
 
   constructor(
@@ -271,7 +274,7 @@ export async function applyVariablesRequest(
   } catch (error) {
     return fail(400, (error as Error).message)
   }
-  // Wait until the user isn't dragging anything, so that the drag doesn't become part of this undo step.
+  // Wait until the user has finished dragging, so that the drag doesn't become part of this undo step.
   for (const end = performance.now() + MAX_DRAG_WAIT_MS; !engine.idle(); ) {
     if (performance.now() > end || engine.destroyed) return fail(503, 'The file is busy. Try again.')
     await new Promise((done) => setTimeout(done, DRAG_CHECK_MS))

@@ -11,7 +11,7 @@ export function BlockedFilePage(props: AccessRejection & { fileKey: string }) {
   useEffect(() => {
     noteOpeningStep('ready')
     editorBridge()?.tab.report({ status: 'ready' })
-    // without this response, agents would wait for the document until their tool call times out
+    // respond to agents with an error, otherwise they would wait for the document until their tool call times out
     return getAgentsApi()?.onToolCall(() =>
       createErrorResult('This file is closed to its owner for now: nothing in it can be read or changed.'),
     )

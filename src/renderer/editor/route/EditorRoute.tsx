@@ -28,8 +28,8 @@ import { fileKeyInHistory, useSyncSharedKeyToUrl } from './shared-url.ts'
 import { type AssignedFile, editorBridge, prepareSparePage, waitForAssignedFile } from './spare-page.ts'
 
 /**
- * Returns the file that the desktop application assigns to a spare page. Such pages are loaded ahead, without a file,
- * so that the next file opens faster.
+ * Returns the file that the desktop application assigns to this page, if it is a spare page. Spare pages are loaded in
+ * advance without a file, so that the next file opens faster.
  */
 function useAssignedFile(isSparePage: boolean): AssignedFile | null {
   const [adopted, setAdopted] = useState<AssignedFile | null>(null)
@@ -55,7 +55,9 @@ interface OpenResult {
   fileKey: string
   source: DocumentSource | null
   error: string | null
-  /** Whether the document is damaged, not just out of reach. */
+  /**
+   * Whether the document is damaged. False if it couldn't be opened for another reason, such as a missing connection.
+   */
   lost?: boolean
   /** Whether another tab of this browser has the file open. */
   elsewhere?: boolean
@@ -142,8 +144,8 @@ async function saveAndGoToFiles(): Promise<void> {
 }
 
 /**
- * Returns the key of the local file for a key in the URL. A reloaded tab finds its file through the tab's history, even
- * if the service can't be reached.
+ * Returns the key of the local copy of the file that the URL names, and creates the copy if necessary. After a reload,
+ * the key is read from the tab's history, so this works even if the service can't be reached.
  */
 async function findOrCreateLocalFile(keyInUrl: string): Promise<string> {
   const before = fileKeyInHistory()

@@ -15,8 +15,8 @@ import { noteOpeningStep } from './opening-steps.ts'
 import { editorBridge } from './spare-page.ts'
 
 /**
- * Returns whether the user may only play the file's prototype, and keeps this up to date. Null while the rights of a
- * viewer are being requested. Everybody else gets false at once.
+ * Returns whether the user may only play the file's prototype, and keeps this up to date. For viewers, this is null
+ * until the service has reported their rights. For all others it is false from the start.
  */
 export function useIsPrototypeOnly(fileKey: string | null): boolean | null {
   const [answer, setAnswer] = useState<{ fileKey: string; only: boolean | null } | null>(null)
@@ -87,7 +87,7 @@ export function PrototypeOnlyView({ fileKey }: { fileKey: string }) {
   useAccessErrorToasts(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => noteOpeningStep('ready'), [])
-  // without this response, agents would wait for the document until their tool calls time out
+  // respond to agents with an error, otherwise they would wait for the document until their tool call times out
   useEffect(
     () =>
       getAgentsApi()?.onToolCall(() =>

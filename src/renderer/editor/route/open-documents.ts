@@ -13,14 +13,14 @@ interface OpenDocument {
 }
 
 /**
- * How long a file stays open after its last `releaseDocument`, in ms. A component that is mounted again at once then
- * needn't reopen the file.
+ * How long a file stays open after its last `releaseDocument`, in ms. If a component is unmounted and immediately
+ * mounted again, the file then doesn't have to be reopened.
  */
 const CLOSE_DELAY_MS = 100
 
 /**
- * How often, and how many ms apart, to try opening a file that is in use. A hidden editor may be reading it for another
- * program, and closes it soon after a tab asks for it.
+ * Number of attempts to open a file that is in use, and the time between them, in ms. The file may be open in a hidden
+ * editor, which reads it for another program. This editor closes the file soon after a tab has tried to open it.
  */
 const RETRIES_WHILE_IN_USE = { tries: 40, ms: 200 }
 
@@ -52,7 +52,8 @@ function getOrOpenDocument(fileKey: string, tabId: string | null): OpenDocument 
     const openOnce = () =>
       openStoreDocument(store, fileKey, {
         tabId,
-        // the application also loads tabs in the background when it starts, which the user hasn't viewed
+        // don't record a view if the tab is in the background, because the application also loads such tabs when it
+        // starts
         recordViewed: document.visibilityState === 'visible',
         onIndexed: cacheDocumentIndex,
         onError: (error) => console.warn('document source:', error),

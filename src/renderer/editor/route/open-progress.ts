@@ -1,12 +1,12 @@
 import { useSyncExternalStore } from 'react'
 
 /**
- * The progress of opening this page's file, from 0 to 1. Between two steps it goes on slowly, so that it never seems to
- * be stuck.
+ * The progress of opening this page's file, from 0 to 1. Between two steps it keeps growing slowly, so that it never
+ * seems to be stuck.
  */
 
 const TICK_MS = 100
-/** Part of the distance to the next step by which the progress grows with each tick. */
+/** In each tick, the progress grows by this fraction of the distance to the next step. */
 const ADVANCE_SHARE = 0.06
 
 let value = 0

@@ -23,8 +23,9 @@ export const fileKeyInHistory = (): string | null => historyState().fileKey ?? n
 export const shouldFollowUrl = (): boolean => !historyState().followed
 
 /**
- * Notes that the layer or comment in the URL has been shown. Not for visitors without an account: nothing stores their
- * position, so every reload follows the URL.
+ * Records that the layer or comment in the URL has been shown, so that a reload doesn't show it again. This isn't
+ * recorded for visitors without an account: their position in the file isn't stored, so every reload has to follow the
+ * URL.
  */
 export function noteUrlFollowed(): void {
   if (!isWebVisitor()) history.replaceState({ ...historyState(), followed: true }, '')

@@ -17,8 +17,8 @@ export function editorBridge(): EditorBridge | null {
 }
 
 /**
- * Loads what every file needs while this spare page waits for one: the engine, the connection to the store, memory and
- * fonts.
+ * Prepares a spare page, which is loaded in advance and doesn't have a file yet. Loads what every file needs: the
+ * engine, the connection to the store, memory and fonts.
  */
 export function prepareSparePage(): void {
   prepareEngineCanvas()
@@ -44,7 +44,7 @@ export function waitForAssignedFile(bridge: Pick<EditorBridge, 'init' | 'tab'>):
       resolve(given)
     }
     bridge.tab.onAttach(({ fileKey, tabId }) => take({ fileKey, tabId }))
-    // if the file was assigned while the page was loading, only `init` says so
+    // the file may have been assigned before this listener was added, and then only `init` returns it
     bridge.init().then(
       ({ fileKey, tabId }) => {
         if (fileKey && tabId) take({ fileKey, tabId })

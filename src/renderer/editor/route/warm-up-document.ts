@@ -7,7 +7,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import { builtInSample } from '../samples/index.ts'
 
-/** Minimum number of layers in the practice document. The engine treats documents of this size as large ones. */
+/** Minimum number of layers in the generated document. The engine treats documents of this size as large ones. */
 const LAYER_COUNT = 6000
 const SCREEN_COUNT = 400
 const PAGE = { sessionID: 0, localID: 1 }
@@ -17,8 +17,8 @@ const grey = (level: number) => ({ r: level, g: level, b: level, a: 1 })
 const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), opacity: 1, visible: true }]
 
 /**
- * Returns an encoded document like a typical large file: rows of screens, and below them many copies of the sample
- * documents.
+ * Returns an encoded document that resembles a typical large file, for warming up the engine. It contains rows of
+ * screens, and below them many copies of the sample documents.
  */
 export function generateLargeDocument(): Uint8Array {
   const nodeChanges: NodeChange[] = messageToStoredForm(builtInSample('empty').document).nodeChanges ?? []

@@ -9,20 +9,20 @@ const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
 const FRAMES = 3
 /**
- * Maximum time that a spare page spends on practice, in ms. Another spare page is created whenever a file is opened, so
- * this cost recurs.
+ * Maximum time that `warmUpEngine` works in one spare page, in ms. It is limited because a new spare page is created,
+ * and warmed up, whenever a file is opened.
  */
 const BUDGET_MS = 3000
 /**
- * Delay before the practice starts, in ms. A user who opens several files in a row gets the next page before it is
- * busy.
+ * Delay before the warm-up starts, in ms. If the user opens several files in a row, the next spare page isn't busy yet
+ * when it gets its file.
  */
 const START_DELAY_MS = 1000
 
 /**
- * Opens and draws sample documents in short steps, until this spare page gets a file. JavaScript runs slowly until the
- * browser has optimised it, and without practice the user's first file would be delayed by that. Also loads the fonts
- * that most texts use.
+ * Warms up a spare page, which is loaded in advance and doesn't have a file yet. Opens and draws sample documents in
+ * short steps until the page gets its file. JavaScript is slow until the browser has optimised it, which would
+ * otherwise delay the opening of this file. Also loads the fonts that most texts use.
  */
 export function warmUpEngine(canvas: PreparedCanvas, isFileAssigned: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
@@ -35,10 +35,10 @@ export function warmUpEngine(canvas: PreparedCanvas, isFileAssigned: () => boole
     left -= performance.now() - began
     if (done) return
     if (left > 0) return void setTimeout(go)
-    // remove the practice document, so that it isn't there when a file arrives
+    // replace the sample document with an empty one, so that it isn't visible when the page gets its file
     canvas.engine.loadKiwi(encodeSample('empty'))
   }
-  // idle callbacks would run only 20 times per second, although the page has nothing else to do
+  // use timers, because idle callbacks run only 20 times per second, even if the page has nothing else to do
   setTimeout(go, START_DELAY_MS)
 }
 

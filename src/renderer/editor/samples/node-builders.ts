@@ -17,10 +17,12 @@ export const colorFromHex = (rgb: number, alpha = 1): Rgba => ({
   a: alpha,
 })
 
-/** Returns the position of a parent's child number `i`, as the schema stores it: strings that sort in this order. */
+/**
+ * Returns the text that determines the position of a parent's child number `i`. Documents store positions as texts, and
+ * sort siblings by them.
+ */
 export const sortKeyAt = (i: number): string => String.fromCharCode(33 + i)
 
-/** Returns a transform that moves a layer to a position. */
 export const translateTo = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 export const createNode = (fields: object): EngineNodeChange =>

@@ -366,7 +366,8 @@ const LONG_SCREEN = [
   createChild('6:32', '6:31', 0, {
     type: 'FRAME',
     name: 'Sticky title',
-    // when the title sticks to the top of the screen, the header covers its upper part
+    // high enough for the title to stay visible when it sticks to the top of the screen, where the header covers its
+    // upper part
     ...box(0, 0, 390, 124),
     fillPaints: solidFill(0xfff4cc),
     scrollBehavior: 'STICKY',

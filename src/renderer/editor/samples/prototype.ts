@@ -100,7 +100,10 @@ const createButton = (
   }),
 ]
 
-/** A document with everything that prototypes can do: linked screens, an overlay, a way back and a small shop. */
+/**
+ * A document with everything that prototypes can do: linked screens, an overlay, a button that goes back and a small
+ * shop.
+ */
 export const PROTOTYPE_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0, 0x1e1e1e),

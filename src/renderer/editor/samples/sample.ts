@@ -31,7 +31,6 @@ export interface LayerDescription {
   group?: boolean
 }
 
-/** Creates a layer from a short description. */
 export function createLayer(guid: string, description: LayerDescription): EngineNodeChange {
   const turn = ((description.rotation ?? 0) * Math.PI) / 180
   const cos = Math.cos(turn)

@@ -13,8 +13,9 @@ export const unsavedChangesText = (reason: string): string =>
   t("Your latest changes aren't saved: {reason}", { reason: t(explainSystemError(reason)) })
 
 /**
- * Returns what to tell a user who runs the Save command, although changes are saved automatically. Returns undefined if
- * everything is saved and the user was told so within the last ten minutes.
+ * Returns the message to show when the user runs the Save command. Changes are saved automatically, so the message only
+ * reports the status. Returns undefined if everything is saved and the user has seen this message within the last ten
+ * minutes.
  */
 export function saveStatusMessage(
   state: { offline: boolean; unsaved: boolean; refused?: string | null },
@@ -37,12 +38,11 @@ function readLastReminderTime(): number | null {
   return Number.isFinite(time) ? time : null
 }
 
-/** Shows the user whether their changes are saved. */
 function showSaveStatusToast(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
-  // the tracker is only up to date while it has a listener
+  // subscribe to the tracker, because it only updates its status while it has a listener
   const off = tracker.subscribe(() => {})
-  // even with a listener, its last check may have been before the changes were saved
+  // check again, because the status may be from a moment before the changes were saved
   tracker.refreshFromSource()
   const { icon, unsaved, refused } = tracker.state
   off()

@@ -24,7 +24,10 @@ export interface UnsavedChanges {
   last: number
 }
 
-/** Returns the error that keeps changes from being saved, or null if they are saved or just take a moment. */
+/**
+ * Returns the error that prevents changes from being saved. Returns null if there is none, even if some changes are
+ * still being saved.
+ */
 export function unsavedError(source: DocumentSource): Error | null {
   const state = source.saveState?.()
   return state?.failed ?? state?.held ?? null
@@ -48,8 +51,8 @@ export interface SaveStatus {
   unsaved: boolean
   online: boolean
   /**
-   * Why the store doesn't accept changes, or null if it does. The editor shows a separate notice for as long as that
-   * lasts.
+   * Why the store doesn't accept changes, or null if it does. While changes are refused, the editor also shows a
+   * separate notice.
    */
   refused: string | null
 }
@@ -191,7 +194,8 @@ export class SaveStatusTracker {
       refused: unsavedError(this.ed.source)?.message ?? null,
     })
     const { icon, reason, unsaved, online, refused } = this.state
-    // otherwise the status can only change through an edit or an event of the store, so there is no need to poll
+    // Poll only while changes are unsaved or the connection is interrupted. At other times, the status can only change
+    // through an edit or an event of the store.
     if (unsaved || (!online && icon === null)) this.#pollLater()
     const key = [icon, reason, unsaved, online, refused].join('|')
     if (key === this.#key) return

@@ -10,7 +10,10 @@ import { createEditorSearchSource } from './search-source.ts'
 
 /** How long the mouse and keyboard must be unused before the next design is read or drawn, in ms. */
 const INACTIVE_MS = 1000
-/** Longest wait for the browser to be idle, in ms. Busy devices rarely are, and a file can have hundreds of designs. */
+/**
+ * How long to wait for the browser to be idle, in ms. After that, indexing continues anyway: busy devices are rarely
+ * idle, and a file can have hundreds of designs.
+ */
 const IDLE_MS = 1000
 
 let current: SearchIndexer | null = null

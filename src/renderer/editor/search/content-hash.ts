@@ -21,8 +21,9 @@ export class ContentHash {
 }
 
 /**
- * Converts a value to a text for hashing. The text is the same before and after the file is reopened, although until
- * then new numbers have 64 bits instead of 32 and fields are in the order in which they were set.
+ * Converts a value to a text for hashing, which must not change when the file is reopened. Reopening rounds numbers
+ * from 64 to 32 bits and can change the order of fields. This function therefore rounds numbers in the same way and
+ * sorts fields by name.
  */
 export function stableStringify(value: unknown): string {
   if (typeof value === 'number') return String(Math.fround(value))

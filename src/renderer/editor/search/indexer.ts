@@ -11,7 +11,10 @@ const QUIET_MS = 30_000
 const CONTINUE_MS = 2000
 /** Maximum number of designs that one pass draws. Their entries are stored at its end. */
 const DESIGNS_PER_PASS = 20
-/** Number of attempts after which a design is drawn although some of its images are still loading. */
+/**
+ * If some of a design's images are still loading, the design is tried again later. After this number of attempts it is
+ * drawn without them.
+ */
 const MAX_BUSY_ATTEMPTS = 5
 /** Number of failures after which a design isn't tried again until it changes. */
 const MAX_FAILURES = 3
@@ -103,10 +106,11 @@ export class SearchIndexer {
     clearTimeout(this.#timer)
     if (this.#stopped) return
     this.#timer = setTimeout(() => {
-      // a pass that is running may have missed the latest changes
+      // wait for the pass that is running and start another one, because the running one may have missed the latest
+      // changes
       this.runNewPass().catch((error) => {
         this.#parts.log('visual search: indexing failed', error)
-        // the store may have been restarting
+        // try again, because the store may have been restarting
         if (++this.#failedPasses < MAX_FAILURES) this.#schedule(QUIET_MS)
       })
     }, ms)
@@ -152,7 +156,8 @@ export class SearchIndexer {
       if (this.#empty.has(nodeId)) return false
       const version = stored[nodeId]
       const lacksVectors = models && version?.endsWith(WITHOUT_VECTORS) && !this.#hasGivenUp(nodeId)
-      // a store that crashed may have lost entries that it had already accepted
+      // index a design again if its entry in the store isn't the expected one, because a store that crashed may have
+      // lost entries
       const isLost = version !== this.#checked.get(nodeId) && !this.#hasGivenUp(nodeId)
       return isLost || lacksVectors || !this.#checked.has(nodeId) || this.#changedDesigns.has(nodeId)
     })
@@ -169,15 +174,16 @@ export class SearchIndexer {
       if (made === 'busy') waiting++
       else if (made) entries.push(made)
     }
-    // the user may have turned indexing off in the meantime, which empties the index
+    // store nothing if the user has turned indexing off in the meantime, because this empties the index
     if (entries.length > 0 && !(await enabled())) return this.#off(result)
     if (entries.length > 0) await repo.upsert(entries)
-    // only now that the store has accepted them: otherwise refused entries would never be indexed
+    // Mark the designs as checked only after the store has accepted their entries. Otherwise designs whose entries were
+    // refused would never be indexed.
     for (const { doc } of entries) this.#markChecked(doc.nodeId, doc.version)
     result.indexed = entries.length
     if (waiting > 0) result.left++
     this.#failedPasses = 0
-    // if something has changed during this pass, wait until there are no more changes
+    // If something has changed during this pass, `queueChangedLayers` has already scheduled the next one.
     if (this.#changedLayers.size === 0 && !this.#checksAll) {
       if (result.left > 0) this.#schedule(CONTINUE_MS)
       // check again later whether the store still has the entries

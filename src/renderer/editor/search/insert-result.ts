@@ -15,7 +15,7 @@ import { fileKeysForEngine } from '../source/libraries.ts'
 
 /**
  * Inserts a search result: an instance of a component, or a copy of a frame. Returns the id of the new layer, or null
- * if nothing could be inserted. Errors have a message for the user.
+ * if nothing could be inserted. Throws errors whose messages can be shown to the user.
  */
 export async function insertSearchResult(
   ed: EditorController,

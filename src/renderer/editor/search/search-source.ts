@@ -42,7 +42,7 @@ export interface SearchSource {
 
 /** Length of the longer side of a design's image, in px. */
 export const DRAWING_SIZE = 320
-/** Number of layers read at once. */
+/** Number of layers to read before other tasks of the page can run. */
 const LAYERS_PER_STEP = 100
 /**
  * Minimum number of pixel rows drawn at once. Longer steps would block the page: a screen full of text takes several
@@ -192,7 +192,7 @@ export function createEditorSearchSource(
         const drawn = engine.exportNodes([nodeId], settings, options)
         if (drawn.status === 'busy') return 'busy'
         if (drawn.status !== 'ok' || !('pixels' in drawn)) return null
-        // the layer was resized while it was being drawn
+        // the layer was resized while it was being drawn, so it has to be drawn again later
         if (drawn.pixels.width !== width || drawn.pixels.height !== end - top) return 'busy'
         pixels.set(drawn.pixels.pixels, top * width * 4)
         top = end

@@ -16,7 +16,7 @@ export interface ListedAsset {
 const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
 
 /**
- * Finds components whose meaning is similar to a text. Leaves out those that the panel already lists and those that
+ * Finds components whose meaning is similar to a text. Leaves out the components in `alreadyListed`, and those that
  * match by name.
  */
 export async function findSimilarComponents(

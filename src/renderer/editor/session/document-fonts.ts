@@ -63,7 +63,7 @@ export function planFontLoading(
   const shown = shownPageId && fontsByPage.has(shownPageId) ? shownPageId : [...fontsByPage.keys()][0]
   const first = fresh((shown && fontsByPage.get(shown)) || [])
   const later = [...fontsByPage].flatMap(([id, list]) => (id === shown ? [] : fresh(list)))
-  // for example fonts of text styles
+  // add the fonts that belong to no page, for example those of text styles
   first.push(...fresh(fonts))
   const [fallback] = FALLBACK_FAMILIES
   if (needsFallbackFont && fallback) first.push(...fresh([{ family: fallback, style: 'Regular' }]))
@@ -99,7 +99,8 @@ export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () =
   }
 }
 
-// `missing` returns a new array each time, but React needs the same one as long as nothing has changed
+// `pageFonts.missing()` returns a new array each time. Return the previous array if its content is the same, otherwise
+// React would render again and again.
 let shownMissing: FontName[] = []
 const currentMissingFonts = () => {
   const next = pageFonts.missing()

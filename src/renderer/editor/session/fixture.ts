@@ -27,12 +27,12 @@ export interface SlowEditor {
   waitingCount(): number
 }
 
-/** An editor whose own changes also wait, until the test passes them on with `send`. */
+/** A slow editor whose own changes have to wait as well. The test passes them on to the store with `send`. */
 export interface SendingEditor extends SlowEditor {
   send(): Promise<void>
 }
 
-/** Opens a file in an editor, set up as in a page. `files` replaces some methods of the store client. */
+/** Opens a file in an editor that is set up as in a page. `fileOverrides` replaces methods of `client.files`. */
 export function createSlowTestEditor(
   client: StoreClient,
   openedFile: OpenedFile,
@@ -109,7 +109,7 @@ export async function createTestEditors(count: number, document: EngineMessage) 
         new Promise((done) =>
           outbox.push(async () => {
             const answer = await journal(message)
-            // acknowledge the change only after everything that the store has sent before
+            // acknowledge the change only after the store has delivered everything that it sent before
             await client.files.flush(fileKey)
             done(answer)
           }),

@@ -3,8 +3,8 @@ import { afterFrame } from './scheduling.ts'
 /** Time that jobs may take in each frame, in ms. After that, no other job starts. */
 const FRAME_SHARE_MS = 4
 /**
- * After jobs that took longer than their share, the queue pauses for this many times their duration. Otherwise jobs
- * that each frame adds again would slow down the canvas, for example while a marquee changes the selection.
+ * If jobs took longer than `FRAME_SHARE_MS`, the queue pauses for this many times their duration. Otherwise jobs that
+ * are added again in each frame would slow down the canvas, for example while a marquee changes the selection.
  */
 const PAUSE_FACTOR = 3
 
@@ -31,7 +31,7 @@ export class FrameQueue {
 
   /** Resolves when all jobs are done. */
   async whenDone(): Promise<void> {
-    // React adds its updates in a microtask after the change
+    // wait for a microtask first, because React only adds its updates to the queue in a microtask after a change
     await null
     await this.#running
   }

@@ -32,7 +32,10 @@ export class HeldBackChanges {
     this.#held.clear()
   }
 
-  /** Returns another person's change without the parts that have to wait, which are kept here. */
+  /**
+   * Removes the parts of another person's change that would break the layer tree, and returns the rest. The removed
+   * parts are stored until `releaseValidChanges` can return them.
+   */
   holdBackInvalid(tree: Tree, encodedChange: Uint8Array, seq: number): Uint8Array {
     const message = decodeMessage(encodedChange)
     const { nodeChanges = [] } = message
@@ -40,7 +43,8 @@ export class HeldBackChanges {
     if (placed.length === 0) return encodedChange
     for (const { guid, phase } of placed) {
       const key = guid && guidKey(guid)
-      // a removed layer can't be moved, so only creating it again replaces a removal that is held back
+      // A newer change of a layer's position replaces the one that is held back. A removal that is held back stays,
+      // unless the layer is created or removed again, because a removed layer can't be moved.
       if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
     }
     const { sound, unsound } = partitionInvalidChanges(tree, nodeChanges)
@@ -53,8 +57,8 @@ export class HeldBackChanges {
   }
 
   /**
-   * Returns the parts that no longer break the tree, encoded as one change, or null if there are none. Parts that later
-   * changes have overwritten are dropped: `stillApplies` returns false for them.
+   * Returns the held-back parts that no longer break the tree, encoded as one change, or null if there are none. Parts
+   * for which `stillApplies` returns false are dropped, because later changes have overwritten them.
    */
   releaseValidChanges(
     tree: Tree,
@@ -125,7 +129,7 @@ function partitionInvalidChanges(tree: Tree, changes: NodeChange[]) {
     return Object.keys(rest).length > 0 ? [{ guid, ...rest }] : []
   })
   if (unsound.length + moves.length === 0) return { sound: changes, unsound }
-  // another move in the same change may have made this one valid
+  // After each valid move, check the others again, because they may have become valid through it.
   for (let count = -1; count !== moves.length; ) {
     count = moves.length
     moves = moves.filter((move) => {

@@ -30,14 +30,15 @@ export function moveLostLayersToPage(
   if (lost.length === 0 || !page) return OK
   return writeWithoutUndo(
     engine,
-    // keep the order of the layers, so that all editors that repair the file write exactly the same change
+    // Keep the order of the layers. Several editors may repair the file at the same time, and all of them must write
+    // exactly the same change.
     lost.map(({ guid, parentIndex }) => ({ guid, parentIndex: { ...parentIndex, guid: page } })),
   )
 }
 
 /**
- * Repairs the file with `moveLostLayersToPage` when its document is up to date with the room. Earlier, the repair could
- * undo another person's later move.
+ * Repairs the file with `moveLostLayersToPage` as soon as its document is up to date with the room. A repair before
+ * that could undo a move that another person has made in the meantime.
  */
 export function repairLostLayersWhenSynced(ed: EditorController): () => void {
   const { fileKey } = ed.source

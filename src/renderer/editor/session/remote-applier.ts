@@ -19,7 +19,10 @@ export class RemoteChangeApplier {
   #stopped = false
   #isPaused = false
   readonly #heldBack = new HeldBackChanges()
-  /** Journal numbers of changes that were applied, but aren't reported yet because parts are held back. */
+  /**
+   * Journal numbers of changes that were applied but not yet reported to the source. They are reported when no part of
+   * any change is held back any more.
+   */
   #unreported: number[] = []
 
   constructor(
@@ -106,10 +109,13 @@ export class RemoteChangeApplier {
       : OK
   }
 
-  /** Whether a held-back change still has an effect, or this editor has overwritten all of it. */
+  /**
+   * Whether a held-back change still has an effect. It has none if this editor has overwritten all of its values in the
+   * meantime.
+   */
   #stillApplies(bytes: Uint8Array, seq: number): boolean {
     const left = this.#left(bytes, seq)
-    // the message may be left with nothing but a list of overwritten values
+    // the rest of the message may contain no changes, but only a list of overwritten values
     return !!left && !!decodeMessage(left).nodeChanges?.length
   }
 

@@ -18,7 +18,7 @@ const SNAPSHOT_FLUSH_BUDGET_MS = 1500
  */
 export const MAX_NODES_WHEN_HIDDEN = 5000
 const IDLE_MS = 4000
-/** Delay after opening a file or loading a font before texts without stored outlines are handled, in ms. */
+/** Delay after opening a file or loading a font before missing text outlines are computed, in ms. */
 const SNAPSHOT_AFTER_OPEN_MS = 3000
 const SLICE_MS = 8
 
@@ -67,7 +67,8 @@ export function autosaveSnapshots(ed: EditorController): () => void {
     }, IDLE_MS)
   }
 
-  // outlines may be missing: the file was last saved without its fonts, or wasn't closed properly
+  // The stored file may lack the outlines of some texts, because it was last saved without their fonts or wasn't closed
+  // properly.
   const checkOutlines = () => {
     if (fonts.usesNonBundledFonts && !stale) schedule(SNAPSHOT_AFTER_OPEN_MS)
   }
@@ -85,7 +86,8 @@ export function autosaveSnapshots(ed: EditorController): () => void {
       return reason === 'flush' ? undefined : schedule(reason === 'repair' ? 500 : SNAPSHOT_DELAY_MS)
     stale = false
     outlined = engine.stats().outlinedTexts
-    // send the snapshot in the same task that encoded it, because the source then notes which changes it contains
+    // Send the snapshot without waiting for anything after encoding it. The source records at this moment which changes
+    // the snapshot contains, so no other change may come in between.
     const own = save(bytes)
     saving = own
     void own.done.then(() => {
@@ -121,7 +123,8 @@ export function autosaveSnapshots(ed: EditorController): () => void {
     }),
     source.onSaveState?.(() => {
       const state = source.saveState?.()
-      // if the store accepts nothing at the moment, for example because the disk is full, it reports when that is over
+      // Save a snapshot only if the store refused a change. If it currently accepts nothing, for example because the
+      // disk is full, wait until it reports that this is over.
       if (!state?.failed || state.held || refused) return
       stale = true
       void write('repair')
@@ -129,7 +132,8 @@ export function autosaveSnapshots(ed: EditorController): () => void {
   ]
   const flush = async (why?: FlushReason) => {
     if (source.saveState?.().failed) return write('repair')
-    // all changes are in the journal anyway, and a user who returns to the tab soon shouldn't find it busy
+    // Don't save a large document when the tab is only hidden. All its changes are in the journal anyway, and the page
+    // would still be busy if the user returned soon.
     if (why !== 'hide' || engine.stats().nodes <= MAX_NODES_WHEN_HIDDEN) return write('flush')
   }
   ed.beforeFlush.add(flush)

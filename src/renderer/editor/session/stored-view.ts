@@ -15,8 +15,8 @@ interface StoredPageView extends PageUi {
 }
 
 /**
- * Adapts a stored camera to the present size of the window, so that its centre stays the same. A new window may not
- * have reached its final size yet.
+ * Adapts a stored camera to the current size of the window, so that the same point of the page is in the centre. The
+ * size can differ because a new window may not have reached its final size yet.
  */
 function cameraForWindow({ x, y, zoom }: Camera, [width, height] = [innerWidth, innerHeight]): Camera {
   return { x: x + Math.round((innerWidth - width) / 2), y: y + Math.round((innerHeight - height) / 2), zoom }
@@ -87,7 +87,8 @@ export function autosaveUiState(ed: EditorController): () => void {
       timer = setTimeout(schedule, WIDTHS_MS)
     }),
   ]
-  // the frame or timer may never come, because a hidden page draws no frames and the tab may be about to close
+  // Write pending changes at once when the tab may be about to close. The scheduled frame or timer might come too late,
+  // and a hidden page gets no frames.
   const writeDue = async () => {
     if (frame || timer !== undefined) write()
   }
@@ -136,8 +137,8 @@ export function zoomToArrivingLayers({
 const UNDO_QUIET_MS = 1000
 const UNDO_IDLE_MS = 2000
 /**
- * Time after a change before its undo step is encoded, in ms. This begins before the history is stored, because steps
- * with thousands of layers take a while.
+ * Time after a change before its undo step is encoded, in ms. Steps with thousands of layers take a while to encode, so
+ * this begins before the history is stored.
  */
 const UNDO_AHEAD_MS = 600
 const UNDO_SLICE_MS = 4
@@ -184,12 +185,13 @@ export function persistUndoHistory(ed: EditorController): () => void {
   }
   const offs = [
     engine.on('DOCUMENT_CHANGED', keepLater),
-    // the stored history only fits the document for which it was stored, so store it again when the file closes
+    // Another person's change makes the stored history unusable, because it only fits the document with which it was
+    // stored. Store the history again before the file closes.
     engine.on('PEER_CHANGED', () => {
       behind = true
     }),
   ]
-  // the tab may be closed right after a change, before the timer has stored the history
+  // Store the latest history at once, because the tab may be closed before the timer has done so.
   const keepNow = async () => {
     if (behind) keep()
   }
@@ -233,7 +235,7 @@ export function rememberPageCameras(ed: Pick<EditorController, 'engine' | 'store
       if (engine.destroyed || store.page === page) return
       if (isEmpty(page)) cameras.delete(page)
       page = store.page
-      // if the user jumped to a layer, the camera is already right for the new page
+      // If the camera has moved together with the page change, the user jumped to a certain layer. Don't move it again.
       if (!isSameCamera(engine.getCamera(), last)) return
       const known = cameras.get(page)
       if (known) engine.setCamera(known)

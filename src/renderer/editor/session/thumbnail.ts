@@ -89,8 +89,8 @@ function renderThumbnail(ed: EditorController, frameId: string | null): EnginePi
 }
 
 /**
- * Waits until the canvas is painted and the browser is idle. To be awaited between the steps of a thumbnail that isn't
- * urgent, because all steps together would block the page.
+ * Waits until the canvas is painted and the browser is idle. A thumbnail that isn't urgent is drawn in several steps
+ * with this wait in between, so that it doesn't block the page.
  */
 async function whenPaintedAndIdle(engine: Engine): Promise<void> {
   while (!engine.destroyed && document.visibilityState === 'visible' && engine.stats().unfinished)

@@ -1,9 +1,9 @@
 import type { EditorController } from '../controller/controller.ts'
 
 /**
- * While the user draws a path in an auto layout frame, the path is positioned freely; it joins the layout when it is
- * finished. This function stores the ids of unfinished paths with the file. If the application crashes, they join the
- * layout when the file is opened again.
+ * Stores the ids of unfinished paths with the file. While the user draws a path in an auto layout frame, the path is
+ * positioned freely, and only joins the layout when it is finished. If the application crashes before that, the path
+ * joins the layout when the file is opened again.
  */
 export function persistUnfinishedPaths({ engine, source }: EditorController): () => void {
   const left = source.uiState?.pathsInHand

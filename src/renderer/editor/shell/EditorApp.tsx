@@ -62,7 +62,8 @@ export function EditorApp({
   const current = outcome?.source === source ? outcome : null
   const ed = current?.ed ?? null
   const [drawn, setDrawn] = useState<DocumentSource | null>(null)
-  // kept in a ref, so that a change of the theme doesn't open the file again
+  // keep these values in a ref instead of the effect's dependencies, so that a change of the theme doesn't open the
+  // file again
   const latest = useRef({ theme, initialView })
   latest.current = { theme, initialView }
 
@@ -120,7 +121,8 @@ export function EditorApp({
   }, [ed])
   useEffect(() => {
     if (!ed) return
-    // large images would delay the first frames, which show blurred placeholders instead
+    // Pass images to the engine only after the first frames, because large images would delay these. The first frames
+    // show blurred placeholders instead.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => ed.images.releaseUploads())
     })
@@ -131,7 +133,7 @@ export function EditorApp({
     }
   }, [ed])
   useEffect(() => {
-    // a pinch, or a wheel with a modifier key, zooms the canvas and not the page
+    // when the user pinches, or turns the wheel with a modifier key, zoom only the canvas and not the whole page
     const keep = (event: WheelEvent) => {
       if (event.ctrlKey || event.metaKey) event.preventDefault()
     }

@@ -6,8 +6,8 @@ interface Props {
 }
 
 /**
- * Hides a part of the editor that throws an error while rendering. Otherwise the error would remove the whole editor,
- * with the user's work on the canvas.
+ * Catches errors that a part of the editor throws while rendering, and hides only that part. Otherwise the whole editor
+ * would disappear, including the canvas with the user's work.
  */
 export class SlotErrorBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false }

@@ -17,7 +17,7 @@ import {
 } from '../screen-slots.ts'
 import { SlotErrorBoundary } from './SlotErrorBoundary.tsx'
 
-/** Draws the components that features provide for the slots of the editor's screen. */
+/** Renders the components that features provide for the slots of the editor, such as its panels. */
 
 type Slots = readonly (Slot & { name: SlotName })[]
 
@@ -28,14 +28,16 @@ export const renderSlot = (name: SlotName, Component: ComponentType): ReactNode 
   </SlotErrorBoundary>
 )
 
-/** Returns the names of the slots to draw now, as one string. Components render again only when the string changes. */
+/**
+ * Returns the names of the visible slots, joined to one string. Components only render again when this string changes.
+ */
 const visibleSlotNames = (slots: Slots, ui: EditorUiState) =>
   slots
     .filter((slot) => !slot.when || slot.when(ui))
     .map((slot) => slot.name)
     .join(' ')
 
-/** Returns the slots to draw now that a feature fills, with their components. */
+/** Returns the visible slots for which a feature provides a component, each with that component. */
 export function useFilledSlots(slots: Slots): [SlotName, ComponentType][] {
   const names = useUi((ui) => visibleSlotNames(slots, ui))
   return useMemo(
@@ -57,14 +59,11 @@ const arePanelsDocked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 function rightPanelWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
   if (mode === 'dev') return 'devRightWidth'
   if (mode !== 'social') return 'rightWidth'
-  // the preview of a phone is as wide as the panel's height allows, so its panel has a width of its own
+  // the width of the phone preview depends on the panel's height, so this panel doesn't share its width with the others
   return socialSideTab === 'prototype' && !versionDialog ? 'socialPreviewWidth' : 'socialRightWidth'
 }
 
-/**
- * The panel at one side of the canvas. It has a resizable width, and shows the component of the first slot that
- * applies.
- */
+/** The resizable panel at one side of the canvas. If several slots could be shown, only the first one is rendered. */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
   // each kind of panel remembers its own width, because code needs more space than fields do
@@ -88,7 +87,10 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   )
 }
 
-/** The content of the right panel. Used when the panels are minimised, and the content floats over the canvas. */
+/**
+ * The content of the right panel, without the panel around it. While the panels are minimised, it floats over the
+ * canvas.
+ */
 export function RightPanelContent() {
   const [shown] = useFilledSlots(RIGHT_PANELS)
   return shown ? renderSlot(...shown) : null
@@ -120,7 +122,9 @@ export const CanvasLayers = () => <SlotContents slots={CANVAS_LAYERS} />
 export const CanvasViewContents = () => <SlotContents slots={CANVAS_VIEW} />
 export const Overlays = () => <SlotContents slots={OVERLAYS} />
 
-/** The components that are shown even if no file is open. */
+/**
+ * The components that don't need an open file, such as the settings. They are shown even while a file is still opening.
+ */
 export const PageSlots = () =>
   PAGE.map(({ name }) => {
     const found = componentForSlot(name)

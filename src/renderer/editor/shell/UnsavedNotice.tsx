@@ -24,7 +24,8 @@ export function UnsavedNotice() {
     // the desktop application saves the file before it closes a tab, and asks the user itself
     if (window.quorix) return
     const { fileKey } = source
-    // without these images, other people would see gaps until this user opens the file here again
+    // Whether images are still being uploaded. If the user left now, other people would see gaps in their place until
+    // this user opens the file here again.
     let sendsImages = false
     const take = (state: MultiplayerEvent['state']) => {
       sendsImages = state.sendsImages === true

@@ -57,7 +57,7 @@ export interface OpenEditor {
 const FONTS_IDLE_MS = 300
 const PAINTED_POLL_MS = 200
 
-/** Collects functions that end what was started, and calls them in the opposite order. */
+/** Collects cleanup functions, and calls them in reverse order. */
 class CleanupList {
   #ends: (() => void)[] = []
   add(end: () => void) {
@@ -80,7 +80,7 @@ export async function openEditor(
 ): Promise<OpenEditor | null> {
   const started = new CleanupList()
   try {
-    // the source may have had an editor before, whose changes were saved since the document was read
+    // read the document again if it has changed since, for example in an editor that used the same source before
     await source.renew?.()
     if (signal.aborted) return null
     const prepared = source.prepare?.('kiwi')
@@ -105,8 +105,8 @@ export async function openEditor(
       void prepared?.facts.then((facts) => {
         if (!signal.aborted) started.add(requestFonts(planFontLoading(facts, shownPage), { prefetch: true }))
       })
-    // the engine requests the fonts that it draws; listing all fonts means reading the document again, which can wait
-    // until the editor is visible
+    // The engine itself requests the fonts of the text that it draws. The document's other fonts are only preloaded. If
+    // they aren't listed yet, that means reading the document again, so it waits until the editor is visible.
     const replayed = prepared && isReplayed(prepared)
     if (prepared) {
       if (!replayed) askForFonts()
@@ -127,7 +127,7 @@ export async function openEditor(
     started.add(() => store.dispose())
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
-    // the size of the canvas and the areas under panels come first, because they determine how large the view is
+    // start with the size of the canvas and the areas that panels cover, because the initial view depends on both
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runCommandWhileTyping(ed, event)))
     started.add(syncViewportInsets(engine, parts.canvas, parts.view))
     // the expected height of the toolbar, which reports its real height later
@@ -157,7 +157,7 @@ export async function openEditor(
   }
 }
 
-/** Runs a function in an idle moment after all of the view has been painted. Returns a function that cancels it. */
+/** Runs a function once the whole view has been painted and the page is idle. Returns a function that cancels this. */
 function whenPaintedAndIdle(engine: Engine, run: () => void): () => void {
   let cancelIdle = () => {}
   const timer = setInterval(() => {
@@ -186,7 +186,7 @@ async function loadPreparedDocument(
   pageId: string | null | undefined,
   signal: AbortSignal,
 ) {
-  // replaying a short journal here is faster than waiting for the worker
+  // if the journal is short, the engine replays it itself, which is faster than waiting for the worker
   const bytes = isReplayed(prepared) ? null : (await prepared.document).bytes
   if (!signal.aborted) loadIntoEngine(engine, prepared, bytes, pageId ? { page: pageId } : {})
 }
@@ -221,7 +221,7 @@ function forwardChangesToSource(engine: Engine, source: DocumentSource): () => v
     const message = {
       type: 'NODE_CHANGES',
       sessionID: source.sessionID,
-      // decoded only if the source reads it
+      // a getter, so that the change is only decoded if the source reads it
       get nodeChanges() {
         return engine.changesOf(event)
       },
@@ -250,7 +250,7 @@ function attachServices(ed: EditorController, parts: EditorParts, cleanups: Clea
   cleanups.add(autosaveSnapshots(ed))
 
   applyModeToEngine(ed)
-  // if the graphics context fails, the engine continues with a new canvas
+  // if the graphics context fails, the engine continues with a new canvas, so track gestures there
   let untrack = ed.attachGestureTracking(parts.canvas)
   const off = engine.onCanvasChange((canvas) => {
     untrack()
@@ -299,8 +299,8 @@ function subscribeToRemoteChanges(ed: EditorController): () => void {
     const isBusy = () => performance.now() - ownAt < USER_PAUSE_MS || !!engine.textEdit?.composing
     try {
       for (;;) {
-        // the user can go on working meanwhile: if text editing were interrupted, typed characters would trigger
-        // keyboard shortcuts
+        // Wait until the user pauses. If this interrupted text editing, the next typed characters would trigger
+        // keyboard shortcuts.
         if (!(await ed.whenFree(isBusy))) return
         const begun = performance.now()
         await source.renew?.(true)
@@ -308,10 +308,11 @@ function subscribeToRemoteChanges(ed: EditorController): () => void {
         if (!prepared) return
         const { bytes } = await prepared.document
         if (engine.destroyed) return
-        // only text editing can continue in the reloaded document; any other editing ends here, which may change the
-        // document
+        // Text editing can continue in the reloaded document. End all other kinds of editing now, although this may
+        // change the document once more.
         if (ownAt < begun && engine.idle() && !engine.textEdit) engine.setViewerMode(true)
-        // the reloaded document lacks what the user has changed since it was read, so read it again
+        // the user has changed something since the document was read, and the reloaded document would lack it, so read
+        // it again
         if (ownAt >= begun || !engine.idle() || engine.textEdit?.composing) continue
         engine.together(() => {
           const camera = engine.getCamera()
@@ -326,7 +327,7 @@ function subscribeToRemoteChanges(ed: EditorController): () => void {
         return
       }
     } catch (error) {
-      // the store may be restarting
+      // the store may be restarting, so try again later
       retry = setTimeout(() => void readAgain(error), RELOAD_DELAY_MS)
     } finally {
       off()

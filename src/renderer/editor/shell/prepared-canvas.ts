@@ -2,8 +2,8 @@ import { createEngine, type Engine } from '../../../../engine/index.ts'
 import { fonts } from '../fonts/index.ts'
 
 /**
- * A canvas and its engine, paused and not yet part of the page. They don't depend on the file, so they are created
- * before it is known: graphics contexts, shaders and pixel buffers take longer than opening most documents.
+ * A canvas with its engine, prepared before the user opens a file. Creating the graphics context, shaders and pixel
+ * buffers takes longer than opening most documents. The engine is paused, and the canvas isn't part of the page yet.
  */
 export interface PreparedCanvas {
   canvas: HTMLCanvasElement

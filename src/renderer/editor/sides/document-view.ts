@@ -84,7 +84,7 @@ export async function renderLayerPngWithSize(
   const { renderEngineExport } = await import('../../../shared/export/render-export.ts')
   const { bytes } = await renderEngineExport(engine, image, [layerId], setting)
   if (!bytes) return null
-  // the size is at the beginning of a PNG file
+  // read the width and height from the header of the PNG file
   const head = new DataView(bytes.buffer, bytes.byteOffset)
   return { bytes, width: head.getUint32(16) / scale, height: head.getUint32(20) / scale }
 }

@@ -43,7 +43,7 @@ export function planBoardArrangement(ed: EditorController, board: SocialBoard): 
   return [...moves, ...renumbered]
 }
 
-/** Arranges the posts as part of the open undo step. Returns true if anything has changed. */
+/** Moves all posts into their cells, as part of the open undo step. Returns true if anything has changed. */
 export function arrangePosts(ed: EditorController): boolean {
   if (!arrangesPosts(ed) || !canWritePosts(ed)) return false
   const writes = planBoardArrangement(ed, socialOf(ed).now())

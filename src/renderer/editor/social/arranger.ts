@@ -22,8 +22,8 @@ const MIN_FREE_CELLS = 6
 const ARRANGE_DELAY_MS = 1000
 
 /**
- * Returns the cells of all grids. The engine needs them while the user drags posts. `draggedCount` is the number of
- * selected posts.
+ * Returns the cells of all grids, so that the engine can show where dragged posts will be dropped. `draggedCount` is
+ * the number of selected posts.
  */
 function computeBoardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
@@ -52,8 +52,8 @@ function computeBoardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
 }
 
 /**
- * Gives posts that were dropped into the grid of another format that format, as part of the open undo step. Returns
- * false if there are none.
+ * Changes the format of posts that the user has dropped into the grid of another format. This belongs to the open undo
+ * step. Returns false if all dropped posts already have the grid's format.
  */
 function changeFormatOfDroppedPosts(
   ed: EditorController,

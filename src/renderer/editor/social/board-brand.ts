@@ -7,10 +7,7 @@ import { newStepRunner, writePageBrand } from './post-data.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /**
-     * The brand that the user chose for new posts, for pages that have no brand of their own. Null if they chose to
-     * have none.
-     */
+    /** The brand that new posts get on pages without a brand of their own. Null if the user has chosen "No brand". */
     socialBrandId?: string | null
   }
 }
@@ -19,10 +16,7 @@ declare module '../controller/ui-state.ts' {
 export const boardBrand = (ed: EditorController): Brand | null =>
   findLoadedBrand(socialOf(ed).get().brandId ?? ed.ui.get().socialBrandId)
 
-/**
- * Returns the id of the brand for new posts. The brand needn't be on this device: new posts are assigned to it all the
- * same.
- */
+/** Returns the id of the brand that new posts get. They get it even if the brand itself isn't on this device. */
 export const boardBrandId = (ed: EditorController): string | null =>
   (socialOf(ed).get().brandId ?? boardBrand(ed)?.id) || null
 

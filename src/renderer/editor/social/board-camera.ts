@@ -28,8 +28,7 @@ const GLIDE_MS = 320
 /** Duration of the camera's movement to a post that is shown on its own, in ms. */
 const FOCUS_MS = 420
 /**
- * How long after the planned end a camera movement is completed without animation frames, in ms. A hidden page doesn't
- * get any.
+ * Hidden pages get no animation frames. A timer then completes the camera movement, this many ms after its planned end.
  */
 const FRAME_TIMEOUT_MS = 60
 const NO_VIEW = { width: 1200, height: 800 }
@@ -45,8 +44,8 @@ export const canvasSize = (): { width: number; height: number } =>
 // ---------------------------------------------------------------- showing one post on its own
 
 /**
- * Returns the post that is shown on its own: the one that contains the selection, or else the last one or the first of
- * the board. Null while the whole board is shown.
+ * Returns the post that is shown on its own, or null while the whole board is shown. This is the post that contains the
+ * selection, or else the one that was shown last, or else the board's first post.
  */
 export function getFocusedPostId(ed: EditorController): string | null {
   const { socialView, socialAsset } = ed.ui.get()
@@ -75,7 +74,8 @@ export function focusPost(ed: EditorController, id: string): void {
   const again = getFocusedPostId(ed) === id && socialOf(ed).post(id)
   engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
-  // the camera only follows a change to another post, so if the user has moved away from this one, go back to it
+  // Selecting another post moves the camera there. Selecting the same post again doesn't, so go back to it here if the
+  // user has moved the view away.
   const view = { ...engine.viewCenter(), zoom: engine.getCamera().zoom }
   if (again && !isPostCenterInView(view, again)) animateCameraTo(ed, viewFittingPost(again))
 }
@@ -126,7 +126,7 @@ export function animateCameraTo(
   }
 }
 
-/** Returns a view of a post in the space next to the list of posts. */
+/** Returns the camera view that fits a post into the space next to the list of posts. */
 export function viewFittingPost(post: Box): View {
   const { width, height } = canvasSize()
   const zoom = Math.min(
@@ -141,14 +141,14 @@ export function viewFittingPost(post: Box): View {
   }
 }
 
-/** Returns a view of all grids with the heading of the first section, or null if the board has no posts. */
+/** Returns the camera view that fits all grids and the heading of the first section. Null if the board has no posts. */
 export function viewFittingBoard(ed: EditorController): View | null {
   const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
   const box = grids.reduce<Box | null>((all, { frame }) => extendBox(all, frame), null)
   return box && viewFittingSection(box)
 }
 
-/** Returns a view of a part of the board and the heading above it. */
+/** Returns the camera view that fits a section of the board and the heading above it. */
 export function viewFittingSection(box: Box): View {
   const { width, height } = canvasSize()
   const [top, high] = [box.y - BOARD.sectionHead, box.height + BOARD.sectionHead]
@@ -210,7 +210,7 @@ export function useFocusCameraOnPost(focusedPostId: string | null): void {
     }
     camera.focus = focusedPostId
   }, [ed, focusedPostId])
-  // the timeline of an animated post reduces the space for the post
+  // the timeline covers part of the space, so fit the post into the view again when it opens or closes
   const timeline = useUi((ui) => ui.socialTimeline === true)
   useEffect(() => {
     const camera = state.current

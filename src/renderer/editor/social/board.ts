@@ -42,7 +42,7 @@ export interface BoardPost extends Box {
   readonly campaignId: string | null
   /** Whether the post has an animation or sound. Determined only when this is read. */
   readonly animated: boolean
-  /** Id of another post with exactly the same data, of which this one is an unchanged copy. Otherwise null. */
+  /** Id of another post whose data is exactly the same, if this post is an unchanged copy of it. Otherwise null. */
   readonly duplicateOf: string | null
 }
 /** The posts and campaigns of a page. */
@@ -111,7 +111,10 @@ export const layerBounds = ({
 }: Pick<NodeRecord, 'transform' | 'size'>): Box => boundsOfLayer(transform, size)
 
 interface CachedPost {
-  /** The record from which the post was read. Fields that haven't changed are the same objects in the next record. */
+  /**
+   * The layer's record from which the post was read. Unchanged fields are the same objects in the next record, so a
+   * comparison by identity is enough.
+   */
   node: NodeRecord
   /** All values from which the post was created, as one text. If it is the same, the post hasn't changed. */
   key: string
@@ -127,8 +130,8 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
   a.isStateGroup === b.isStateGroup
 
 /**
- * Reads the posts and campaigns of a page. `cachedPosts` has the posts of the previous reading, of which unchanged ones
- * stay the same objects.
+ * Reads the posts and campaigns of a page. `cachedPosts` contains the posts from the previous call. For those that
+ * haven't changed, the same objects are returned again.
  */
 export function readBoard(
   ed: HasEngine,
@@ -276,8 +279,8 @@ function isSameBoard(a: SocialBoard, b: SocialBoard): boolean {
 class SocialIndex {
   #board: SocialBoard | null = null
   /**
-   * The last board that was read. Most changes are inside posts and don't affect the board; then it stays the same
-   * object, and components don't render again.
+   * The last board that was read. Most changes are inside posts and don't affect the board. Then this same object is
+   * returned again, so that components don't render again.
    */
   #last = EMPTY_BOARD
   readonly #known = new Map<string, CachedPost>()
@@ -309,7 +312,10 @@ class SocialIndex {
     return this.#board?.page === this.ed.store.page ? this.#board : this.#read()
   }
 
-  /** Reads the board during an open undo step, when listeners don't know about the changes yet. */
+  /**
+   * Reads the board again immediately. Needed during an open undo step, because its changes are only reported at the
+   * end.
+   */
   now(): SocialBoard {
     this.#listen()
     return this.#read()

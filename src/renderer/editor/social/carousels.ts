@@ -3,13 +3,13 @@ import { findFormat, type PostData } from '../../../shared/social/index.ts'
 import { type BoardPost, layoutOfBoard, type SocialBoard } from './board.ts'
 import { newSocialId } from './post-data.ts'
 
-/** Functions for carousels, which consist of several posts: their slides or pages. */
+/** Functions for carousels. Each slide of a carousel is a separate post. */
 
 export const hasSlides = (formatId: string): boolean => findFormat(formatId)?.items !== undefined
 
 /**
- * Whether a post is a slide of a carousel, but not the first one. A post whose format has no slides may still have the
- * data of a former carousel.
+ * Whether a post is a slide of a carousel, but not the first one. If the post's format has no slides, the post may
+ * still have data of a former carousel, which is ignored.
  */
 export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'group'>): boolean =>
   !!group?.index && hasSlides(formatId)
@@ -26,8 +26,8 @@ export function createSlideGroup(formatId: string, previousSlide?: PostData['gro
 }
 
 /**
- * Returns a post's data for another format. A carousel that the format doesn't support is removed, and problems that
- * the user chose to ignore are reported again.
+ * Returns a post's data for another format. If the format has no slides, the post no longer belongs to a carousel.
+ * Problems that the user chose to ignore are reported again.
  */
 export const postDataInFormat = (post: PostData, formatId: string): PostData => ({
   ...post,
@@ -43,8 +43,8 @@ interface Slide extends Pick<BoardPost, 'id'> {
 }
 
 /**
- * Returns the correct carousel data of all slides that don't have it, by post id. Slides are numbered in the order of
- * the board. If a whole carousel was copied, its copies form a new one.
+ * Returns the correct carousel data for all slides whose stored data is wrong, by post id. Slides are numbered in the
+ * order of the board. If a whole carousel was copied, the copies form a new carousel.
  */
 export function slideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {
   const known = cachedCorrections.get(board)
@@ -53,7 +53,7 @@ export function slideCorrections(board: SocialBoard): ReadonlyMap<string, Slide[
   cachedCorrections.set(board, wrong)
   return wrong
 }
-/** Results of `slideCorrections` for each board, because it is called for each of its posts. */
+/** Caches the results of `slideCorrections`, because it is called once for each post of a board. */
 const cachedCorrections = new WeakMap<SocialBoard, ReturnType<typeof slideCorrections>>()
 
 function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide['group']> {

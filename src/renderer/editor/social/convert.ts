@@ -26,8 +26,8 @@ import { runCommandOrThrow } from './brand-library/run-or-throw.ts'
 import { newStepRunner, readPost, type UndoStepRunner, writePost } from './post-data.ts'
 
 /**
- * Converts a design file to a Social file, whose pages are boards. Frames with the size of a post become posts. This
- * changes the file itself or a copy.
+ * Converts a design file, or a copy of it, to a Social file, whose pages are boards. Frames that have the size of a
+ * post become posts.
  */
 
 const LABEL = 'Convert to Social file'
@@ -96,8 +96,8 @@ function moveChildrenOut(
 }
 
 /**
- * Applies a plan as one undo step, and returns the number of posts. Missing layers are skipped and existing posts are
- * kept, so running it twice does no harm.
+ * Applies a conversion plan as one undo step, and returns the number of posts. Missing layers are skipped and existing
+ * posts are kept, so the same plan can safely be applied twice.
  */
 function applyConversion(ed: EditorController, runStep: UndoStepRunner, plan: ConversionPlan): number {
   const { engine, store } = ed
@@ -142,8 +142,9 @@ function showBoard(ed: EditorController): void {
 const conversionStateOf = perFileService((_: EditorController) => ({ done: false }))
 
 /**
- * Applies the plan that is stored with the file: in a copy made for the conversion, or after an interruption. The plan
- * is deleted when the result is saved. Returns the number of posts.
+ * Applies the conversion plan that is stored with the file, and returns the number of posts. A file has such a plan if
+ * it is a copy made for a conversion, or if its conversion was interrupted. The plan is deleted when the result is
+ * saved.
  */
 export async function applyPendingConversion(ed: EditorController): Promise<number> {
   const plan = parseConversionPlan(ed.source.uiState?.socialConvert)
@@ -163,7 +164,7 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
 }
 
 /**
- * Converts the file itself. The plan is stored with the file until the end. If the application quits before that, the
+ * Converts the file itself, not a copy. The plan is stored with the file until the end, so that an interrupted
  * conversion continues when the file is opened again.
  */
 async function convertInPlace(

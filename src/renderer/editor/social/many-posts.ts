@@ -27,7 +27,10 @@ import { createTemplatePost } from './templates/posts-from-templates.ts'
 import { importProductPhotos, showPhotoProblems } from './templates/product-photos.ts'
 import { ensureTemplateInFile } from './templates/template-list.ts'
 
-/** Creates many posts from a CSV file, and changes many at once with cells pasted into a table. */
+/**
+ * Creates many posts at once from a CSV file. Also changes many posts at once, with cells that were pasted into a
+ * table.
+ */
 
 /** Distance between new posts, in page units. */
 const POST_GAP = 80
@@ -36,7 +39,7 @@ export interface ImportOptions {
   /** Key of the template from which the posts are created. */
   key: string
   brands: readonly Brand[]
-  /** Id of the brand for rows that name none of `brands`. The brand needn't be on this device. */
+  /** Id of the brand for rows in which no brand of `brands` is named. The brand itself needn't be on this device. */
   brandId: string | null
   /** Name of the new campaign that the posts belong to. */
   name: string
@@ -67,7 +70,7 @@ export async function importCsvPosts(
       writeCampaigns(ed, page, [...readCampaigns(ed, page), campaign])
       const board = readBoard(ed, page)
       const first = findFormat(formats[0]) ?? { width: 1080, height: 1080 }
-      // put all posts into one row below the existing ones; on a board, the grids take them from there
+      // put all posts into one row below the existing ones; a board then moves them into its grids
       const bottom = Math.max(0, ...board.posts.map(({ y, height }) => y + height + POST_GAP))
       const start = isBoardShown(ed)
         ? { x: 0, y: bottom }

@@ -20,7 +20,10 @@ interface NewPostSpace {
   height: number
 }
 
-/** Returns the position for a new post of a campaign. In a design file, the post covers no other layers there. */
+/**
+ * Returns the position for a new post of a campaign. In a design file, this is a place where the post doesn't cover
+ * other layers.
+ */
 export function positionForNewPost(
   ed: EditorController,
   { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,

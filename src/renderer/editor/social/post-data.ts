@@ -10,7 +10,10 @@ import {
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
-/** Runs a function that changes the document, as a new undo step with this label or as part of the open one. */
+/**
+ * Runs `change` as an undo step. Depending on the function that a caller passes, this is a new step with the label
+ * (`newStepRunner`), or part of the step that is already open (`openStepRunner`).
+ */
 export type UndoStepRunner = <Result>(label: string, change: () => Result) => Result
 
 export const newStepRunner =
@@ -46,8 +49,8 @@ export const readCampaigns = (ed: HasEngine, page: string): Campaign[] =>
 export const writeCampaigns = (ed: HasEngine, page: string, campaigns: readonly Campaign[]): void =>
   writeSocial(ed, page, 'campaigns', campaigns.length ? campaigns : null)
 /**
- * Stores the brand of a page. No brand is stored as an empty text, because a missing value means the most common brand
- * of the posts.
+ * Stores the brand of a page. If the user has chosen to have none, an empty text is stored. A missing value would mean
+ * the brand that most posts have.
  */
 export const writePageBrand = (ed: HasEngine, page: string, brandId: string | null): void =>
   writeSocial(ed, page, 'brand', brandId ?? '')

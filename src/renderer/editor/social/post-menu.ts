@@ -16,7 +16,7 @@ declare module '../controller/ui-state.ts' {
     socialExport?: readonly string[] | null
     /** Id of the post for which the dialog "Save as template" is open. */
     socialSaveTemplate?: string | null
-    /** Text with which the next message to the agents starts. */
+    /** Text that the agents' panel puts into the field for the next message. */
     socialDraft?: string | null
   }
 }
@@ -25,7 +25,9 @@ const RESIZE = 'resize:'
 const DUPLICATE = 'duplicate:'
 const MOVE = 'campaign:'
 const NEW_CAMPAIGN = 'new-campaign'
-/** Prefix for the ids of these entries in the canvas's context menu, which also has other entries. */
+/**
+ * Prefix of the ids of post entries in the canvas's context menu. It distinguishes them from the menu's other entries.
+ */
 export const POST_MENU_PREFIX = 'post-menu:'
 
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed && isExportAllowed(ed)

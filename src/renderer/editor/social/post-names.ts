@@ -19,13 +19,16 @@ export const nameFromHeadline = (headline: string | undefined): string => toOneL
 const nameFromPostHeadline = (ed: EditorController, post: string): string =>
   nameFromHeadline(slotsOf(ed, post).find(({ data }) => data.role === 'headline')?.characters)
 
-/** Whether the name of a post was generated: it is that of the headline or of the format. */
+/** Whether a post still has a generated name. That is its headline or the name of its format. */
 function isNameGenerated({ engine }: EditorController, post: string, headline: string): boolean {
   const name = engine.readNode(post, { fields: ['name'] })?.name
   return name === headline || SOCIAL_FORMATS.some((format) => format.name === name)
 }
 
-/** Runs a function that writes texts of posts. Afterwards, posts whose headline has changed are renamed. */
+/**
+ * Runs `write`, which changes texts of posts. Afterwards, posts whose headline has changed are renamed, unless the user
+ * has named them.
+ */
 export function writeAndRenamePosts(
   ed: EditorController,
   postIds: readonly string[],
@@ -46,7 +49,10 @@ export function writeAndRenamePosts(
  */
 export function syncPostNamesWithHeadlines(ed: EditorController): () => void {
   const { engine, store } = ed
-  /** The names that the headlines of the selected posts gave when they were last read, by post id. */
+  /**
+   * The names that follow from the headlines of the selected posts, by post id. Comparing them after a change shows
+   * which headlines the user has edited.
+   */
   const headlines = new Map<string, string>()
   let isDue = false
   const look = () => {
@@ -83,8 +89,8 @@ export function syncPostNamesWithHeadlines(ed: EditorController): () => void {
         isDue = true
         amend()
       }
-      // undo changes the headline and the name together, so read both again; but a headline that was just typed must
-      // still be compared with the previous one
+      // Undo changes a headline and the post's name together, so only read the headlines again. Don't do this while a
+      // typed headline still has to be compared with the previous one.
       else if (!isDue) look()
     }),
   ]

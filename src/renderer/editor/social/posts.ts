@@ -32,7 +32,8 @@ import { hasImageFill } from './templates/slots.ts'
 import { templateByKey } from './templates/template-list.ts'
 
 /**
- * Functions that create and change posts. Each makes one undo step, in which the posts of a board are also arranged.
+ * Functions that create and change posts. Each call is one undo step, which also moves the posts of a board into their
+ * cells.
  */
 
 type SizedFormat = Pick<BrandFormat, 'name' | 'width' | 'height'>
@@ -151,7 +152,7 @@ export function ignoreProblems(
   if (!gone.length) return
   updatePostData(ed, runStep, [postId], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
-    // otherwise the next check would report them again
+    // the automatic check must not report these problems again
     ignored: [...data.ignored, ...gone.filter(isFromAutomaticCheck).map(problemKey)],
   })
 }
@@ -184,7 +185,7 @@ export function resizePostWithLayers(
   return engine.adaptFrame(id, { x: target.width, y: target.height }, steps) === OK
 }
 
-/** Duplicates a post on the same page without changing the selection. Returns the id of the copy. */
+/** Duplicates a post on the same page, and keeps the present selection. Returns the id of the copy. */
 function duplicateFrame({ engine }: EditorController, id: string): string | null {
   const { refs } = engine.getSelection()
   const { created } = engine.runCommand('DUPLICATE', { refs: [id] })
@@ -233,7 +234,7 @@ export function changePostFormat(
       const problems = data.problems.slice(0, 0)
       if (!duplicate) {
         const now = adapt(id, data)
-        // a post that the user hasn't named is named after its format
+        // the post is named after its old format, so name it after the new one
         if (engine.readNode(now.id, { fields: ['name'] })?.name === findFormat(data.formatId)?.name)
           engine.setProps([now.id], { name })
         writePost(ed, now.id, { ...postDataInFormat(data, formatId), template: now.template, problems })
@@ -268,8 +269,9 @@ export function changePostFormat(
 }
 
 /**
- * Moves posts to the first of them, each slightly further right, so that the grid of the new format takes them in this
- * order. In their old positions, several rows of low posts would count as one row when the posts become taller.
+ * Moves posts to the position of the first one, each slightly further right. The grid of the new format then takes them
+ * in this order. At their old positions, posts that become taller would overlap the rows below, and several rows would
+ * count as one.
  */
 function gatherAtFirstPost({ engine }: EditorController, ids: readonly string[]): void {
   const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })

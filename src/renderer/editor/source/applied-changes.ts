@@ -1,12 +1,12 @@
 /**
- * Tracks which of the store's numbered changes the engine's document contains. A snapshot is saved with the number up
- * to which it contains every change. The store then discards those changes, so a number that is too high would lose
- * data.
+ * Tracks which of the store's numbered changes are in the engine's document. When a snapshot is saved, the store
+ * discards all changes up to a certain number. The snapshot must contain every one of them, because a number that is
+ * too high would lose data.
  */
 export class AppliedChanges {
   /** The document contains all changes up to this number. */
   #upTo: number
-  /** Numbers of changes in the document that come after the first missing one. */
+  /** Numbers of changes that the document contains, although an earlier one is still missing. */
   readonly #beyond = new Set<number>()
   readonly #claims = new Set<OpenClaim>()
 
@@ -33,7 +33,8 @@ export class AppliedChanges {
   }
 
   /**
-   * Starts tracking for a snapshot of the present document. It contains the changes of this session up to `lastBatch`.
+   * Starts tracking which changes a snapshot of the present document contains. These include all changes of this
+   * session up to `lastBatch`, even those that the store acknowledges later.
    */
   trackSnapshot(lastBatch: number): SnapshotTracker {
     const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }

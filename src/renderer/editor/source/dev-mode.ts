@@ -2,7 +2,10 @@ import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { DevModeAccess } from './document-source.ts'
 
-/** Returns access to the store's information for developers, for one open file. */
+/**
+ * Creates the functions with which an open file reads and changes its information for developers, such as links on
+ * layers.
+ */
 export const createDevModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({
   ...createLinkCache(devMode),
   addLink: (nodeId, link) => devMode.addDevResource(fileKey, { nodeId, ...link }),
@@ -15,7 +18,10 @@ export const createDevModeAccess = ({ devMode }: StoreClient, fileKey: string): 
   viewed: () => devMode.viewed(fileKey),
 })
 
-/** Caches all links of a file, because every selected layer needs its own. The cache is cleared when links change. */
+/**
+ * Caches the links of whole files, so that selecting a layer doesn't need a request. The cache is cleared when links
+ * change.
+ */
 function createLinkCache(devMode: StoreClient['devMode']): Pick<DevModeAccess, 'links' | 'onChange'> {
   const files = new Map<string, Promise<DevResourceRecord[]>>()
   const listeners = new Set<Parameters<DevModeAccess['onChange']>[0]>()

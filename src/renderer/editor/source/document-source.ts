@@ -33,7 +33,7 @@ export interface ImageStore {
   /** Returns the content, or null if the file doesn't have it. Never throws. */
   get(hash: string): Promise<Uint8Array | null>
   put(bytes: Uint8Array, mime: string): Promise<string>
-  /** Reports the hashes of content that arrives after the file was opened. */
+  /** Calls the listener with the hashes of images and videos that arrive after the file was opened. */
   watch?(listener: (hashes: string[]) => void): () => void
 }
 
@@ -41,13 +41,16 @@ export interface ImageStore {
 export interface ChangeInfo {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label?: string
-  /** The change as the engine has encoded it. `message` is then decoded only if it is needed. */
+  /**
+   * The encoded form of the change. If it is set, the message that is passed along with it is only decoded when it is
+   * read.
+   */
   bytes?: Uint8Array
-  /** Returns `bytes` decoded, if the caller already has them in that form. */
+  /** Returns the decoded form of `bytes`. Callers that need it themselves pass this, so that it isn't decoded twice. */
   decoded?: () => Message
   /**
-   * Whether `bytes` only set positions and simple values, such as numbers. They contain no images, so they needn't be
-   * decoded to look for any.
+   * Whether the change only sets positions and simple values, such as numbers. It then can't contain images, and
+   * needn't be decoded to look for them.
    */
   plain?: boolean
 }
@@ -133,7 +136,7 @@ export interface AvailableLibrary {
   org?: OrgLibrary
 }
 
-/** What the editor needs to know to publish a file of an organisation as a library. */
+/** Details about the organisation that owns the open file. The editor needs them to publish the file as a library. */
 export interface PublishingOrg {
   orgId: string
   orgName: string
@@ -148,7 +151,7 @@ export interface PublishingOrg {
  * error if it no longer exists.
  */
 export interface LibraryAccess {
-  /** The key that the open file has as a library. */
+  /** The key that identifies the open file as a library. */
   readonly libraryKey: string
   names(): FileKeys
   /** Whether the file is in Drafts, from where it can't be published. */
@@ -177,14 +180,15 @@ export interface LibraryAccess {
   org(): Promise<PublishingOrg | null>
   /** Reports how many bytes of the file have been uploaded to the service. */
   onUpload(listener: (sent: number, total: number) => void): () => void
-  /**
-   * Returns the key of the local file from which a library is published. A file of an organisation is downloaded first.
-   */
+  /** Returns the key with which the library's own file can be opened. A file of an organisation is downloaded first. */
   fileOf(library: string): Promise<string>
   /** Returns the URL of a published image, or an empty text if it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryChange) => void): () => void
-  /** Resolves when the file has all changes that others made before it was opened, or if they can't be loaded now. */
+  /**
+   * Resolves when the file has all changes that other people made before it was opened. Also resolves if those changes
+   * can't be loaded now.
+   */
   inStep(): Promise<void>
   /** Statistics about the use of an organisation's libraries. */
   readonly analytics: {
@@ -215,13 +219,14 @@ export interface ExternalChange {
 /** Information for developers that is stored separately from the document: links, code and the status of designs. */
 export interface DevModeAccess {
   /**
-   * Returns the links on layers of any file. An instance needs those of its main component, which may be in a library.
+   * Returns the links on layers of any file. An instance also shows the links of its main component, which may be in a
+   * library's file.
    */
   links(fileKey: string, layers: readonly string[]): Promise<DevResourceRecord[]>
   addLink(layer: string, link: { name: string; url: string }): Promise<DevResourceRecord>
   editLink(id: string, patch: { name?: string; url?: string }): Promise<DevResourceRecord>
   removeLink(id: string): Promise<void>
-  /** Returns how the components of a file are written in code. */
+  /** Returns the mappings that connect the components of a file with components in code. */
   mappings(fileKey: string): Promise<CodeConnectMapping[]>
   setMapping(mapping: NewMapping): Promise<CodeConnectMapping>
   removeMapping(component: string, label: string): Promise<void>
@@ -258,15 +263,15 @@ export interface DocumentSource {
   /** Notes that the engine has applied a change of another session, or doesn't need it. */
   noteApplied?(seq: number): void
   /**
-   * Reads the document again if it has changed since it was opened. With `force`, always reads it. The next editor for
-   * this file, or one whose document is faulty, then starts from what is stored.
+   * Reads the document from the store again if it has changed since it was opened, or with `force` in any case. Call
+   * this before another editor uses this source, or to replace a faulty document.
    */
   renew?(force?: boolean): Promise<void>
-  /** Notes that the engine has loaded the document in the state in which it was last read. */
+  /** Notes that the engine has loaded the document that was last read from the store. */
   noteLoaded?(): void
   /**
-   * Saves the whole document. `onSent` is called when the store has received it; from then on, the file can be closed
-   * without losing it.
+   * Saves the whole document. `onSent` is called when the store has received the data. From then on, nothing is lost if
+   * the file is closed.
    */
   saveSnapshot?(
     bytes: Uint8Array,

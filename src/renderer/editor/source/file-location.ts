@@ -120,14 +120,15 @@ export class FileLocation {
   }
 
   /**
-   * The file from which this one has its layers and assets. For a branch this is the main file, of which it is a copy.
+   * The file that this one has its layers and assets from. For a branch, this is the main file, of which it is a copy.
+   * For all other files, it is the file itself.
    */
   get origin(): FileMeta {
     const main = this.#mainMeta
     return main && main.fileKey === this.#meta.branch?.mainFileKey ? main : this.#meta
   }
 
-  /** The file whose location applies. A branch is always where its main file is. */
+  /** The file whose location counts as the location of this one. A branch is always where its main file is. */
   get place(): FileMeta {
     return this.#meta.space ? this.#meta : this.origin
   }
@@ -213,7 +214,8 @@ export class FileLocation {
     const main = this.#meta.branch?.mainFileKey
     if (main && !this.#meta.space && this.#mainMeta?.fileKey !== main) {
       const read = await this.store.workspace.getFile(main).catch(() => null)
-      // the file may have moved in the meantime; a main file that no longer matches isn't requested again
+      // Stop if the file now has another main file. Also stop if the main file couldn't be read, because the call below
+      // would request it again without end.
       if (read?.fileKey !== main || this.#meta.branch?.mainFileKey !== main) return
       this.#mainMeta = read
       this.#reportChange()

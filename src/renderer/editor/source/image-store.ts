@@ -1,7 +1,7 @@
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { ImageStore } from './document-source.ts'
 
-/** Returns the images of files, which the store keeps as blobs. */
+/** Creates an image store that reads and saves images as blobs in the document store. */
 export function createImageStore(store: Pick<StoreClient, 'blobs'>): ImageStore {
   return {
     get: (hash) => store.blobs.get(hash).catch(() => null),

@@ -17,9 +17,9 @@ import type { AvailableLibrary, LibraryAccess } from './document-source.ts'
 interface OpenFileMeta {
   readonly fileKey: string
   readonly meta: FileMeta
-  /** The file whose location applies. For a branch, this is its main file. */
+  /** The file whose location counts as the location of the open file. For a branch, this is its main file. */
   readonly place: FileMeta
-  /** The file from which the open one has its layers and assets. For a branch, this is its main file. */
+  /** The file that the open one has its layers and assets from. For a branch, this is its main file. */
   readonly origin: FileMeta
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
@@ -29,8 +29,8 @@ const FILE_EVENTS = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file
 const isLibraryFile = ({ space, library }: FileMeta) => !!space || (library?.latestVersion ?? 0) > 0
 
 /**
- * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
- * assets: for a branch, its main file.
+ * Returns the keys by which the engine recognises a file. `origin` is the file that its layers and assets are from: for
+ * a branch, its main file.
  */
 export const fileKeysForEngine = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
   key: libraryKeyOfFile(origin),
@@ -39,7 +39,7 @@ export const fileKeysForEngine = (meta: FileMeta, origin: FileMeta = meta): File
   isLibrary: isLibraryFile(origin),
 })
 
-/** Returns access to the store's libraries, for one open file. */
+/** Creates the functions with which an open file uses libraries, and is published as one. */
 export function createLibraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
   file: OpenFileMeta,
@@ -47,7 +47,7 @@ export function createLibraryAccess(
   // a branch can't be published in any folder, so its location doesn't matter
   const inDrafts = ({ space, folderId, branch }: FileMeta) =>
     !branch && (space ? !space.projectId : folderId === null)
-  /** Keys of the libraries that were shown in this file. Changes of their names and locations are reported. */
+  /** Keys of the libraries that were shown in this file. If one of them is renamed or moved, listeners are notified. */
   const known = new Set<string>()
   const access: LibraryAccess = {
     get libraryKey() {

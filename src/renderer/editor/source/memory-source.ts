@@ -22,7 +22,7 @@ export interface MemorySource extends DocumentSource {
 
 const NO_VERSION = "This version doesn't exist"
 
-/** Returns a document that exists only in this page, such as a built-in sample. */
+/** Creates the source for a document that exists only in this page, such as a built-in sample. */
 export function createMemorySource(
   document: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   options: MemoryOptions = {},

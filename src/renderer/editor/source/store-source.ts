@@ -53,10 +53,13 @@ import { Listeners } from './listeners.ts'
 
 export interface SourceOptions {
   tabId?: string | null
-  /** Whether to prepare the document at once, while the engine is still loading. True if undefined. */
+  /** Whether to prepare the document immediately, while the engine is still loading. The default is true. */
   prepareEagerly?: boolean
   recordViewed?: boolean
-  /** Receives the document's index, if a worker has created one. */
+  /**
+   * Receives an index of the encoded document, if a worker has created one. With it, the engine opens large files
+   * faster.
+   */
   onIndexed?: (snapshot: Uint8Array, index: DocumentIndex) => void
   onError?: (error: unknown) => void
   now?: () => number
@@ -96,7 +99,10 @@ export async function openStoreDocument(
   return source
 }
 
-/** A change of this session. It is remembered until no older change of another session can arrive any more. */
+/**
+ * A change of this session. It is compared with changes that arrive from other sessions, and forgotten when no older
+ * ones can arrive any more.
+ */
 interface LocalChange {
   batchSeq: number
   encoded: Uint8Array
@@ -110,10 +116,13 @@ interface LocalChange {
   items?: Message['itemChanges']
   /** The change's number in the store, when it has been saved. */
   seq?: number | undefined
-  /** Set if the store had saved the change earlier, but no longer knows its number. */
+  /** Whether the store has saved the change, but no longer knows its number. */
   folded?: true
   failed?: true
-  /** Number of the last change in the document when the store refused this one. */
+  /**
+   * Number of the last change in the document when the store refused this one. It shows where this change belongs when
+   * the document is read again.
+   */
   after?: number
 }
 
@@ -128,7 +137,10 @@ const BATCH_KINDS: Record<ChangeInfo['kind'], SessionBatchKind> = {
 export class StoreSource extends FileLocation implements DocumentSource {
   readonly sessionID: number
   readonly recovery: Recovery | null
-  /** The view in which the next editor of this source starts, as after the file was reopened. */
+  /**
+   * The user's view, such as the page and the zoom. The next editor of this source restores it, as if the file had been
+   * opened again.
+   */
   uiState: FileUi | null
   /** The undo history with which the next editor of this source starts. */
   undoHistory: Uint8Array | null
@@ -144,7 +156,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   #batchSeq = 0
   readonly #inFlight = new Set<Promise<void>>()
   #localChanges: LocalChange[] = []
-  /** Texts in which other people and this session write at the same time, in the state that they have in the store. */
+  /** Texts in which this session and other people are typing at the same time, as they are in the store. */
   readonly #texts = new PendingTexts()
   /** The highest number that a change of this session has in the store. */
   #lastOwn = 0
@@ -154,7 +166,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   #pendingSince: number | null = null
   #lastSavedAt = 0
   #failed: Error | null = null
-  /** The session's number of the last change that couldn't be saved. */
+  /** The `batchSeq` of the last change that couldn't be saved. */
   #failedAt = 0
   /** Why the store can't save the waiting changes at the moment, or null. */
   #held: Error | null = null
@@ -221,8 +233,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
     const kept = this.#prepared
     if (kept?.format === format) return kept.document
     const document = prepareDocument(this.#opened, format)
-    // the document may have been prepared in another format before the engine was loaded; the facts about it are the
-    // same in every format
+    // if the document was already prepared in another format, reuse its facts, because they are the same in every
+    // format
     this.#prepared = { format, document: kept ? { ...document, facts: kept.document.facts } : document }
     return this.#prepared.document
   }
@@ -232,9 +244,9 @@ export class StoreSource extends FileLocation implements DocumentSource {
     await this.#writeUndoHistory()
     const fresh = await this.store.files.open(this.fileKey, { mode: 'view' })
     if (!this.#opened) return
-    // the store could only read an older version, so the document in this page is newer
+    // The store could only read an older version. Keep the document that is in this page, because it is newer.
     if (fresh.recovery?.fellBackTo === 'version') throw new Error("The document can't be read again")
-    // changes that the store refused exist only here
+    // changes that the store has refused exist only here, so add them to the document again
     const refused = this.#localChanges.flatMap(({ failed, after = 0, encoded }) =>
       failed ? [{ seq: after, kind: 'edit' as const, message: encoded }] : [],
     )
@@ -246,7 +258,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
       mode: 'edit',
       sessionID: this.sessionID,
     }
-    // forget saved changes whose number is unknown: the new document contains them, and whatever arrives now is later
+    // forget saved changes whose number is unknown: the new document contains them, and all changes that arrive from
+    // now on are newer
     this.#localChanges = this.#localChanges.filter((batch) => !batch.folded)
     const { headSeq, bytes = null } = this.#lastHistory ?? {}
     this.undoHistory = headSeq === fresh.headSeq ? bytes : null
@@ -263,7 +276,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   noteLoaded(): void {
     if (!this.#opened) return
     this.#ledger = new AppliedChanges(this.#opened.headSeq)
-    // these texts lack the changes that were missed before
+    // the tracked texts are those of the previous document
     this.#texts.clear()
     this.#forgetOldChanges()
   }
@@ -292,7 +305,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
       : bytes
         ? (info.decoded?.() ?? decodeMessage(bytes))
         : messageToStoredForm({ ...engineMessage, sessionID: this.sessionID })
-    // an undo may contain nothing but a list of overwritten values
+    // skip empty messages, but an undo that changes no layers may still contain a list of overwritten values
     if (message && !message.nodeChanges?.length && !message.overruled) return
 
     const batchSeq = ++this.#batchSeq
@@ -358,8 +371,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
   }
 
   /**
-   * Waits until all changes are saved. Throws an error if the store can't save them at the moment, since that may last
-   * for any time.
+   * Waits until all changes are saved. Throws an error if the store can't save them at the moment, because waiting for
+   * that could take forever.
    */
   async #saveAllOrThrow() {
     const { files } = this.store
@@ -372,7 +385,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   }
 
   async flush(): Promise<void> {
-    // the page may be closed before the delay is over
+    // the page may be closed soon, so don't wait until the delay is over
     void this.#writeUiState()
     await this.#saveAllOrThrow()
     const error = this.#unthrown
@@ -435,8 +448,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
       this.fileKey,
       this.#opened.headSeq,
       ({ seq, sessionID, batchSeq, kind, message }) => {
-        // this session's changes arrive here in order with all others, whereas acknowledgements can be late or lack the
-        // number
+        // Note the number here, too. Acknowledgements of this session's changes can arrive late or without the number,
+        // whereas the changes themselves arrive in the right order.
         if (sessionID === this.sessionID) return this.#noteStoreNumber(batchSeq, seq)
         this.#hasChanged = true
         this.#external.emit({ seq, kind, bytes: message })
@@ -446,8 +459,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
   }
 
   /**
-   * Notes the store's number for a change of this session. It shows whether the change comes before or after another
-   * session's.
+   * Notes the number that the store has given to a change of this session. It shows which of two sessions has made the
+   * later change.
    */
   #noteStoreNumber(batchSeq: number, seq: number) {
     this.#lastOwn = Math.max(this.#lastOwn, seq)
@@ -462,12 +475,15 @@ export class StoreSource extends FileLocation implements DocumentSource {
     this.#forgetOldChanges()
   }
 
-  /** Forgets this session's changes that are older than everything that can still arrive. */
+  /** Forgets this session's changes that are older than all changes that can still arrive. */
   #forgetOldChanges() {
     this.#forgetChangesUpTo(this.#ledger.completeUpTo)
   }
 
-  /** Forgets this session's changes up to a number. They can no longer overwrite a change that arrives. */
+  /**
+   * Forgets this session's changes up to a number. All changes that arrive from now on are newer, so these can't
+   * overwrite them.
+   */
   #forgetChangesUpTo(upTo: number) {
     const kept: LocalChange[] = []
     for (const batch of this.#localChanges)
@@ -494,8 +510,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
         touched.set(key, new Set([...(touched.get(key) ?? []), ...fields]))
       }
     }
-    // other people's changes to a layer that was deleted here aren't visible, but undo has to restore the layer with
-    // them
+    // Keep other people's changes to layers that were deleted here. They aren't visible now, but undo has to restore
+    // the layers with them.
     const { removed } = collectPlacedAndRemoved([{ nodeChanges: phases }])
     const theirs = removed.size > 0 ? (decodeMessage(encodedChange).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
@@ -524,14 +540,14 @@ export class StoreSource extends FileLocation implements DocumentSource {
       return batch.typed ?? []
     })
     if (typed.length === 0) {
-      // this session's typing is all acknowledged, so the texts here are the same as in the store and needn't be
-      // tracked
+      // the store has acknowledged all typing of this session, so the texts here are the same as in the store and
+      // needn't be tracked
       this.#texts.clear()
       return left
     }
     const theirs = decodeMessage(bytes)
-    // nobody else has written in this text since the first unacknowledged change, so the store has the text from before
-    // that change
+    // These texts weren't tracked yet, so only this session has changed them since its first unacknowledged change. The
+    // store therefore has the text from before that change.
     for (const place of this.#texts.findUnknownTexts(theirs, typed))
       this.#texts.setServiceText(place, place.isShown ? undefined : place.base)
     this.#texts.applyTextChanges(theirs, seq)
@@ -546,8 +562,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
 
   /**
    * Saves a snapshot of the document. Call it in the same task that encoded the snapshot, because it notes which
-   * changes the engine has at this moment. Returns whether the store uses the snapshot, and "refused" if data would be
-   * lost.
+   * changes the engine has at this moment. Returns whether the store uses the snapshot. Returns "refused" if the store
+   * has rejected it because data would be lost.
    */
   async saveSnapshot(
     message: Uint8Array,
@@ -581,8 +597,8 @@ export class StoreSource extends FileLocation implements DocumentSource {
   }
 
   /**
-   * Returns the fields that refused changes have set, and the layers they have removed. The snapshot may lack this data
-   * although the store still has it.
+   * Returns the fields that were set by changes which the store has refused, and the layers that those changes have
+   * created or removed. There, the snapshot may differ from the stored data without counting as data loss.
    */
   #fieldsOfRefusedChanges(lastBatch: number): NonNullable<SnapshotSave['refused']> {
     const touched: ChangedFieldsByLayer = new Map()
@@ -666,13 +682,16 @@ export class StoreSource extends FileLocation implements DocumentSource {
     this.#uiPatch = null
     if (!patch) return
     await this.store.files.setUiState(this.fileKey, patch).catch((error) => {
-      // save this patch together with the next one
+      // saving has failed, so save this patch together with the next one
       this.#uiPatch = { ...patch, ...this.#uiPatch }
       this.#reportError(error)
     })
   }
 
-  /** Stores the undo history for the next time that the file is opened. It only fits the present document. */
+  /**
+   * Stores the undo history for the next time that the file is opened. It is only valid for the document in its present
+   * state.
+   */
   keepUndoHistory(bytes: Uint8Array | null): void {
     if (this.#closed) return
     this.#undoKept?.claim.end()
@@ -706,7 +725,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
     const { files } = this.store
     await this.#writeUiState()
     await this.flush().catch((error) => onError?.(error))
-    // when the session ends, the store drops changes that it couldn't save yet
+    // wait until all changes are saved, because the store drops unsaved ones when the session ends
     await this.#waitForAppends()
     await this.#writeUndoHistory()
     this.#closed = true

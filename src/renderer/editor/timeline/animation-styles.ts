@@ -30,8 +30,8 @@ import { perFileService } from '../file-services.ts'
 import { motionHostOf } from './motion-host.ts'
 
 /**
- * Adds animations to layers, one by one or as a style that consists of several. Also manages the file's own styles.
- * Times are in microseconds.
+ * Adds animations to layers: single ones, or a whole style that consists of several. Also manages the styles that users
+ * have created in the file. Times are in microseconds.
  */
 
 export const presetTargetOf = ({
@@ -261,7 +261,7 @@ export function updateCustomStyle(ed: EditorController, id: string, clips: reado
   )
 }
 
-/** Replaces the animations of a custom style. Their times are used as they are. */
+/** Replaces the animations of a custom style. Their times must already be relative to the start of the style. */
 export function replaceStyleAnimations(ed: EditorController, id: string, presets: readonly StylePreset[]) {
   const gone = listCustomStyles(ed).find((style) => style.id === id)?.templates ?? []
   const positions = keysBetween('', null, presets.length)
@@ -273,7 +273,10 @@ export function replaceStyleAnimations(ed: EditorController, id: string, presets
   )
 }
 
-/** Deletes a custom style. Layers keep the animations that it gave them, and other files their copies of it. */
+/**
+ * Deletes a custom style. Layers keep the animations that they have from it, and other files keep their copies of the
+ * style.
+ */
 export function removeCustomStyle(ed: EditorController, id: string) {
   ed.batch('Delete animation style', () => void applyNodeChanges(ed, [{ guid: id, isSoftDeleted: true }]))
 }

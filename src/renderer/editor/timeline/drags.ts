@@ -58,7 +58,7 @@ export function dragClip(
 
 /**
  * Returns the changed position and length of a sound clip after a drag. `edgeTimeUs` is the new position of the dragged
- * edge, and `soundDurationUs` that of the whole sound, if it is known.
+ * edge. `soundDurationUs` is the length of the whole sound, or null if it is unknown.
  */
 export function dragAudioClip(
   { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,

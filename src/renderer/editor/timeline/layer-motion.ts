@@ -17,14 +17,14 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 
 /**
- * Changes the animations of layers for plugins and agents. Everything is checked before anything changes, and error
- * messages say how to do it right.
+ * Changes the animations of layers for plugins and agents. Invalid input throws an error before anything changes, and
+ * the message says what is allowed.
  */
 
 /** The editor for which a plugin or agent makes changes. */
 export interface MotionWriter {
   ed: Pick<EditorController, 'engine'>
-  /** Called before the first change. */
+  /** Called before the document is changed. A plugin's undo step starts here, for example. */
   write(): void
 }
 type MotionReader = Pick<MotionWriter, 'ed'>
@@ -66,8 +66,8 @@ export function runMotionCommand(
 }
 
 /**
- * Runs commands. All of them were created before, so an invalid one has already caused an error, and nothing has
- * changed.
+ * Runs the commands for one change. Invalid input has already thrown an error while they were created, so a change is
+ * never applied in part.
  */
 function runMotionCommands(context: MotionWriter, commands: readonly MotionCommand[]) {
   if (commands.length > 0) context.write()

@@ -37,14 +37,17 @@ const hasSeparateAxes = (layer: TimelineLayer | undefined) =>
  */
 const scalesAtDragStart = new WeakMap<EditorController, Map<string, Scale>>()
 
-/** Returns both scales after one of them was changed in proportion. If both were 0, they become equal. */
+/** Sets the scale of one axis, and changes the other axis in proportion. If both were 0, they become equal. */
 export function scaleInProportion(from: Scale, axis: 'x' | 'y', newScale: number): Scale {
   const other = axis === 'x' ? 'y' : 'x'
   const rest = from.x || from.y ? (newScale * from[other]) / (from[axis] || 1) : newScale
   return { ...from, [axis]: newScale, [other]: rest }
 }
 
-/** Sets the scale of layers with keyframes at the playhead. `keepsProportions` keeps the proportions. */
+/**
+ * Sets the scale of layers along one axis, with keyframes at the playhead. With `keepsProportions`, the other axis
+ * changes in proportion.
+ */
 export function setScaleKeyframes(
   ed: EditorController,
   nodeIds: readonly string[],

@@ -33,8 +33,8 @@ import {
 } from './layer-motion.ts'
 
 /**
- * Changes the animation styles of layers for plugins and agents. A style of the application is a single animation,
- * whereas a custom style of the file can consist of several.
+ * Changes the animation styles of layers for plugins and agents. Each built-in style is a single animation, whereas a
+ * custom style of the file can consist of several.
  */
 
 export interface LayerStyleConfig extends StyleConfig {
@@ -99,7 +99,7 @@ export function addAnimationStyle(
   return made!
 }
 
-/** Adds a custom style to a layer. `binding` is the id of a style on the layer that the new one replaces. */
+/** Adds a custom style to a layer. With `bindingId`, it replaces the style that has this id on the layer. */
 export function addCustomAnimationStyle(
   context: MotionWriter,
   layerId: string,

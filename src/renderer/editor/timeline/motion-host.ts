@@ -16,7 +16,7 @@ export const audioLibraryOf = perFileService(
   (ed: EditorController) => new AudioLibrary({ bytes: (id) => ed.images.bytes(id) }),
 )
 
-/** The timeline of the open file, with its playhead and its sound. */
+/** Manages the timeline of the open file: its playhead, its sound and changes to its animations. */
 export class MotionHost {
   /** The position of the playhead, updated in every frame. */
   readonly playhead = new Store({ timeUs: 0 })
@@ -109,7 +109,7 @@ export class MotionHost {
 
   // ---------------------------------------------------------------- the playhead
 
-  /** Shows a time on the canvas. With `updatesPanels`, panels also show the values at that time. */
+  /** Shows a moment of the animation on the canvas. With `updatesPanels`, panels also show the values at that time. */
   #show(timeUs: number, updatesPanels: boolean) {
     const { ed } = this
     if (ed.engine.destroyed) return
@@ -170,7 +170,10 @@ export class MotionHost {
     return status === OK ? created : []
   }
 
-  /** Makes a change. All values of a drag belong to one undo step, which the final value ends. */
+  /**
+   * Makes a change as an undo step. During a drag, this is called for each value, and only the last call has `final`
+   * set. All these calls form one undo step.
+   */
   edit(label: string, final: boolean, write: () => void) {
     this.ed.edit(label, { final }, write)
   }

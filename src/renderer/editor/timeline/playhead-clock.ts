@@ -1,9 +1,6 @@
 import type { Playback } from '../../../shared/motion/keyframe-fields.ts'
 
 export interface ClockOptions {
-  /**
-   * Length of the timeline. Like all times of the clock it is in microseconds, except for those of animation frames.
-   */
   durationUs: number
   playback: Playback
   /** Called in each frame while the clock is running. The time is always an integer. */
@@ -77,7 +74,8 @@ export class PlayheadClock {
   configure(durationUs: number, playback: Playback): void {
     this.#durationUs = Math.max(1, durationUs)
     this.#playback = playback
-    // only "ping-pong" plays backwards; a timeline that plays once would never reach its end
+    // Only "ping-pong" can play backwards. If the old direction stayed, a timeline that plays once would never reach
+    // its end.
     if (playback !== 'PING_PONG') this.#direction = 1
   }
 
@@ -86,8 +84,8 @@ export class PlayheadClock {
     const master = this.#options.master?.() ?? null
     const reading = master ?? frameMs
     if ((master !== null) !== this.#onMaster) {
-      // the audio clock and the frames have different starting points, so no time passes when changing from one to the
-      // other
+      // The audio clock and the animation frames have different starting points. When switching from one to the other,
+      // continue without a jump.
       this.#onMaster = master !== null
       this.#lastMs = reading
     }
@@ -104,7 +102,7 @@ export class PlayheadClock {
     }
     this.#timeUs = Math.round(this.#wrapTime(time))
     this.#options.onTime(this.#timeUs)
-    // the listener may have paused the clock, or even started it again
+    // check again, because the listener may have paused the clock, or even restarted it
     if (this.#running && this.#handle === 0) this.#requestFrame()
   }
 

@@ -9,7 +9,7 @@ import type {
 import type { TimelineKeyframe, TimelineTrack } from '../../../shared/motion/timeline-records.ts'
 import { frameDurationUs } from './timeline-times.ts'
 
-/** A row of the timeline. Its name is on the left and its content on the right. */
+/** A row of the timeline panel: a layer, one of its animations, one of its keyframe tracks, or an audio track. */
 export type TimelineRow =
   | { kind: 'layer'; layer: TimelineLayer }
   | { kind: 'clip'; layer: TimelineLayer; clip: AnimationClip }
@@ -41,7 +41,7 @@ export function createTimelineRows(
   ]
 }
 
-/** Returns the keyframe at the playhead. It may be up to half a frame away. */
+/** Returns the keyframe at the playhead, with a tolerance of half a frame. */
 export const keyframeAtPlayhead = (
   { keyframes }: TimelineTrack,
   timeUs: number,

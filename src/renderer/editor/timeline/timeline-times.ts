@@ -79,14 +79,16 @@ const rulerLabel = (time: number, unit: TimeUnit, rate: number) =>
   unit === 'ms' && time > 0 && time % 1_000_000 === 0 ? `${time / 1_000_000}s` : formatTime(time, unit, rate)
 
 /**
- * The rate of the finest grid, with one step per millisecond. It is offered as turning the grid off, because nobody
- * notices such small steps.
+ * The rate of the finest grid, with one step per millisecond. Users see it as "no grid", because such small steps
+ * aren't noticeable.
  */
 export const GRID_OFF_FPS = 1000
 
 const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
 
-/** Returns the rates that the user can choose from. The present rate comes first if it isn't one of the usual ones. */
+/**
+ * Returns the grid rates that the user can choose from. The present rate comes first if it isn't one of the usual ones.
+ */
 export function gridRateOptions(unit: TimeUnit, currentRate: number): number[] {
   const rates = SNAPPING_FRAME_RATES.filter((one) => one.unit === unit).map(
     (one) => one.rate[0] / one.rate[1],

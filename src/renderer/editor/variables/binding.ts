@@ -32,8 +32,8 @@ export function bindVariable(
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
 /**
- * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replacesAllPaints`, the layer
- * keeps no other paint. An index after the last paint adds one.
+ * Binds the colour of a paint to a variable, or detaches it if `variableId` is null. With `replacesAllPaints`, all
+ * other paints of the layer are removed. If `paintIndex` is after the last paint, a new paint is added.
  */
 export function bindPaintColor(
   ed: EditorController,
@@ -74,7 +74,7 @@ export const bindComponentProperty = (
   variableId: string | null,
 ): boolean => bindOrDetach(ed, [instanceId], `componentProperties.${property}`, variableId)
 
-/** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
+/** Sets the variable mode of layers. If `modeId` is null, they inherit the mode from their parents again. */
 export const setVariableMode = (
   ed: EditorController,
   layerIds: readonly string[],
@@ -83,7 +83,10 @@ export const setVariableMode = (
 ): boolean =>
   tryEngineCommand(ed, 'SET_VARIABLE_MODE', { refs: layerIds, collection: collectionId, mode: modeId ?? '' })
 
-/** Returns the collections for which some of the layers have a mode of their own. */
+/**
+ * Returns the ids of the collections for which at least one of the layers has its own variable mode. All others are
+ * inherited from the parent.
+ */
 const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
   new Set(
     refs.flatMap((ref) =>
@@ -91,7 +94,10 @@ const explicitModes = ({ engine }: EditorController, refs: readonly string[]): S
     ),
   )
 
-/** Maximum number of layers to check. Menus check this whenever they are opened. */
+/**
+ * Maximum number of layers that `hasExplicitModes` checks. It must be fast, because it is called whenever a menu is
+ * opened.
+ */
 const MAX_CHECKED_LAYERS = 200
 export const hasExplicitModes = (ed: EditorController, refs: readonly string[]): boolean =>
   refs.slice(0, MAX_CHECKED_LAYERS).some((ref) => explicitModes(ed, [ref]).size > 0)
@@ -107,7 +113,7 @@ export function resetVariableModes(ed: EditorController, layerIds: readonly stri
 export interface LayerMode {
   /** Id of the mode that applies to the layer. */
   mode: string
-  /** Whether the mode was chosen for this layer itself. */
+  /** Whether the mode was chosen for the layer itself, instead of being inherited from its parent. */
   explicit: boolean
   /** Id of the mode that would apply without the layer's own choice. */
   inherited: string
@@ -131,6 +137,9 @@ export function variableModesOfLayer(ed: EditorController, layerId: string): Map
   )
 }
 
-/** Returns the value of a variable on a layer. Without a layer, the first mode of each collection applies. */
+/**
+ * Returns the value that a variable has in the variable modes of a layer. Without a layer, the first mode of each
+ * collection applies.
+ */
 export const variableValueOnLayer = (ed: EditorController, variable: string, ref?: string): Literal | null =>
   ed.engine.resolveVariable(variable, ref) as Literal | null

@@ -75,15 +75,15 @@ export function moveMode(
 }
 
 /**
- * Whether a mode of an extended collection has lost its connection to the original collection, where the mode was
- * deleted.
+ * Whether a mode of an extended collection has no counterpart any more, because it was deleted in the original
+ * collection.
  */
 export function isOrphanMode({ parent, parentCollection, modes }: EditorCollection, mode: string): boolean {
   const from = modes.find(({ id }) => id === mode)?.parentMode
   return parent !== null && !parentCollection?.modes.some(({ id }) => id === from)
 }
 
-/** Whether a collection can be extended. There is a limit to how many collections can extend one another. */
+/** Whether a collection can be extended by another one. Chains of extended collections have a maximum length. */
 export function canExtend(collection: EditorCollection): boolean {
   let depth = 1
   for (let up = collection.parentCollection; up; up = up.parentCollection) depth++

@@ -23,7 +23,9 @@ export interface ClipboardVariable {
   type: VarType
   description: string
   scopes: readonly string[] | null
-  /** The values by the names of their modes. An alias has the name of another copied variable. */
+  /**
+   * The variable's value in each mode, by the name of the mode. An alias contains the name of another copied variable.
+   */
   values: Readonly<Record<string, CopiedValue>>
   defaultMode: string
 }

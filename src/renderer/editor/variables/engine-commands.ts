@@ -4,8 +4,8 @@ import type { EditorController } from '../controller/controller.ts'
 import { showRefusal } from '../controller/refusals.ts'
 
 /**
- * The result of a command of the engine. Collections, variables, styles and components are only changed by such
- * commands, so that the same rules apply to panels, agents and plugins.
+ * The result of an engine command. Collections, variables, styles and components can only be changed by such commands,
+ * so the same rules apply to panels, agents and plugins.
  */
 export interface CommandResult {
   ok: boolean
@@ -45,8 +45,8 @@ export function runCommandOrShowError(
 }
 
 /**
- * Shows an error message if a command was refused for one of the reasons in `messagesByCode`, which has the messages by
- * error code. Other refusals aren't shown.
+ * Shows an error message if a command was refused. `messagesByCode` has the messages by error code. If it lacks the
+ * code of this refusal, nothing is shown.
  */
 export function showErrorIfRefused(
   result: CommandResult,

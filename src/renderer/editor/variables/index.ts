@@ -1,4 +1,4 @@
-/** The functions for variables, their collections and modes, and styles, as panels, menus and agents use them. */
+/** Exports everything that panels, menus and agents need for variables, their collections and modes, and styles. */
 export * from '../../../shared/styles/styles.ts'
 export * from '../../../shared/variables/fields.ts'
 export * from '../../../shared/variables/format.ts'

@@ -9,8 +9,8 @@ const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
 
 /**
- * Creates a style with the appearance of the layer `from`, and applies it to the layers `targetLayerIds`. Returns the
- * style's id.
+ * Creates a style with the appearance of the layer `sourceLayerId`, and applies it to the layers `targetLayerIds`.
+ * Returns the style's id, or null if that has failed.
  */
 export function createStyle(
   ed: EditorController,
@@ -35,7 +35,10 @@ export function createStyle(
   return ed.batch(`Create ${STYLE_KIND_SINGULAR[kind].toLowerCase()}`, create)
 }
 
-/** Applies a style to layers. If `style` is null, their present style is detached, and they keep its appearance. */
+/**
+ * Applies a style to layers. If `styleId` is null, their present style is detached instead. The layers keep its
+ * appearance, but no longer change with it.
+ */
 export const applyStyle = (
   ed: EditorController,
   layerIds: readonly string[],
@@ -62,7 +65,7 @@ export function duplicateStyle(ed: EditorController, id: string): string | null 
   return ed.batch('Duplicate style', () => {
     const [copy] = runEngineCommand(ed, 'CREATE_STYLE', { type: source.kind, name, from: id }).created
     if (!copy) return null
-    // creating a style from another one only copies its appearance
+    // the new style only has the appearance of the original, so copy its other settings
     const { description, isPublishable, parameterConsumptionMap, fillPaints, effects, layoutGrids } =
       source.node
     ed.engine.setProps([copy], {

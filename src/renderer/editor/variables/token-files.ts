@@ -44,7 +44,10 @@ const MAX_LISTED_NAMES = 5
 const joinNames = (names: readonly string[]) =>
   names.length > MAX_LISTED_NAMES ? `${names.slice(0, MAX_LISTED_NAMES).join(', ')}, …` : names.join(', ')
 
-/** Returns the variables of a collection. An extended collection has those of the original one. */
+/**
+ * Returns the variables of a collection. An extended collection has no variables of its own, so those of the original
+ * collection are returned.
+ */
 export function variablesOfCollection(
   { variables, library }: LocalAssets,
   collection: EditorCollection,
@@ -129,8 +132,9 @@ function parseTokenFilesOrShowError(
 }
 
 /**
- * Tells the user what was imported and what was left out: tokens whose value isn't understood, and tokens without a
- * variable. The latter are only reported if `importedNames` is set, which has the names of the imported variables.
+ * Tells the user what was imported, and which tokens were left out because their value isn't understood. If
+ * `importedNames` has the names of the imported variables, tokens for which there is no such variable are reported,
+ * too.
  */
 function showImportResult(
   message: string,
@@ -218,7 +222,8 @@ function setValuesFromTokens(
     before = left.length
     left = left.filter(({ id, value }) => !writeVariableValue(ed, id, modeId, value).ok)
   }
-  // the remaining aliases form a loop; set one of them again, so that the user gets an error message
+  // The remaining aliases refer to one another in a loop. Set one of them again with `setVariableValue`, which shows
+  // the user an error message.
   const told = left.slice(0, 1).filter(({ id, value }) => setVariableValue(ed, id, modeId, value))
   return values.length - left.length + told.length
 }
@@ -250,7 +255,10 @@ export function importTokensIntoMode(
 
 const baseName = (file: string) => file.replace(/\.[^.]*$/, '')
 
-/** Returns the tokens that all files have with the same type. Tokens whose names variables can't have are left out. */
+/**
+ * Returns the tokens that are in all files and have the same type in each of them. Tokens whose names aren't allowed
+ * for variables are left out.
+ */
 function tokensInAllFiles([first, ...others]: readonly { file: ParsedTokenFile }[]): ParsedToken[] {
   const types = others.map(({ file }) => new Map(file.tokens.map(({ name, type }) => [name, type])))
   return (first?.file.tokens ?? []).filter(

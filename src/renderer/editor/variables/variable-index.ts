@@ -32,7 +32,7 @@ export interface AssetLists {
   styles: readonly StyleRecord[]
 }
 
-/** The file's own variables and styles, and in `library` the copies of those from libraries. */
+/** The file's own variables and styles. `library` contains those that were copied from libraries. */
 export interface LocalAssets extends AssetLists {
   /** Id of the hidden page that contains the variables and styles. */
   internal: string | null
@@ -104,7 +104,7 @@ class VariableIndex {
     return this.#cache!.assets
   }
 
-  /** Clears the cache. Needed to read a change whose events haven't arrived yet. */
+  /** Clears the cache. Needed right after a change, because the event that reports it arrives later. */
   invalidate(): void {
     this.#cache = null
   }
@@ -125,8 +125,8 @@ class VariableIndex {
 export const variableIndexOf = perFileService((ed: HasEngine) => new VariableIndex(ed))
 
 /**
- * The variables by their nodes. A node that hasn't changed is the same object, so only changed variables are read
- * again.
+ * Caches the variable that was read from each node. A node that hasn't changed is still the same object, so only
+ * changed variables are read again.
  */
 const variablesByNode = new WeakMap<NodeRecord, EditorVariable>()
 function readCachedVariable(node: NodeRecord): EditorVariable {
@@ -197,7 +197,8 @@ function linkExtendedCollections(
 export const localAssets = (ed: HasEngine): LocalAssets => variableIndexOf(ed).get()
 
 /**
- * Reads the variables and styles again. Needed during an undo step, because the events about its changes arrive later.
+ * Reads the variables and styles again. Needed right after a change, because the event that updates the cache arrives
+ * later.
  */
 export function reloadLocalAssets(ed: HasEngine): LocalAssets {
   const variables = variableIndexOf(ed)

@@ -37,7 +37,7 @@ export const collectionFullText = () =>
     n: VARIABLE_LIMITS.variables.toLocaleString(intlLocale()),
   })
 
-/** Returns the present variables of a collection, even during an open undo step. */
+/** Returns the variables of a collection, including changes of an undo step that is still open. */
 const variablesInCollection = (ed: EditorController, collection: string): EditorVariable[] => {
   const { variables, library } = reloadLocalAssets(ed)
   return [...variables, ...library.variables].filter((each) => each.collection === collection)
@@ -96,8 +96,8 @@ export const writeVariableValue = (
   })
 
 /**
- * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values of a drag
- * belong to one undo step.
+ * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values that the
+ * user passes during a drag become one undo step.
  */
 export function setVariableValue(
   ed: EditorController,
@@ -295,7 +295,7 @@ export function moveGroup(
   return true
 }
 
-/** Copies variables into another collection. Each mode gets the values of the mode with the same name. */
+/** Copies variables into another collection. Values are copied between modes that have the same name. */
 export function copyVariablesToCollection(
   ed: EditorController,
   ids: readonly string[],

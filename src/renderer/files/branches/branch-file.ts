@@ -14,7 +14,7 @@ export async function ensureBranchFile(
   if (!branchKey) throw new Error(t('This branch isn’t on this computer'))
   const opened = await openSharedFile(branchKey)
   if (!opened) return null
-  // after listing the branches, the store knows that the new file is a branch of this main file
+  // list the branches again, because only then the store knows that the downloaded file is a branch of this main file
   await branches.list(mainFileKey, status === 'active' ? 'active' : 'archived').catch(() => {})
   return opened.fileKey
 }

@@ -11,7 +11,7 @@ function TokenSwatch({ name, variable }: { name: string; variable: string }) {
   const chip = useRef<HTMLSpanElement>(null)
   const [color, setColor] = useState('')
   useLayoutEffect(() => {
-    // the value depends on the theme, so it is read again when the theme changes
+    // the value depends on the theme, so read it again when the theme changes
     if (theme && chip.current) setColor(getComputedStyle(chip.current).backgroundColor)
   }, [theme])
   return (

@@ -89,7 +89,7 @@ const SIZE: Readonly<Record<string, string>> = {
   default: 'normal',
   page: 'sayfa boyu',
 }
-/** Descriptions of props that are the same for every value of the prop. */
+/** Descriptions of props for which the value doesn't matter. */
 const PROP_TEXTS: Readonly<Record<string, string>> = {
   prefix: 'önekli',
   suffix: 'sonekli',

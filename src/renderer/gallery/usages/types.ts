@@ -22,7 +22,7 @@ export interface DsUsage {
 export interface UsageLook {
   /** The props that determine this appearance. The value "✓" means that only the prop's presence matters. */
   props: Readonly<Record<string, string>>
-  /** The props whose values are written out in the source code, to render a sample with them. */
+  /** The props that have a fixed value in the source code. The sample is rendered with them. */
   sample: Readonly<Record<string, unknown>>
   text?: string
   /** Some of the places in the source code that use this appearance. `count` is the total number of places. */
@@ -35,7 +35,7 @@ export interface CustomControl {
   tag: string
   type?: string
   role?: string
-  /** "(dynamic)" if the class is chosen at runtime. */
+  /** The control's CSS class, or "(dynamic)" if it is chosen at runtime. */
   className?: string
   cssFile?: string
   text?: string

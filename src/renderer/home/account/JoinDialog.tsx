@@ -12,8 +12,8 @@ const RETRY_MS = 250
 const MAX_TRIES = 40
 
 /**
- * Handles the link in an invitation email, if this page was opened with one. Offers to join the organisation, or goes
- * to the organisation or the shared files if the user already has access. Returns a function that cancels this.
+ * Handles the link from an invitation email, if this page was opened with one. Offers to join the organisation. If the
+ * user already has access, goes to the organisation or the shared files instead. Returns a function that cancels this.
  */
 export function openInvitationFromPageUrl(browser: FileBrowserModel): () => void {
   const address = new URL(location.href)
@@ -24,7 +24,7 @@ export function openInvitationFromPageUrl(browser: FileBrowserModel): () => void
   })
   const isShared = kind === 'shared'
   if (!(orgId || isShared) || bridgeFor.home()) return () => {}
-  // remove the invitation from the URL, so that a reload doesn't leave the location where the user is then
+  // remove the invitation from the URL, so that a reload doesn't open it again
   history.replaceState(history.state, '', address)
   if (!orgId) {
     void browser.switchSpace('local', { kind: 'shared' })

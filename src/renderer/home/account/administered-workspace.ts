@@ -17,8 +17,8 @@ export interface OrgAccess {
 }
 
 /**
- * Returns the id of the workspace that a member of the organisation administers. Returns null for admins of the whole
- * organisation, who have no workspace of their own.
+ * Returns the id of the workspace that a member of the organisation administers, or null if there is none. Admins of
+ * the whole organisation get null, too, because they aren't limited to a workspace.
  */
 export const administeredWorkspaceId = (
   orgId: string | undefined,

@@ -7,8 +7,8 @@ export interface SessionAccess {
 }
 
 /**
- * Shows a message with the reason when the cloud service has ended the user's session. The application's main process
- * logs the user out, or the page itself in a browser.
+ * Shows a message when the cloud service has ended the user's session, and says why. It only informs the user: logging
+ * out is done elsewhere.
  */
 function notifyOnSessionEnd({ watchSession }: SessionAccess, showNotice: typeof showMessage): () => void {
   const stop = watchSession?.((event) => {

@@ -10,7 +10,6 @@ import { testIdentityProvider } from './test-sso.ts'
 /** Events after which the console reloads its data, because another admin may have changed something. */
 const ADMIN_EVENTS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'])
 
-/** The administration console of an organisation. */
 export default function AdminConsole({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
   const { org } = useFileBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
@@ -32,7 +31,7 @@ export default function AdminConsole({ info, onBack }: { info: OrgInfo; onBack: 
       const events = debounceWithLimit(listener)
       const stops = [
         org.orgs.watch(({ type }) => ADMIN_EVENTS.has(type) && events.call()),
-        // a member has requested or published a plugin
+        // reload the data when a member has requested or published a plugin
         org.plugins.watch((event) => event.what === 'org' && event.orgId === info.id && events.call()),
       ]
       return () => {

@@ -37,7 +37,8 @@ export function CurrentOrgPage() {
     loadOrgPage(browser.backend.org, orgId, location, show, known),
   )
   const { reload } = live
-  // a file that just got a local copy can show the copy's thumbnail and star, so reload the page
+  // When a file gets a local copy, its card can show the copy's thumbnail and star. So load the data of this page
+  // again.
   useEffect(
     () =>
       browser.workspace.watch((event) => {
@@ -59,7 +60,7 @@ export function CurrentOrgPage() {
         />
       </div>
     )
-  // the previous page stays visible, with its own title, until the new one has been loaded
+  // the previous page stays visible, together with its title, until the new one has been loaded
   if (!live.data) return <LoadingSpinner />
   const showsSeat = info?.seat === 'view' && info.role !== 'guest'
   return (

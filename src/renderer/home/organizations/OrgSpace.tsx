@@ -104,7 +104,10 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   // leave these pages if the user is no longer a member of the organisation, or another user has logged in
   const theirs = useOrganizations()
   const isGone = theirs !== undefined && !theirs.some(({ id }) => id === orgId)
-  /** The last user who saw this organisation here, and the organisation's name. */
+  /**
+   * The name of the organisation, and the user who saw it here last. They are kept for the message that the user is no
+   * longer in the organisation.
+   */
   const seen = useRef<{ userId: string | null; name: string } | null>(null)
   if (info && !isGone) seen.current = { userId, name: info.name }
   useEffect(() => {
@@ -114,16 +117,18 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     orgs.list().then(
       async (all) => {
         if (!isWanted || all.some(({ id }) => id === orgId)) return
-        // `theirs` can change because the user has logged out, and this page may not know that yet
+        // The list of organisations also changes when the user logs out. This page may not know about that yet, so ask
+        // for the current account.
         const account = await accountBridge()
           ?.get()
           .catch(() => null)
         if (!isWanted) return
         const isSame = seen.current?.userId === userId && account?.user?.id === userId
-        // no message for users who left the organisation themselves, because they have already gone to their own files
+        // show no message to users who left the organisation themselves, because they have already gone to their own
+        // files
         if (seen.current && isSame && browser.state.space === orgId)
           showMessage({ message: t('You’re no longer in {name}', { name: seen.current.name }) })
-        // replaces this page in the tab's history, because Back would only lead here again
+        // replace this page in the history, because Back would only lead here again
         browser.replaceSpace('local', { kind: 'drafts' })
         void browser.saveSpace()
       },
@@ -141,11 +146,11 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   }, [isOut, browser, orgId])
 
   const now = useNow()
-  // a guest's access ends at a fixed time without an event
+  // no event reports the end of a guest's access, so compare the time
   const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
   const gate = parseAccessRule(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
-  // If the organisation adds a policy while the console is open, the user can finish their work first, so that no input
-  // is lost. They must agree to the policy when they leave the console.
+  // The organisation may add a policy while the console is open. Let the user finish their work first, so that no input
+  // is lost. They have to agree to the policy when they leave the console.
   const [isSettling, setSettling] = useState(false)
   const showsConsole =
     place.kind === 'admin' &&

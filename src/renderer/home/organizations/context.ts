@@ -34,7 +34,7 @@ export type OrgDialog =
   | { kind: 'delete-folder'; folder: OrgProject }
   | { kind: 'rename-org' | 'org-icon' | 'delete-org' | 'leave-org' }
 
-/** Data and functions that all pages of an organisation use. */
+/** The organisation that is currently shown, with the data and functions that all its pages use. */
 export interface OrgView {
   browser: FileBrowserModel
   orgId: string

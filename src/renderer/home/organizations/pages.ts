@@ -30,7 +30,7 @@ export type OrgPage =
   | { kind: 'search'; text: string; result: OrgSearch; teamNames: Record<string, string> }
   | { kind: 'none' }
 
-/** Returns `missing` if a request fails. For parts that a page can do without. */
+/** Returns the result of a request, or `missing` if the request fails. Used for data that a page can do without. */
 const orIfFailed = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => missing)
 
 const teamNamesById = (teams: readonly OrgTeam[]): Record<string, string> =>
@@ -38,12 +38,18 @@ const teamNamesById = (teams: readonly OrgTeam[]): Record<string, string> =>
 
 /** Number of files to load and show first. */
 export const FIRST_FILES = 100
-/** Number of files in each of the following requests. The page is blocked for a moment while it processes them. */
+/**
+ * Number of files in each of the following requests. It is limited, because the page is blocked for a moment while it
+ * processes them.
+ */
 const FILES_PER_REQUEST = 500
 /** Pause after the first files, in ms. If the user leaves the page during this time, the other files aren't loaded. */
 const PAUSE_MS = 300
 
-/** Shows a first part of a page while the rest is being loaded. Returns false if the page is no longer needed. */
+/**
+ * Shows the first part of a page while the rest is still loading. Returns false if the user has left the page, so that
+ * loading can stop.
+ */
 export type ShowPart = (page?: OrgPage) => boolean
 
 /**
@@ -67,7 +73,10 @@ async function loadAllFiles(
   }
 }
 
-/** Collects the files folder by folder, as far as the folders can be loaded. Returns null if none of them can. */
+/**
+ * Loads the user's drafts and the files of all teams, folder by folder. Folders that can't be loaded are skipped.
+ * Returns null if nothing can be loaded.
+ */
 async function loadDraftsAndTeamFiles(
   { orgs, teams, projects }: OrgAccess,
   orgId: string,
@@ -129,7 +138,7 @@ export async function loadOrgPage(
         async (first) => showPartialPage(pageOf(first, await browse)),
         () => showPartialPage(),
       ).catch(async (error) => {
-        // if access to all files is forbidden, access to the folders is, too
+        // if access to all files is forbidden, access to the folders is forbidden, too, so don't try them
         const isClosed = isStoreError(error) && error.code === 'forbidden'
         const found = isClosed ? null : await loadDraftsAndTeamFiles(access, orgId, await browse)
         if (!found) throw error
@@ -203,8 +212,8 @@ export interface DestinationSection {
 /** Folders that are nested deeper than this are left out. */
 const MAX_DEPTH = 11
 /**
- * Maximum number of teams to list only because all members may edit in them. The folders of each team need a separate
- * request.
+ * Maximum number of teams to list that all members of the organisation may edit in. The user's own teams are listed
+ * without a limit. Each team needs further requests for its folders.
  */
 const MAX_OPEN_TEAMS = 50
 
@@ -212,8 +221,8 @@ export const canEditInTeam = ({ me }: Pick<OrgTeam, 'me'>): boolean =>
   me !== null && !me.requested && (me.role === 'editor' || me.admin || me.owner)
 
 /**
- * Lists the places in an organisation to which files can be moved. With `forFolder`, lists those for the folder with
- * the id `exclude`. `role` is the user's role in the organisation.
+ * Lists the places in an organisation to which files can be moved. With `forFolder`, lists the places to which the
+ * folder with the id `exclude` can be moved. `role` is the user's role in the organisation.
  */
 export async function listOrgDestinations(
   { teams, projects }: Pick<OrgAccess, 'teams' | 'projects'>,
@@ -241,7 +250,7 @@ export async function listOrgDestinations(
   }
   const [mine, visible] = await Promise.all([
     teams.list(orgId, 'mine'),
-    // teams that all members may edit in aren't open to guests
+    // guests can't edit in teams that are open to all members of the organisation
     role === 'guest' ? [] : orIfFailed(teams.list(orgId, 'browse'), []),
   ])
   const own = mine.filter((team) => isAdmin || canEditInTeam(team))

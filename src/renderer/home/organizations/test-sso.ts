@@ -26,7 +26,7 @@ export async function testIdentityProvider(
   for (const end = Date.now() + TIMEOUT_MS; looks > 0 && Date.now() < end; ) {
     await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
     const now = await read().catch(() => before)
-    // the identity provider was removed in the meantime
+    // the identity provider was removed in the meantime, so the test can't succeed any more
     if (!now) break
     if (now.testedAt !== before.testedAt) return
     hasLeft ||= !document.hasFocus()

@@ -43,7 +43,7 @@ export function useOrgData<T>(
     const { key, read } = latest.current
     const show = (data?: T) => {
       const isWanted = turn === started.current
-      // if a complete result is visible, it stays until the new one is complete, too
+      // a first part never replaces a complete result, which stays visible until the new one is complete, too
       if (isWanted && data && !remembered.has(key)) {
         // keep this first part, so that a user who leaves now and returns later sees it immediately
         remembered.set(key, data)
@@ -65,7 +65,7 @@ export function useOrgData<T>(
       (error) => {
         if (turn !== started.current) return
         remembered.delete(key)
-        // if data is visible, it stays, because the next attempt may succeed
+        // keep data that is already visible, because the next attempt may succeed
         setState((old) => (old.key === key && old.data ? old : { key, data: undefined, error }))
       },
     )
@@ -79,7 +79,7 @@ export function useOrgData<T>(
     const events = debounceWithLimit(reload)
     const stops = [
       org.orgs.watch((event) => {
-        // another user may have logged in, who must not see the kept results
+        // another user may have logged in, so delete the kept results, which that user must not see
         if (event.type === 'orgs.changed') remembered.clear()
         if (event.type === 'cache.stale' || event.type === 'access.blocked') return
         unchanged.current = new Set()

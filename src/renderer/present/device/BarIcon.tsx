@@ -8,7 +8,9 @@ import type { BarSign as Sign } from '../../../shared/prototype/device-ui/bars.t
 const isBarGlyph = (sign: Sign): sign is keyof typeof BROWSER_ICONS => Object.hasOwn(BROWSER_ICONS, sign)
 const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_ICONS => Object.hasOwn(STATUS_ICONS, sign)
 
-/** An icon in a device's status bar or in a browser's bars. Small icons are used inside the address field. */
+/**
+ * An icon in the bars of the simulated device or its browser. `small` is for icons inside the browser's address field.
+ */
 export function BarIcon({ sign: icon, small = false }: { sign: Sign; small?: boolean }) {
   if (isBarGlyph(icon))
     return (

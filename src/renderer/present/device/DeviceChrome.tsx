@@ -50,7 +50,8 @@ export function DeviceChrome({
     width,
     height: screenBox.h / scale,
     borderRadius: cornerRadius,
-    // scaled with `zoom`, because bars that blur their background would blur the wrong area under a transform
+    // scale with `zoom` instead of a transform: under a transform, bars that blur their background would blur the wrong
+    // area
     zoom: scale,
     left: screenBox.x / scale,
     top: screenBox.y / scale,

@@ -39,8 +39,9 @@ export function SimulatedDevice({ engine, state, canvas, page: pageId, site: sho
 
   // the engine has to know the height of the bars before the device is first painted
   const { top, under } = layout
-  // A home indicator only covers the prototype, without changing its height. Bars that cover more let the page scroll
-  // further, so that its end stays reachable.
+  // A home indicator, the thin line at the bottom of a phone's screen, covers the prototype without changing its
+  // height. A floating browser bar covers more, so the prototype gets extra space to scroll, and its end stays
+  // reachable.
   const bottom = under && !layout.floatingBar ? 0 : layout.bottom
   const { clientWidth, clientHeight } = canvas
   const around = picture

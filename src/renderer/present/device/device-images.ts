@@ -19,14 +19,17 @@ const loadDeviceImages = () =>
       if (answer.ok) frames = (await answer.json()) as DeviceFrameManifest
     })
     .catch(() => {
-      // the next player tries again
+      // after a failure, the next player loads the list again
       loading = null
     }))
 
 export const deviceImageOf = (presetIdentifier: string | null | undefined) =>
   findDeviceImage(frames, presetIdentifier, document.baseURI)
 
-/** Returns the image of a device, as soon as the list of images has been loaded. */
+/**
+ * Returns the image of a device. Returns null until the list of images has been loaded, and then renders the component
+ * again.
+ */
 export function useDeviceImage(presetIdentifier: string | null | undefined) {
   const [, loaded] = useState(frames !== null)
   useEffect(() => {

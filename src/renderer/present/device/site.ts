@@ -1,5 +1,6 @@
 /**
- * Returns an invented URL for the simulated browser, based on the file's name. "Summer Sale" becomes "summer-sale.com".
+ * Returns an invented domain name for the address field of the simulated browser. It is based on the file's name:
+ * "Summer Sale" becomes "summer-sale.com".
  */
 export function createPlaceholderDomain(fileName: string): string {
   const name = fileName

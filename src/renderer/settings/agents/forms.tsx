@@ -27,7 +27,7 @@ interface AddFormProps {
   children: ReactNode
 }
 
-/** A page with a form that adds an entry to a list, such as a server. Its first field gets the focus. */
+/** A form that adds an entry to a list in the settings, such as a server. Its first field gets the focus. */
 export function AddForm({ label, note, busy, disabled, onAdd, children }: AddFormProps) {
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => form.current?.querySelector('input')?.focus(), [])

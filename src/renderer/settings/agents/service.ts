@@ -49,11 +49,11 @@ export interface AgentSettingsService {
   updateManagerSettings(patch: Partial<ManagerSettings>): Promise<void>
   team(): MemberWithOrigin[]
   /**
-   * Changes the team. `change` receives the stored team rather than the one shown, which may be outdated, because the
-   * whole team is written at once.
+   * Changes the team of agents. The whole team is saved at once, so `change` gets the latest stored team. The team that
+   * the page shows may be outdated.
    */
   changeTeam(change: (team: Team) => Team): Promise<void>
-  /** Closes the settings. Undefined where they have no button for it. */
+  /** Closes the settings. Undefined where the settings have no button to close them. */
   leave?(): void
 }
 
@@ -143,8 +143,8 @@ export class AgentSetupService implements AgentSettingsService {
     if (!api) return
     this.#set({ providersLoading: true })
     try {
-      // apply the settings at once: checking the providers takes long, and changes that are made meanwhile would be
-      // overwritten
+      // apply the settings immediately, without waiting for the providers: checking those takes long, and changes that
+      // the user makes in the meantime would be overwritten
       const settings = api.settings().then((now) => this.#set({ settings: now }))
       const [providers] = await Promise.all([api.providers({ fresh: true }), settings])
       this.#set({ providers })

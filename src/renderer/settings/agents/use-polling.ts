@@ -1,8 +1,7 @@
 import { useEffect, useRef } from 'react'
 
 /**
- * Polls while `isActive` is true. The next request starts `delayMs` after the previous response, however long that
- * took.
+ * Repeats a request while `isActive` is true. Waits `delayMs` after each response, so that slow requests never overlap.
  */
 export function usePolling(isActive: boolean, delayMs: number, sendRequest: () => Promise<unknown>): void {
   const latest = useRef(sendRequest)

@@ -44,7 +44,7 @@ export function AiTab() {
             checked={settings.indexForSearch}
             onChange={(indexForSearch) => {
               change({ indexForSearch })
-              // delete the index, which would only become outdated
+              // when the user turns this off, delete the search index, which would only become outdated
               if (!indexForSearch) void runOrShowError(() => getStoreClient().search.clear())
             }}
           />

@@ -31,7 +31,8 @@ export function TextModelSettings({ settings, change: updateSettings }: TextSett
   const options = provider ? modelOptions(provider) : []
   const model = provider && chats ? modelToUse(chats, provider, text.model) : undefined
   const { option, effort } = provider ? resolveModelOption(provider, model, text.effort) : {}
-  // if the provider has a separate model for each effort, the model's name already contains the effort
+  // Saves the chosen model and effort. Some providers have a separate model for each effort. The model's name then
+  // contains the effort, so it isn't saved separately.
   const chooseModel = (key: string, wished?: string) => {
     const { model, effort: chosen } = modelForOption(provider!, key, wished)
     choose({

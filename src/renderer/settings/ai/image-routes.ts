@@ -3,7 +3,10 @@ import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 
 export interface ImageModelOption {
-  /** "provider|model". The model is empty if the provider chooses it itself. */
+  /**
+   * The ids of the provider and the model, as in "provider|model". The second id is empty if the provider chooses the
+   * model itself.
+   */
   id: string
   label: string
   detail?: string

@@ -10,17 +10,19 @@ export interface FlexLayout {
   pAlign: Align | 'SPACE_BETWEEN'
   cAlign: Align
   flow: CaptureBox[]
-  /** For each box in `flow`, whether it fills the layout across its direction. */
+  /**
+   * For each box in `flow`, whether it fills the frame across the layout's direction, such as the full height of a row.
+   */
   fill: boolean[]
   /** For each box in `flow`, whether it grows along the layout's direction. */
   grows: boolean[]
-  /** Whether the frame hugs its content along its direction. */
+  /** Whether the frame's size along the layout's direction adapts to its content. */
   hugP: boolean
-  /** Whether the frame hugs its content across its direction. */
+  /** Whether the frame's size across the layout's direction adapts to its content. */
   hugC: boolean
 }
 
-/** How far a box may be from the position that the auto layout would give it, in px. */
+/** How far a box may be from the position that auto layout would give it, in px. Otherwise auto layout isn't used. */
 const TOLERANCE = 1
 const NO_SIDES: Sides = [0, 0, 0, 0]
 

@@ -49,7 +49,7 @@ export interface BoxText {
 
 export interface CaptureBox {
   kind: 'box' | 'text' | 'img' | 'svg' | 'raster' | 'icon'
-  /** Tag name of the element. Content that style sheets add has "::before" or "::after". */
+  /** Tag name of the element. For content that a style sheet adds, "::before" or "::after". */
   tag: string
   /** Position on the page, from its top left corner. */
   x: number
@@ -95,7 +95,7 @@ export interface CaptureBox {
   /** Blur of the whole box, in px. */
   blur?: number
   clip?: boolean
-  /** Number of the box's image. The page can show this image alone, to capture it. */
+  /** Number of the box's image. With it, the page can be told to show only this image, in order to capture it. */
   pic?: number
   /** Whether the box has to stay a separate layer, even if it only contains a text. */
   ds?: boolean
@@ -104,19 +104,19 @@ export interface CaptureBox {
   chars?: string
   lines?: number
   multi?: boolean
-  /** Whether the text keeps its width instead of adapting it to its characters. */
+  /** Whether the text keeps its width. Otherwise its width adapts to the characters. */
   fixed?: boolean
   useph?: boolean
   /** Whether the text is narrower than its parent, because it flows around an image. */
   isNarrow?: boolean
   /** Ranges of the text with their styles, if these differ. Together they cover the whole text. `to` is exclusive. */
   parts?: { from: number; to: number; ts: BoxText; c?: BoxColors; through?: object }[]
-  /** Background that is visible through the characters, and the area of the element that it belongs to. */
+  /** Background that is only visible inside the characters, and the area of the element that has this background. */
   through?: { bgi: string; x: number; y: number; w: number; h: number }
   children?: CaptureBox[]
-  /** Whether the text has replaced a box of another width. */
+  /** Whether the text replaced a box of another width. The text then keeps the box's width. */
   boxW?: boolean
-  /** Whether the text has replaced a box that centred it vertically. */
+  /** Whether the text replaced a box that centred it vertically. The text then stays centred. */
   vcenter?: boolean
 }
 

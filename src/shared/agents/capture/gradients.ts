@@ -35,8 +35,8 @@ export function parseCssLinearGradients(backgroundImage: string | undefined, siz
 }
 
 /**
- * Converts gradients for a layer that shows only a part of the background, such as a text with the background inside
- * its characters.
+ * Converts a background's gradients for a layer that shows only a part of the background. An example is a text whose
+ * characters are filled with the background.
  */
 export function cropCssLinearGradients(part: Area, backgroundImage: string, whole: Area): LinearGradient[] {
   const [right, down] = [(part.x - whole.x) / whole.w, (part.y - whole.y) / whole.h]
@@ -97,7 +97,7 @@ function parseLinearGradient(args: string[], size: Size): LinearGradient | null 
 function gradientTransformByAngle(degrees: number, { w, h }: Size): LinearGradient['transform'] {
   const angle = (degrees * Math.PI) / 180
   const [sin, cos] = [Math.sin(angle), Math.cos(angle)]
-  // like in CSS, the gradient is just long enough for two corners to get its first and last colour
+  // as in CSS, choose the length so that two opposite corners get exactly the first and the last colour
   const length = Math.abs(w * sin) + Math.abs(h * cos) || 1
   return centredTransform((w * sin) / length, (-h * cos) / length, (w * cos) / length, (h * sin) / length)
 }

@@ -133,7 +133,7 @@ function convertBoxToLayer(
   const children = isImageBox(box) ? [] : (box.children ?? [])
   const layout = children.length > 0 ? inferAutoLayout(box) : null
   const isAcross = layout?.mode === 'VERTICAL'
-  // a frame can't hug children that fill it
+  // a frame can't adapt its size to children that themselves fill the frame
   const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
   const hugC = layout?.hugC && sides.some((side, i) => !layout.fill[i] && side > Math.max(...sides) - 1)
   const [hugsWidth, hugsHeight] = isAcross ? [hugC, layout.hugP] : [layout?.hugP, hugC]
@@ -175,7 +175,7 @@ const layerNameOf = ({ cls = [], tag }: CaptureBox): string =>
 function appearanceOf(box: CaptureBox, isFrame: boolean): Record<string, unknown> {
   const { c = {}, bgi, bs, radius, sh = [], blur = 0, opacity = 1, clip } = box
   const sides = [c.bt, c.br, c.bb, c.bl]
-  // a layer has one border colour for all sides
+  // a layer has one border colour for all sides, so use the first visible one
   const border = sides.find((color, at) => color && (box.bw?.[at] ?? 0) > 0)
   // a side without a colour has no border; its width is only part of the padding
   const [top, right, bottom, left] = sides.map((color, at) => (color ? (box.bw?.[at] ?? 0) : 0)) as Sides

@@ -2,7 +2,7 @@ import { areAllZero, type CaptureBox, hasVisibleStyle, isImageBox, type Sides } 
 
 /** Maximum difference between two boxes that count as the same, in px. */
 const MAX_DIFFERENCE = 0.5
-/** How much a text may be larger than its box before that matters, in px. */
+/** Difference between the sizes of a text and its box that is ignored, in px. */
 const BOX_WIDTH = 1.5
 const MOST_NAME = 40
 
@@ -29,14 +29,14 @@ const isVisibleInArea = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' |
     (box.children ?? []).some((child) => isVisibleInArea(child, at)))
 
 /**
- * Converts a border to layers of its own if its sides have several colours or children cover it. A layer has one border
- * colour, and draws its border above its children.
+ * Converts borders to separate layers if the sides have different colours or if children cover the border. A layer only
+ * has one border colour, and its border is drawn above its children.
  */
 function convertUnevenBordersToBoxes(box: CaptureBox): CaptureBox {
   const { x, y, w, h, c = {}, bw, pad = [0, 0, 0, 0], radius = [0, 0, 0, 0], children = [] } = box
   if (!bw || box.kind !== 'box') return box
   const [top, right, bottom, left] = bw
-  // leave out the rounded corners
+  // end the lines where the rounded corners begin
   const [topLeft, topRight, bottomRight, bottomLeft] = radius
   const across = (y: number, h: number, from: number, to: number) => ({ x: x + from, y, w: w - from - to, h })
   const down = (x: number, w: number, from: number, to: number) => ({ x, y: y + from, w, h: h - from - to })
@@ -75,7 +75,7 @@ function convertUnevenBordersToBoxes(box: CaptureBox): CaptureBox {
   }
 }
 
-/** Removes boxes that a page needs only for its layout. */
+/** Removes boxes that the web page only needs for its layout, so that the design has fewer layers. */
 export function simplifyBoxTree(capturedBox: CaptureBox): CaptureBox {
   const given = convertUnevenBordersToBoxes(capturedBox)
   const box = {
@@ -103,7 +103,7 @@ export function collapseTextWrappers(capturedBox: CaptureBox): CaptureBox {
   const [text, ...others] = box.children
   if (box.kind !== 'box' || box.ds || hasVisibleStyle(box) || !areAllZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box
-  // keep the box if it cuts the text off
+  // keep the box if it cuts off a part of the text
   if (box.clip && text.h > box.h + BOX_WIDTH && !text.ts?.most) return box
   const isFlex = box.d?.includes('flex') === true
   const isRow = isFlex && !box.fd?.startsWith('column')
@@ -115,7 +115,7 @@ export function collapseTextWrappers(capturedBox: CaptureBox): CaptureBox {
         ? 'right'
         : (box.ts?.align ?? style.align)
   const { fg, as, pos, mar, turn } = box
-  // an inline element may start with space and be higher than its characters, so its text keeps its own position and
+  // an inline element may start with a space and be higher than its characters, so its text keeps its own position and
   // size
   const isInline = box.d === 'inline'
   const { x, w } = text.isNarrow || isInline ? text : box

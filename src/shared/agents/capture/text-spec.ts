@@ -21,7 +21,7 @@ const USUAL = new Map(
   ['Segoe UI', 'Helvetica Neue', 'Helvetica', 'Arial'].map((name) => [name.toLowerCase(), name]),
 )
 const MOST_FAMILY = 80
-/** The font axis "wght", encoded as a number. */
+/** The name of the font axis for the weight, "wght", encoded as a number. */
 const WEIGHT_AXIS = 2003265652
 const CASES: Readonly<Record<string, string>> = {
   uppercase: 'UPPER',

@@ -21,12 +21,12 @@ export interface AccessState {
     login?: string
     via?: string
     deviceFlow: boolean
-    /** Whether the user was connected, but the system's key store can no longer decrypt the token. */
+    /** Whether the user has to connect again, because the system's key store can no longer decrypt the stored token. */
     lost?: true
   }
   /**
-   * Whether connections use a proxy. The application then can't tell addresses in the proxy's local network from public
-   * ones.
+   * Whether connections use a proxy. The application then can't tell whether a website is on the public web or in the
+   * proxy's local network.
    */
   behindProxy: boolean
   screenPermission: 'granted' | 'denied' | 'restricted' | 'not-determined' | 'unknown'

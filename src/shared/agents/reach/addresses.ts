@@ -20,7 +20,7 @@ export type WebUrlCheck =
   | { ok: true; url: URL; host: string; hostPort: string; allowedLocal: boolean; literal: boolean }
 
 export interface WebUrlOptions {
-  /** Whether a web page loads the URL, for example as an image or script. */
+  /** Whether the URL is loaded by a web page, for example as an image or script, and not opened by the agent. */
   subresource?: boolean
   /** The application's own ports. They are refused even if the user has allowed the host. */
   ownPorts?: readonly number[]
@@ -30,8 +30,8 @@ const HOW = '(allow it in Agent settings › Access › Web if it is yours)'
 const createRefusal = (reason: string): WebUrlCheck => ({ ok: false, reason })
 
 /**
- * Checks whether agents may open a URL. Host names are only compared with lists, so the caller also has to check the IP
- * addresses that they resolve to.
+ * Checks whether agents may open a URL. Host names are only compared with lists. The caller must also check the IP
+ * addresses behind them.
  */
 export function checkWebUrl(
   address: string,

@@ -3,7 +3,7 @@
  * user has allowed.
  */
 
-/** Endings of files with environment variables, such as "env.production". */
+/** Last parts of the names of files with environment variables, such as "env.production". */
 const STAGES = ['local', 'production', 'prod', 'development', 'dev', 'staging', 'stage', 'test']
 
 /** Names of files that may contain secrets. "*" stands for any characters. */

@@ -15,7 +15,10 @@ export const DEFAULT_REACH_SETTINGS: ReachSettings = {
   files: { folders: [] },
 }
 
-/** Used if the stored settings can't be read, because these may have said "off". */
+/**
+ * Settings that give agents no access. They are used if the stored settings can't be read, because the user may have
+ * turned access off.
+ */
 export const CLOSED_REACH_SETTINGS: ReachSettings = {
   ...DEFAULT_REACH_SETTINGS,
   policies: createPolicies('off'),

@@ -6,7 +6,9 @@ import { REACH_LIMITS } from './limits.ts'
 /** A tool with which agents in chats access something outside the open file. */
 export interface ReachTool extends Omit<AgentTool, 'write' | 'only'> {
   capability: ReachCapability
-  /** Completes the question "{who} wants to {action}". The text can be translated. */
+  /**
+   * What the tool does. Completes the question "{who} wants to {action}" and is translated when the question is shown.
+   */
   action: string
 }
 
@@ -178,7 +180,7 @@ const quoteQuery = (query: unknown): string =>
   trimmedText(query) ? `“${trimmedText(query).slice(0, MOST_QUERY)}”` : ''
 const joinTarget = (...parts: string[]): string => parts.filter(Boolean).join(' › ').slice(0, MOST_TARGET)
 
-/** Texts for calls that name no target. They can be translated. */
+/** Shown as the target of a call that names none. These texts are translated when they are shown. */
 export const TARGETS_WITHOUT_NAME = {
   repos: '(your repositories)',
   folders: '(granted folders)',
@@ -186,7 +188,9 @@ export const TARGETS_WITHOUT_NAME = {
   again: 'the same window again',
 } as const
 
-/** Returns what a call accesses, for the question to the user and for the log. */
+/**
+ * Returns the website, repository, folder or window that a call accesses, for the question to the user and for the log.
+ */
 export function describeAccessTarget(toolName: string, args: Readonly<Record<string, unknown>>): string {
   const { repo, path, query, url, selector, windowId } = args
   if (toolName === 'find_skills')

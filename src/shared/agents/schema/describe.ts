@@ -13,7 +13,7 @@ import { nodeFieldType } from './values.ts'
 
 export type Description = { ok: true; value: object } | { ok: false; error: string }
 
-/** Levels of nested records that are described. The list of tools has one less. */
+/** How many levels of nested records are described in full. The schemas in the list of tools have one level less. */
 const DEPTH = 2
 
 const createDescription = (value: object): Description => ({ ok: true, value })

@@ -9,7 +9,7 @@ const LONGEST_NAME = 1000
 const LONGEST_TEXT = 1_000_000
 
 /**
- * Number of characters of a text that agents see in a description of several layers. They also see the text's full
+ * How many characters of a text agents see when several layers are described. They are also told the text's full
  * length.
  */
 export const MAX_SHOWN_TEXT = 5000
@@ -22,7 +22,7 @@ export function findLengthProblem(text: string, isName = false): string | null {
   return text.length > most ? `at most ${most} characters` : null
 }
 
-/** Returns the text if a property can take it. Rejects other values and texts that are too long. */
+/** Returns the value if it is a text within the length limit. Rejects all other values. */
 export function requireTextWithinLimit(value: unknown, isName = false): string {
   const text = requireString(value)
   const wrong = findLengthProblem(text, isName)

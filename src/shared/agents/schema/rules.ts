@@ -1,11 +1,12 @@
 import { MODEL, type ModelDefinition, type ModelField } from '../../schema/index.ts'
 
 /**
- * Which fields of a record agents see, and under which names. Without a rule, they see those of the document's schema.
+ * Determines which fields of a record agents see, and under which names. Without a rule, agents see all fields under
+ * the names of the document's schema.
  */
 interface FieldRule {
   exclude?: readonly string[]
-  /** Fields that agents can read. If they write them, the values are ignored. */
+  /** Fields that agents can only read. Values that they write are ignored. */
   readOnly?: readonly string[]
   /** Names that agents use for fields, by the fields' names in the document. */
   rename?: Readonly<Record<string, string>>
@@ -137,8 +138,8 @@ export function enumValueFromAgents(definition: string, name: string): string | 
 }
 
 /**
- * Types whose fields of type `VariableData` contain a value. In all other types such a field binds another field to a
- * variable, and agents don't see it.
+ * Types in which a field of type `VariableData` contains an actual value. In all other types, such a field binds
+ * another field to a variable, and agents don't see it.
  */
 const HOLDS_VALUES: ReadonlySet<string> = new Set([
   'PrototypeAction',

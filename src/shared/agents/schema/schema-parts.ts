@@ -55,7 +55,7 @@ const objectListSchema = (type: string, what = ''): JsonSchema => ({
   description: `${what && `${what}: `}describe_schema ${type}`,
 })
 
-/** Short descriptions of long properties. With their complete schemas, these made up half of the list of tools. */
+/** Short descriptions of properties with long schemas. The complete schemas made up half of the list of tools. */
 const LISTED: Readonly<Record<string, JsonSchema>> = {
   fills: { description: `${layerProps.fills!.description} describe_schema Paint has all.` },
   effects: {

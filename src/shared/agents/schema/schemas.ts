@@ -40,8 +40,8 @@ function createValueSchema(type: string, depth: number): JsonSchema {
 }
 
 /**
- * Returns the JSON schema of a value as agents write it. Records are described with all their fields for `depth`
- * levels, and below that only with the fields' names.
+ * Returns the JSON schema for values of a type, in the form in which agents write them. The fields of nested records
+ * are described in full for `depth` levels. Below that, only their names are listed.
  */
 export function createTypeSchema(type: string, isArray: boolean, depth = 1): JsonSchema {
   const schema = createValueSchema(type, depth)

@@ -13,12 +13,15 @@ import {
   fieldsForAgents,
 } from './rules.ts'
 
-/** Converts document values to the form in which agents read and write them, and back. The schema's types say how. */
+/**
+ * Converts document values to the form in which agents read and write them, and back. The conversion depends on the
+ * value's type in the document's schema.
+ */
 
 export const nodeFieldType = (name: string): ModelField | null =>
   MODEL.definition('NodeChange').byName.get(name) ?? null
 
-/** Returns a hash as hexadecimal digits, whether it is stored as text or bytes. */
+/** Returns a hash as hexadecimal digits. The hash may be stored as text or as bytes. */
 function toHexHash(value: unknown): string | null {
   if (typeof value === 'string') return value.toLowerCase()
   if (!Array.isArray(value) && !(value instanceof Uint8Array)) return null
@@ -125,7 +128,7 @@ function findNumberProblem(type: string, value: unknown): string | null {
   return value < low || value > high ? `a whole number from ${low} to ${high}` : null
 }
 
-/** Text fields that contain names. These may be less long than other texts. */
+/** Text fields that contain names. Their maximum length is lower than that of other texts. */
 const NAMES: ReadonlySet<string> = new Set([
   'name',
   'family',
@@ -217,7 +220,7 @@ function convertRecordFromAgents(
   return result
 }
 
-/** Replaces a field's old value with the one from an agent, but keeps the parts that agents don't see. */
+/** Returns an agent's new value for a field, completed with the parts of the old value that agents don't see. */
 export function keepUnseenParts(fieldName: string, oldValue: unknown, newValue: unknown): unknown {
   const { type = '', isArray } = nodeFieldType(fieldName)!
   if (oldValue == null || newValue == null) return newValue
@@ -240,8 +243,8 @@ const isEmpty = (value: unknown) =>
   (Array.isArray(value) && value.length === 0)
 
 /**
- * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With
- * `ignoreExtraKeys`, only the fields of `a` are compared.
+ * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as equal. With
+ * `ignoreExtraKeys`, fields that only `b` has are ignored.
  */
 export function isEquivalentForAgents(a: unknown, b: unknown, ignoreExtraKeys = false): boolean {
   if (isEmpty(a) && isEmpty(b)) return true

@@ -36,8 +36,8 @@ export const isWritableField = (field: string): boolean =>
   SETTABLE.has(field) && nodeFieldType(field) !== null
 
 /**
- * Returns why the layer property for a field rejects a value, for example a number that is too large. Returns null if
- * it accepts the value.
+ * Returns why a value is rejected by the layer property that writes this field, for example because a number is too
+ * large. Returns null if the value is accepted.
  */
 function findPropertyRejection(field: string, value: unknown): string | null {
   const property = propertyNameOfField(field, LAYER_PROPERTIES)
@@ -58,7 +58,10 @@ const LARGEST_FACTOR = 1000
 type Part = 'x' | 'y' | 'm00' | 'm01' | 'm10' | 'm11'
 type Parts = Partial<Record<Part, number>>
 
-/** Returns why a layer can't have a value that fits the field's type. Returns null if it can. */
+/**
+ * Checks a value that already has the right type for its field. Returns why a layer can't have this value, or null if
+ * it can.
+ */
 function findFieldProblem(field: string, value: unknown): string | null {
   switch (field) {
     case 'size': {
@@ -74,7 +77,7 @@ function findFieldProblem(field: string, value: unknown): string | null {
       const { m00 = 0, m01 = 0, m10 = 0, m11 = 0 } = (value ?? {}) as Parts
       if (Math.max(...[m00, m01, m10, m11].map(Math.abs)) > LARGEST_FACTOR)
         return `m00, m01, m10 and m11, each at most ${LARGEST_FACTOR}`
-      // users could neither select a layer without an area nor restore it
+      // reject a transform that leaves the layer no area, because users could neither select nor restore the layer
       const isFlat = Math.abs(m00 * m11 - m01 * m10) < 1e-9
       return isFlat ? '{m00, m01, m02, m10, m11, m12} that leaves the layer an area' : null
     }

@@ -18,7 +18,7 @@ function createMentionConfirmation({ mentions, message }: Record<string, unknown
   return {
     action: 'post a comment that notifies people',
     target: people.slice(0, MOST_MENTIONS).join(', '),
-    // the complete text, because users should be able to read what they allow
+    // show the complete text, because users should be able to read everything that they allow
     preview: truncateText(message, MAX_COMMENT_LENGTH),
     about: { people },
   }

@@ -3,7 +3,6 @@ import { type TeamMember, toolGroupsDeniedTo } from '../team.ts'
 import { TOOLS } from './index.ts'
 import { SKILL_CHANGE_TOOLS } from './skills.ts'
 
-/** Returns the names of the tools that a team member may not use. */
 export function listDeniedTools(member: Pick<TeamMember, 'tools'>): string[] {
   const others = toolGroupsDeniedTo(member).map(({ id }) => id)
   return [...TOOLS, ...SKILL_CHANGE_TOOLS, ...REACH_TOOLS]

@@ -133,8 +133,8 @@ const ENTRIES: readonly Entry[] = [
 ]
 
 /**
- * Tools for the user's brands and products. Here they are offered only to agents outside the application's chats,
- * because a chat's manager gets them with each request.
+ * Tools for the user's brands and products. This list is only for agents outside the application's chats. In a chat,
+ * the manager agent receives these tools with each request.
  */
 export const LIBRARY_TOOLS: readonly AgentTool[] = ENTRIES.map(({ properties, required, ...tool }) => ({
   ...tool,

@@ -50,8 +50,8 @@ const binding = {
 }
 
 /**
- * Returns the schemas of a style's properties. Long ones only refer to `create_nodes`, whose schema agents have already
- * read.
+ * Returns the schemas of a style's properties. A long schema is replaced with a reference to `create_nodes`, where
+ * agents have already read it.
  */
 const stylePropertySchemas = (properties: readonly string[]) =>
   Object.fromEntries(

@@ -7,12 +7,15 @@ export interface FileArgument {
   type: 'image' | 'audio'
   /** Name of the argument that contains the file, at any depth. Default: the arguments themselves. */
   in?: string
-  /** Only a manager may give a path. External agents may read the whole home folder, so they could pass on any file. */
+  /**
+   * If set, only the manager agent may give a path. External agents may read files in the whole home folder, so they
+   * could pass on any of these files.
+   */
   only?: 'manager'
 }
 
 /**
- * A tool for agents: its description and everything else that other code needs to know about it. Agents read the
+ * A tool for agents, with its description and the properties that determine how it is offered and run. Agents read the
  * descriptions in every conversation, so they are as short as possible.
  */
 export interface AgentTool extends ToolDescription {
@@ -34,14 +37,14 @@ export interface AgentTool extends ToolDescription {
    */
   file?: FileArgument
   /**
-   * Group by which a team member's tools are limited. Tools without a group, such as most that only read, are available
-   * to every member.
+   * Group to which the tool belongs. A team member can be limited to some groups. Tools without a group, such as most
+   * that only read, are available to every member.
    */
   group?: ToolGroupId
   /** Returns the question that the user has to answer in a chat before the call runs, or null if none is needed. */
   asks?(args: Record<string, unknown>): ToolQuestion | null
   /**
-   * Whether a call that needs confirmation is refused to external agents. Without a chat, the application can't ask the
+   * Whether external agents can't make calls that need confirmation. Without a chat, the application can't ask the
    * user.
    */
   asksAlways?: true

@@ -1,6 +1,6 @@
 /**
- * Operations that require the larger plan: policies to accept, expiry of guest access, encryption keys, and
- * the log of external programs.
+ * Operations that require the larger plan (`governancePlus`): policies that people must accept, expiry of guest access,
+ * encryption keys, and the log of external programs.
  */
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
@@ -35,10 +35,7 @@ const LOG_DAYS: Record<string, number> = { LAST_24H: 1, LAST_7D: 7 }
 
 const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null && disabledAt === null
 
-/**
- * Returns a filter for values that begin with one of several texts, which are separated by commas. Without
- * any text, every value passes.
- */
+/** Returns a filter for values that start with one of the given prefixes. Without any prefix, every value passes. */
 function createPrefixFilter(commaSeparatedPrefixes: string | undefined): (value: string | null) => boolean {
   const pieces = (commaSeparatedPrefixes ?? '')
     .split(',')
@@ -68,7 +65,7 @@ export const createGovernanceOperations = (orgContext: OrgContext) => {
     policies: state.policies,
   })
 
-  /** Rounds the session timeout up to one that is allowed without the larger plan. */
+  /** Replaces a session timeout that only the larger plan allows with the next longer one that is always allowed. */
   function lengthenTimeout(): void {
     const from = org.settings.idleSessionTimeoutHours
     if (from === null || isValidIdleTimeout(from, false)) return

@@ -56,8 +56,8 @@ export interface IdpConfig extends IdpConnection {
 }
 
 /**
- * Connection of an identity provider: a metadata URL, the metadata itself, or the fields `idpEntityId`,
- * `ssoUrl` and `certificate`.
+ * What an admin enters to connect an identity provider: the URL of its metadata, the metadata itself, or the fields
+ * `idpEntityId`, `ssoUrl` and `certificate`.
  */
 export interface IdpInput {
   provider: IdpProvider
@@ -93,7 +93,7 @@ export interface RegionStatus {
   region: DataRegion
   files: { total: number; moved: number }
   libraries: { total: number; moved: number }
-  /** Key of the file or library that was moved last. */
+  /** Key of the file or library that was moved to the region last. */
   moving: string | null
   /**
    * Number of files and libraries that couldn't be moved, because some of their data is lost. They aren't

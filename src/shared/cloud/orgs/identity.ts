@@ -69,8 +69,8 @@ export const createIdentityOperations = (orgContext: OrgContext) => {
   }
 
   /**
-   * Turns off domain capture when no verified domain is left, and with it the restriction to the
-   * organisation's own content.
+   * Turns off domain capture if the organisation has no verified domain left. This also ends the restriction to the
+   * organisation's own content, which only works with domain capture.
    */
   function endCapture(): void {
     if (!org.settings.domainCapture || state.domains.some(({ verified }) => verified)) return

@@ -78,9 +78,7 @@ function createFakeConnection(orgContext: OrgContext, input: IdpInput): IdpConne
   return { ...connection, certificates: [{ sha256, subject, notAfter: orgContext.now() + 3 * 365 * DAY }] }
 }
 
-/**
- * Creates the configuration of an identity provider. It counts as untested, even if it replaces a tested one.
- */
+/** Creates the configuration of an identity provider. An admin must test it again, even if it replaces a tested one. */
 export function createIdpConfig(
   orgContext: OrgContext,
   input: IdpInput,

@@ -34,8 +34,8 @@ export interface LibrarySetting {
   scopeName: string
   approved: boolean
   /**
-   * Whether the library is enabled by default in each type of file. Null means that the setting of the
-   * workspace or organisation above applies.
+   * Whether the library is enabled by default in each type of file. With null, the setting of the team's workspace or
+   * of the organisation applies.
    */
   defaults: Record<LibraryEditorType, boolean | null>
   defaultModes: { collectionKey: string; modeId: string }[]

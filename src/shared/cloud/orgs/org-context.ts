@@ -156,10 +156,10 @@ export function personRefOf(orgContext: OrgContext, id: string): PersonRef {
 const mailboxOf = (email: string) => email.toLowerCase().replace(/\+[^@]*/, '')
 
 /**
- * Returns a function that checks whether an admin has removed an email address. Only an admin or an identity
- * provider can add such a person again.
- * Removing `ada@example.com` also excludes `ada+work@example.com`. The reverse isn't true: a person's second
- * account can be removed without the first.
+ * Returns a function that checks whether an admin has removed the person with an email address from the organisation.
+ * Only an admin or an identity provider can add such a person again.
+ * Removing `ada@example.com` also excludes `ada+work@example.com`. The reverse isn't true: a person's second account
+ * can be removed without the first.
  */
 export function removedEmailCheck({
   removed = [],
@@ -168,7 +168,7 @@ export function removedEmailCheck({
   return (email) => out.has(email.toLowerCase()) || out.has(mailboxOf(email))
 }
 
-/** Allows people whom an admin has removed to join again, because a user has added them. */
+/** Allows people to join again whom an admin had removed, because they have been added or invited since. */
 export function allowRejoining({ org }: OrgContext, emails: ReadonlySet<string>): void {
   const { identity } = org
   const back = new Set([...emails].map(mailboxOf))
@@ -190,7 +190,7 @@ export function removeAdminRoles(
   return theirs.length > 0
 }
 
-/** Returns when the access of a guest who is added now expires, or null for never. */
+/** Returns the time at which a new guest's access expires, or null if it never does. */
 export function newGuestExpiry({ org, now }: OrgContext): number | null {
   const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
   return days === null ? null : now() + days * DAY
@@ -292,5 +292,5 @@ export const randomKey = (orgContext: OrgContext, length: number) =>
 export const randomAlphanumeric = (orgContext: OrgContext, length: number) =>
   randomCharacters(orgContext, '0123456789abcdefghijklmnopqrstuvwxyz', length)
 
-/** Whether two plain values are equal when written as JSON. */
+/** Compares two values by their JSON. Objects with the same fields in a different order count as different. */
 export const isEqualAsJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

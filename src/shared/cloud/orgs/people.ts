@@ -95,8 +95,8 @@ const createInvitedPerson = (
 })
 
 /**
- * Creates the example draft that a removed member leaves in a synthetic organisation. The cloud service lists
- * the person's real drafts instead.
+ * Creates an example draft for a member who is removed from a synthetic organisation. The cloud service lists the
+ * person's real drafts instead.
  */
 const createExampleDraft = (orgContext: OrgContext, person: OrgPerson): OrgFile => ({
   key: `d${nextRecordNumber(orgContext)}`,
@@ -126,7 +126,7 @@ const createExampleDraft = (orgContext: OrgContext, person: OrgPerson): OrgFile 
   fileKey: null,
 })
 
-/** Whether the organisation still has an admin without these people. */
+/** Whether the organisation has an admin other than these people. */
 const hasOtherAdmin = ({ org }: OrgContext, ids: ReadonlySet<string>): boolean =>
   org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
 
@@ -279,7 +279,7 @@ export const createPeopleOperations = (orgContext: OrgContext) => {
       const request = org.guestRequests.find((one) => one.id === id) ?? refuse('not-found', GONE)
       if (request.state !== 'pending') refuse('conflict', ANSWERED)
       request.state = approve ? 'approved' : 'denied'
-      // the guest may have joined through another invitation
+      // the guest may have joined through another invitation in the meantime
       const known = org.people.some(({ email }) => email === request.email.toLowerCase())
       if (!approve || known) return request
       const guest = createInvitedPerson(orgContext, request.email.toLowerCase(), 'guest', 'view')

@@ -38,8 +38,8 @@ export interface PluginWish {
 }
 
 /**
- * Maximum length of one person's unanswered requests as JSON, in characters. All requests are stored in one
- * record that every operation reads.
+ * Maximum length of one person's unanswered requests as JSON, in characters. All requests of an organisation are stored
+ * in one record. It must not get too large, because every operation reads it.
  */
 const MOST_WAITING = 1_000_000
 
@@ -102,8 +102,8 @@ export const createPluginOperations = (orgContext: OrgContext) => {
     },
 
     /**
-     * Withdraws the approval of a plugin or widget. Without `kind`, it applies to both if they have the same
-     * id.
+     * Withdraws the approval of a plugin or widget. If a plugin and a widget have the same id, `kind` selects one of
+     * them. Without it, both lose their approval.
      */
     unapprove(_org: string, pluginId: string, workspaceId?: string, kind?: ExtensionKind): void {
       if (!pluginId || pluginId.length > 200) refuse('invalid', 'bad plugin id')
@@ -144,7 +144,7 @@ export const createPluginOperations = (orgContext: OrgContext) => {
       })
     },
 
-    /** Deletes a plugin that was published within the organisation, for everybody. */
+    /** Deletes a private plugin, which is published only within the organisation. Nobody can use it any more. */
     removePrivate(id: string): void {
       const plugin =
         org.privatePlugins.find((one) => one.id === id) ??

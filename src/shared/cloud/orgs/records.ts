@@ -104,7 +104,10 @@ export interface OrgInfo {
   billingGroupAdminOf: string[]
   counts: { members: number; guests: number; teams: number }
   settings: OrgSettings
-  /** Whether the organisation has the larger plan. A missing value counts as true. */
+  /**
+   * Whether the organisation has the larger plan, which adds access rules and encryption keys. A missing value counts
+   * as true.
+   */
   governancePlus?: boolean
   /** When the user's own access expires, if the user is a guest. */
   guestExpiresAt?: number | null
@@ -130,7 +133,7 @@ export interface OrgTeam {
   workspaceAccess: 'none' | 'viewer'
   me: TeamMe | null
   memberCount: number
-  /** Number of the team's folders. Records and operations call folders projects. */
+  /** Number of the team's folders, which are called projects in the code. */
   projectCount: number
   description: string
   ownerId: string

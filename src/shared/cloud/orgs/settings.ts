@@ -11,7 +11,6 @@ import { isEqualAsJson, logEvent, type OrgContext, orgEntity, refuse } from './o
 import type { OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 
-/** The settings of a new organisation. */
 export const NEW_SETTINGS: OrgSettings = {
   authMethod: 'any',
   idleSessionTimeoutHours: null,

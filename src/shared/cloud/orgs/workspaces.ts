@@ -160,10 +160,7 @@ export const createWorkspaceOperations = (orgContext: OrgContext) => {
     workspace.defaultTeamIds = workspace.defaultTeamIds.filter((id) => here.has(id))
   }
 
-  /**
-   * Removes matching files from the drafts that removed people left behind, and calls `tell` for each of
-   * them.
-   */
+  /** Removes matching files from the drafts that removed people left behind, and calls `tell` for each removed file. */
   function takeDrafts(
     wanted: (file: OrgFile, ownerId: string) => boolean,
     tell: (file: OrgFile) => void,

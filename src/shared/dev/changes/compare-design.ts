@@ -20,7 +20,7 @@ export interface PropertyChange {
   property?: string
   before: string
   after: string
-  /** The layer inside the instance that was changed, if the change isn't on the instance itself. */
+  /** For a change inside an instance, the layer that was changed. Missing if the instance itself was changed. */
   layer?: { id: GuidText; name: string }
 }
 export interface LayerChange {
@@ -33,7 +33,7 @@ export interface LayerChange {
   changes: PropertyChange[]
 }
 
-/** Provides data about a version of the file that the layers' records don't contain. */
+/** Reads data of one version of the file that isn't in the records of its layers. */
 export interface VersionReader {
   /**
    * Returns a blob by its index in the file. Indexes differ between versions, so outlines must be compared by the
@@ -68,7 +68,7 @@ export function diffDesign(
     changes: PropertyChange[] = [],
   ) => found.push({ id: guid, name, type, kind, depth, changes })
 
-  // A layer that was moved to another parent in the design is listed there, not as deleted.
+  // Layers that still exist were only moved to another parent. They are listed there, and not as deleted.
   const gone = (layer: LayerRecord, depth: number) => {
     if (now.layers.has(layer.guid)) return
     tell(layer, 'Deleted', depth)
@@ -133,7 +133,8 @@ function indexLayerTree(rootId: GuidText, records: readonly LayerRecord[]) {
     else children.set(parent, [record])
   }
   const position = (record: LayerRecord) => record.parentIndex?.position ?? ''
-  // The Layers panel lists the front layer first. The layers of a row or column are listed from its start.
+  // The Layers panel lists the front layer first. In auto layout, it lists layers in their order from start to end
+  // instead.
   for (const [parent, list] of children) {
     const first = isAutoLayoutMode(layers.get(parent)?.stackMode) ? -1 : 1
     list.sort((a, b) => (position(a) < position(b) ? first : position(a) > position(b) ? -first : 0))
@@ -170,7 +171,7 @@ function groupLayersByInstance(
 /** Fields whose changes are ignored if they are too small to be visible in the formatted value. */
 const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
 
-/** Returns a field's value, or its default if it is a number or boolean that isn't set. */
+/** Returns a field's value. For a number or boolean that isn't set, returns the default value. */
 function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
   const value = valueOrDefault(layer, field)
   return layer[field] != null || typeof value === 'number' || typeof value === 'boolean' ? value : undefined

@@ -14,7 +14,7 @@ const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)
 const constantToWords = (name: unknown) =>
   typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : ''
 
-/** Formats the fields that contain objects. All other objects are shown as JSON. */
+/** Functions that format fields whose values are objects. Objects in all other fields are formatted as JSON. */
 const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   size: ({ x, y }) => `${formatShortNumber(numberOf(x))} × ${formatShortNumber(numberOf(y))}`,
   transform({ m00, m02, m10, m12 }) {
@@ -26,7 +26,7 @@ const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   lineHeight: formatTextSpacing,
   letterSpacing: formatTextSpacing,
   parentIndex: ({ guid }) => String(guid ?? NONE),
-  // Changes that an instance makes to its main component are listed layer by layer.
+  // Only the id of the main component is shown. The instance's overrides are listed separately, layer by layer.
   symbolData: ({ symbolID }) => String(symbolID ?? NONE),
 }
 

@@ -1,6 +1,6 @@
 import type { GuidText } from '../../schema/index.ts'
 
-/** Assigns a component in code to a component of the design. */
+/** Connects a component of the design with the component in code that implements it. */
 export interface CodeConnectMapping {
   fileKey: string
   nodeId: GuidText
@@ -44,8 +44,8 @@ export const mappingKey = ({ fileKey, nodeId, label }: CodeConnectMapping): stri
   `${fileKey}|${nodeId}|${label}`
 
 /**
- * Returns the mapping that applies for each label. Mappings of the component itself take precedence over those of its
- * component set.
+ * Returns one mapping for each label, such as "React". Mappings of the component itself take precedence over those of
+ * its component set.
  */
 export function findMappingPerLabel(
   mappings: readonly CodeConnectMapping[],

@@ -19,7 +19,10 @@ export type TemplateSection =
   | { type: 'INSTANCE'; name: string; guid: string }
   | { type: 'ERROR'; message: string }
 
-/** Defines how a language writes a component and its attributes. Attributes that result in null are left out. */
+/**
+ * Defines how code in a language writes a component with its attributes. `attribute` and `swapped` return null for
+ * attributes that are left out.
+ */
 interface LanguageSyntax {
   attribute: (key: string, value: boolean | string) => string | null
   swapped: (key: string, name: string) => string | null

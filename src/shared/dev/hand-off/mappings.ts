@@ -10,7 +10,7 @@ const MOST_IMPORTS = 50
 export const isMapping = (value: unknown): value is CodeConnectMapping =>
   isObject(value) && typeof value.nodeId === 'string' && typeof value.label === 'string'
 
-/** Checks a mapping that a user entered, and limits the length of its texts. */
+/** Validates a mapping (the code for a component) that a user entered, and shortens texts that are too long. */
 export function parseMapping(value: unknown) {
   const given = isObject(value) ? value : {}
   const label = toSingleLine(given.label, 50)
@@ -34,7 +34,10 @@ export const sortMappings = (list: Mappings): CodeConnectMapping[] =>
 const without = (list: Mappings, { nodeId, label }: Pick<CodeConnectMapping, 'nodeId' | 'label'>) =>
   list.filter((each) => each.nodeId !== nodeId || each.label !== label)
 
-/** Adds a mapping to the list. It replaces the component's earlier mapping with the same label. */
+/**
+ * Adds the code for a component to the list of mappings. It replaces the component's earlier mapping with the same
+ * label, such as "React".
+ */
 export function addOrReplaceMapping(
   mappings: Mappings,
   fileKey: string,

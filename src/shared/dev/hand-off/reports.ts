@@ -2,7 +2,7 @@ import { isObject } from '../../json.ts'
 import { StoreError } from '../../store/index.ts'
 import { toSingleLine, validateNodeId } from './validate.ts'
 
-/** The statuses that are valid for each kind of change to a design. */
+/** For each kind of notification about a design, the statuses that the design may have. */
 const KIND_STATUS = {
   ready: ['READY_FOR_DEV'],
   completed: ['COMPLETED'],

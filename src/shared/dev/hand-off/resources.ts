@@ -4,7 +4,7 @@ import { StoreError } from '../../store/index.ts'
 import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
 import { toSingleLine, validateNodeId } from './validate.ts'
 
-/** The user who makes a change, and the time of the change. */
+/** The user who makes a change, the time of the change, and a function that generates ids. */
 export interface WriteContext {
   userId: string
   now: number

@@ -30,7 +30,8 @@ export interface MotionSource {
 export function generateMotionCode(format: MotionFormat, source: MotionSource, units: UnitSettings): string {
   if (format === 'json') return JSON.stringify(source.resolved, null, 2)
   const code = format === 'react' ? generateMotionReact(source) : generateMotionCss(source)
-  // In keyframes, the declaration follows a percentage in the same line.
+  // In keyframes, a percentage comes before the declaration in the same line. Only the declaration is converted to the
+  // chosen units.
   return code.replace(
     /^(\s*[\d.]+% \{ )?(.*)$/gm,
     (_, time: string | undefined, line: string) => (time ?? '') + convertCssLineUnits(line, units),
@@ -172,7 +173,7 @@ function reactAnimationProps(animated: AnimatedGroup, { durationUs, playback }: 
   const shown = values.map((each) => group.propValues(each))
   return group.props.map((prop, k) => {
     const literals = shown.map((each) => JSON.stringify(each[k]))
-    // A spring only has a start and an end value, so no times are added.
+    // A spring only has a start and an end value. Keyframes at other times can't be added to it.
     const list = spring ? literals : padded(literals, literals[0]!, literals.at(-1)!)
     return { animate: `${prop}: [${list.join(', ')}]`, transition: `${prop}: ${transition}` }
   })

@@ -22,7 +22,7 @@ export interface ResolvedProperty {
   field: KeyframeField
   /** The keyframes in ascending order of their times. */
   keyframes: readonly ResolvedKeyframe[]
-  /** Set for texts whose parts are animated one after another. */
+  /** Set for texts whose characters, words or lines are animated one after another. */
   stagger?: { grouping: 'CHARACTER' | 'WORD' | 'LINE' }
 }
 export interface ResolvedLayer {
@@ -41,7 +41,7 @@ export interface ResolvedMotion {
 
 const MOST_ANCESTORS = 400
 
-/** Returns the animation of a layer and of everything inside it. Returns null if nothing there is animated. */
+/** Returns the animation of a layer and all layers inside it. Returns null if none of them is animated. */
 export function filterMotionToSubtree(
   motion: ResolvedMotion,
   rootId: GuidText,
@@ -58,7 +58,10 @@ export function filterMotionToSubtree(
 
 type Values = readonly (KeyframeValue | null)[]
 
-/** Tracks that are combined in one CSS property. Its functions get the values of all `members` at one time. */
+/**
+ * Animation tracks that are written as one CSS property, for example those for X and Y as `translate`. `css` and
+ * `propValues` get the values that all tracks in `members` have at the same time.
+ */
 export interface MotionGroup {
   key: string
   /** Name of the CSS property. */
@@ -111,7 +114,10 @@ function createColorGroup(key: string, cssProperty: string): MotionGroup {
   }
 }
 
-/** Returns the group for a property that has either one track for both directions, or a separate one for each. */
+/**
+ * Returns the group for `translate` or `scale`. A document animates these either with one track for both axes, or with
+ * a separate track for each axis.
+ */
 function createTranslateOrScaleGroup(name: 'TRANSLATION' | 'SCALE'): MotionGroup {
   const moves = name === 'TRANSLATION'
   const absent = moves ? 0 : 1
@@ -201,7 +207,7 @@ function mergeTracks(group: MotionGroup, properties: readonly ResolvedProperty[]
   )
   const keys = tracks.flat()
   const timesUs = [...new Set(keys.map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
-  // Between its own keyframes, a track is interpolated linearly.
+  // Tracks of the same group can have keyframes at different times. The missing values are interpolated linearly.
   const plain = tracks.map((track) => track.map(({ timeUs, value }) => ({ timeUs, value })))
   return {
     group,

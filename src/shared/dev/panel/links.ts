@@ -64,7 +64,10 @@ export function validateNewLink(
   return { url }
 }
 
-/** Returns the fields that the user changed in a link, or null as `patch` if there are none. */
+/**
+ * Validates an edited link. Returns the changed fields as `patch`, which is null if nothing was changed, or a message
+ * that explains why the link can't be saved.
+ */
 export function validateLinkEdit(
   record: Pick<DevResourceRecord, 'name' | 'url'>,
   fields: { name: string; link: string },

@@ -109,7 +109,7 @@ function createPaintRow(
 
 export interface ColorGroup {
   title: string
-  /** For strokes, their weight and position. */
+  /** For strokes: their thickness, and whether they are inside, centred or outside. */
   about?: string
   rows: ValueRow[]
 }

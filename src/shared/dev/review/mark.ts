@@ -11,7 +11,10 @@ import {
 } from '../statuses.ts'
 import type { Translate } from './ready.ts'
 
-/** Sets the status of designs: determines what to store in each of them, and what to report to other people. */
+/**
+ * Sets the status of designs. The functions return the fields to store in each design, and the notifications for other
+ * people.
+ */
 
 export interface MarkTarget {
   id: GuidText
@@ -97,8 +100,8 @@ export function planStatusWrites(
 }
 
 /**
- * Returns the name for a version of the file, with which later changes are compared. Returns null if edits after this
- * status don't count as changes.
+ * When designs get a status, a version of the file is saved, with which later changes can be compared. Returns the
+ * title of this version. Returns null if edits after this status don't count as changes.
  */
 export function statusVersionTitle(
   markedDesigns: readonly Pick<MarkTarget, 'name'>[],

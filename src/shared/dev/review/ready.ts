@@ -14,7 +14,7 @@ export interface MarkedDesign {
 export interface ReadyItem extends MarkedDesign {
   page: GuidText
   pageName: string
-  /** Position of the design among all those of the file. */
+  /** Position of the design in the list of all designs in the file. */
   order: number
   /** Time of the last edit in Unix seconds, or 0 if unknown. */
   editedAt: number
@@ -25,7 +25,7 @@ export interface ReadySource {
   pages: () => readonly { guid: GuidText; name: string }[]
   /** Returns the designs of a page in the order of the Layers panel. */
   statuses: (page: GuidText) => readonly MarkedDesign[]
-  /** Returns the times of designs in the same order as their ids. */
+  /** Returns when designs were last edited and when they got their status, in the order of `ids`. */
   times: (ids: readonly GuidText[]) => readonly ({ editedAt: number; statusAt: number } | null)[]
 }
 
@@ -79,12 +79,12 @@ export const noDesignsMessage = (statusFilter: string, t: Translate): string =>
 
 export type Translate = (text: string, values?: Record<string, unknown>) => string
 
-/** Returns what the section "Ready for development" in the left panel contains, or null if the section is hidden. */
+/** Returns the contents of the section "Ready for development" in the left panel, or null if the section is hidden. */
 export function readyForDevSectionContents(state: {
   marked: readonly MarkedDesign[]
   /** Number of designs with a status on all pages. */
   total: number
-  /** The selected layers, and whether each one can have a status according to `canBeMarked`. */
+  /** The selected layers, and whether each of them can have a status. */
   selected: readonly { id: GuidText; markable: boolean }[]
   /** Whether the user may set the status of designs. */
   marks: boolean

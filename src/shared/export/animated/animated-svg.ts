@@ -34,7 +34,7 @@ import {
   weightAt,
 } from './scene.ts'
 
-/** An image of a layer as a data URL, with its own size in pixels. */
+/** A layer that is exported as an image: its data URL, and its size in pixels. */
 export interface SvgImage {
   href: string
   width: number
@@ -117,7 +117,7 @@ class SvgWriter {
     motion.animations.push(`${name} ${formatNumber(rangeUs / 1000)}ms linear ${often} both`)
   }
 
-  /** Animates a CSS property if the value changes. Returns whether it does. */
+  /** Animates a CSS property if its value changes during the animation. Returns false if the value stays the same. */
   #number(
     motion: ElementStyle,
     layer: SceneLayer,
@@ -131,7 +131,7 @@ class SvgWriter {
     return keys !== null
   }
 
-  /** Returns the path data of the first sample, and animates it if it changes. */
+  /** Returns a path's data at the start of the animation. If the path changes later, an animation is added. */
   #data(motion: ElementStyle, layer: SceneLayer, data: readonly string[]): string {
     const keys = this.#keys.paths(layer, data)
     if (keys) this.#addAnimation(motion, 'd', keys, ({ at }) => `path('${data[at]!}')`)
@@ -257,7 +257,7 @@ class SvgWriter {
     return shape.effects && !ownEffects ? this.#filtered(layer, all) : all
   }
 
-  /** Returns `own`, the layer's own elements, followed by its children, which are clipped if necessary. */
+  /** Returns a layer's own elements (`own`), followed by its children. The children are clipped if necessary. */
   #writeChildren(layer: SceneLayer, own: string): string {
     const { children } = layer
     const clip = children.length ? clipPathOverTime(layer) : null
@@ -289,8 +289,8 @@ class SvgWriter {
       return xmlElement('g', { style: motion.style }, content)
     }
     const filter = this.#filter(layer, effects.list)
-    // if everything in a filtered group is transparent, browsers draw a black spot unless the group contains this
-    // invisible path
+    // this invisible path prevents a black spot, which browsers draw for a filtered group if everything in it is
+    // transparent
     const corner = xmlElement('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
     return xmlElement('g', { filter }, (effects.isOutline ? '' : corner) + content)
   }
@@ -384,8 +384,9 @@ class SvgWriter {
     )
     const trimOf = ({ trim }: SceneLayerSample) => trim ?? [0, 1]
     const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
-    // The dash is the visible part of the line. With a period of 1, a part that runs past the end continues at the
-    // start. Otherwise the period is 2, so that the next dash is beyond the end and its round cap doesn't show.
+    // The visible part of the line is drawn as a dash, and the whole path has the length 1. If the visible part can run
+    // past the end, the pattern repeats after 1, so that the line continues at its start. Otherwise it repeats after 2,
+    // so that the round cap of the next dash doesn't show at the end.
     const period = samples.some((sample) => trimOf(sample)[1] > 1) ? 1 : 2
     const dash = (sample: SceneLayerSample) => {
       const [start, end] = trimOf(sample)
@@ -408,8 +409,8 @@ class SvgWriter {
   }
 
   /**
-   * Returns the reference to a gradient. Not all browsers can animate a gradient's position, so a moving one becomes
-   * several gradients that share their stops.
+   * Adds a gradient to the document and returns the reference to it. Not all browsers can animate a gradient's
+   * position, so a moving one becomes several gradients that share their stops.
    */
   #gradient(
     { type, stops, ...place }: Gradient,
@@ -426,8 +427,8 @@ class SvgWriter {
       }),
     )
     const made = new Map<string, string>()
-    // Gradients inherit what they don't set from the first one, even a matrix. So all of them must use the same
-    // attributes.
+    // All gradients refer to the first one and inherit every attribute that they don't set, even a matrix. So all of
+    // them must set the same attributes.
     const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isLinearOrCircularGradient)
     const put = (at: GradientPosition): string => {
       const lies = gradientAttributes(type, at, isCircle)

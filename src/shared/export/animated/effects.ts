@@ -12,12 +12,12 @@ import type { Scene, SceneLayer } from './scene.ts'
  * pixels.
  */
 
-/** An image that must be rendered for the export: of which layer, and of which part of it. */
+/** An image that must be rendered for the export, because the format can't represent this part of the layer. */
 export interface RequiredImage {
   node: string
   part: LayerImageContent
 }
-/** What the format can't represent as shapes and effects. */
+/** The parts of a scene that the export format can't represent as shapes and effects. */
 export interface UnsupportedParts {
   pictures: RequiredImage[]
   /** Names of layers that will look different, because the format doesn't support everything in them. */
@@ -26,14 +26,19 @@ export interface UnsupportedParts {
 
 export const isBlur = ({ type, blurOpType }: Effect) =>
   type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
-/** Whether an effect changes what is behind the layer. An image of the layer can't contain that. */
+/**
+ * Whether an effect changes what is behind the layer, for example by blurring it. An image of the layer alone can't
+ * show such an effect.
+ */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
 /** The effects that each format supports: as filters in SVG, and as layer effects in Lottie. */
 const SUPPORTED_EFFECTS = {
   SVG: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW' || one.type === 'INNER_SHADOW',
   LOTTIE: (one: Effect) => isBlur(one) || one.type === 'DROP_SHADOW',
 }
-/** Whether an effect's values can be animated, with CSS filters in SVG or with Lottie's effects. */
+/**
+ * Whether an effect's values can be animated. The same effects can be animated in SVG, with CSS filters, and in Lottie.
+ */
 const canAnimateEffect = SUPPORTED_EFFECTS.LOTTIE
 
 const hasAnimation = ({ samples, children }: SceneLayer): boolean =>
@@ -48,7 +53,10 @@ const hasEllipticalStroke = ({ samples, shape }: SceneLayer): boolean =>
     gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isLinearOrCircularGradient(place)),
   )
 
-/** Whether a layer only moves and fades during the animation, but otherwise looks as it does without it. */
+/**
+ * Whether only a layer's transform and opacity change during the animation. Everything else must look as it does
+ * without the animation.
+ */
 function onlyMovesOrFades({ samples }: SceneLayer, restSample = samples[0]!): boolean {
   const look = ({ t: _, o: __, ...own }: SceneLayerSample) => JSON.stringify(own)
   const known = look(restSample)
@@ -66,8 +74,8 @@ export const keepsOutlineAndEffects = ({ samples }: SceneLayer): boolean =>
   )
 
 /**
- * Whether Lottie would show a shadow through a semi-transparent fill. The application doesn't draw shadows below their
- * layer.
+ * Whether Lottie players would show a layer's shadow through its semi-transparent fill. The application itself doesn't
+ * draw a shadow behind its layer.
  */
 const showsShadowThroughFill = ({ shape, samples }: SceneLayer, kept: readonly Effect[]): boolean =>
   shape.effects!.isOutline &&
@@ -99,7 +107,7 @@ export function replaceUnsupportedEffects(
     for (const child of children) visit(child)
   }
   visit(root)
-  // layers that move inside a layer which has become an image
+  // layers inside a layer that became an image don't move any more, so they are reported as well
   for (const { node, name } of layers) if (!nodes.has(node)) said.lost.push(name)
   return { ...said, lost: [...new Set(said.lost)] }
 }
@@ -137,11 +145,11 @@ function replaceEffectsOfLayer(
   return kept.length ? { ...plain, effects: { ...effects!, list: kept } } : plain
 }
 
-/** Returns the exported effects of a layer at one time of the animation. */
+/** Returns the effects with which a layer is exported, with their values at one time of the animation. */
 export const effectsAt = ({ effects }: SceneLayer['shape'], sample: SceneLayerSample): readonly Effect[] =>
   sample.effects ? sample.effects.filter(canAnimateEffect) : effects!.list
 
-/** Returns those values of an effect that can be animated. */
+/** Returns the values of an effect that can be animated: its colour, offset and radius. */
 export const effectValues = ({ color, offset, radius = 0 }: Effect): number[] => {
   const { r = 0, g = 0, b = 0, a = 0.25 } = color ?? {}
   return [r, g, b, a, offset?.x ?? 0, offset?.y ?? 0, radius]
@@ -152,8 +160,9 @@ export const hasBlendModeInside = ({ children }: SceneLayer): boolean =>
   children.some((child) => child.shape.blend !== undefined || hasBlendModeInside(child))
 
 /**
- * Groups the children of a layer that clips them. Layers that are clipped together can't blend with anything behind the
- * group. So each layer with a blend mode is clipped alone, and the clipped result is blended.
+ * Splits the children of a layer into groups that are clipped separately. Children that are clipped together can't
+ * blend with anything behind their group. So each child with a blend mode gets its own group, and the whole group is
+ * blended.
  */
 export function separateBlendedLayers(
   layers: readonly SceneLayer[],
@@ -172,8 +181,8 @@ export function separateBlendedLayers(
 }
 
 /**
- * Whether a layer has an opaque fill. Its children can only blend with this fill, so they can be clipped together with
- * it.
+ * Whether a layer has an opaque fill. Its children can then only blend with this fill, so all of them can be clipped
+ * together with it.
  */
 export const hasOpaqueFill = ({ shape }: SceneLayer): boolean =>
   shape.paths.some(({ source, paint }) => source === 'fills' && paint.type === 'SOLID' && paint.color.a === 1)

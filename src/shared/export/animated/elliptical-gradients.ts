@@ -14,7 +14,10 @@ import { gradientPositions, type SceneLayer } from './scene.ts'
  */
 export interface EllipticalGradient {
   radius: number
-  /** The transforms from this coordinate system to the layer's: one for each time, or a single one. */
+  /**
+   * The transforms from the circular gradient's coordinate system to the layer's: one for each time, or a single one if
+   * the gradient doesn't change.
+   */
   places: SvgMatrix[]
 }
 

@@ -19,17 +19,18 @@ export interface GifFrames {
 /** The index for transparent pixels, which is the last one of the palette. */
 const TRANSPARENT_INDEX = 255
 /**
- * The mean squared difference between a frame's colours and those of the palette up to which no difference is visible.
+ * The largest difference between a frame's colours and the palette's that is still invisible, as the mean of the
+ * squared differences.
  */
 const MAX_INVISIBLE_DIFFERENCE = 20
-/** How many frames the common palette is computed from. */
+/** The number of frames from which the common palette is computed. */
 const SAMPLED_FRAMES = 10
 /** About how many pixels of each frame are used to compute a palette. */
 const SAMPLED_PIXELS = 40_000
 
 /**
- * The highest frame rate for GIFs. Frames last whole hundredths of a second, and players show a frame for ten of them
- * if it should last less than two.
+ * The highest frame rate for GIFs. It shows each frame for two hundredths of a second. Players slow down shorter frames
+ * to ten hundredths.
  */
 export const MAX_GIF_FPS = 50
 
@@ -41,9 +42,9 @@ export const gifDelayMs = (frame: number, fps: number): number =>
   10 * (Math.round(((frame + 1) * 100) / fps) - Math.round((frame * 100) / fps))
 
 /**
- * Encodes frames as a GIF, or returns null if the export was stopped. The frames share a palette, so that still areas
- * don't flicker. Frames that it doesn't suit, such as those of fading photos, get their own. Pixels that are more than
- * half transparent become fully transparent.
+ * Encodes frames as a GIF. Returns null if the export was stopped. All frames share a palette, so that still areas
+ * don't flicker. Only a frame with very different colours, such as that of a fading photo, gets its own palette. Pixels
+ * that are more than half transparent become fully transparent.
  */
 export async function encodeGif(
   frames: GifFrames,
@@ -75,7 +76,7 @@ export async function encodeGif(
       repeat: loop ? 0 : -1,
       transparent: true,
       transparentIndex: TRANSPARENT_INDEX,
-      // each frame starts with an empty image
+      // clears the image before the next frame is drawn
       dispose: 2,
     })
     onFrame(i + 1)
@@ -85,8 +86,8 @@ export async function encodeGif(
 }
 
 /**
- * Converts an image to the colours of a palette. `apart` is the mean squared difference between the old and the new
- * colours.
+ * Replaces each colour of an image by the most similar one in a palette. `apart` is the mean squared difference between
+ * the old and the new colours.
  */
 function quantizeToPalette(
   palette: number[][],
@@ -108,9 +109,9 @@ function quantizeToPalette(
 }
 
 /**
- * Returns a function that finds the index of the nearest colour in a palette. Each colour is looked up separately. If
- * similar colours shared a result, the first pixel of an edge would determine the colour of the area next to it, and
- * differently in each frame.
+ * Returns a function that finds the index of the nearest colour in a palette. Every colour is looked up separately,
+ * because similar colours must not share a result. Otherwise the first pixel of an edge would determine the colour of
+ * the area next to it, and that area would flicker.
  */
 export function createColorLookup(palette: readonly number[][]): (r: number, g: number, b: number) => number {
   /** The palette's index for each colour, plus one. 0 means that the colour wasn't looked up yet. */
@@ -159,8 +160,8 @@ function sampleColors({ pixels }: GifFrame): Uint8Array {
 }
 
 /**
- * Computes a palette for these colours. They are copied first, since the library reads the whole buffer behind an
- * array.
+ * Computes a palette for these colours. They are copied first, because the library would otherwise read the whole
+ * buffer that the array is part of.
  */
 const computePalette = (colors: Uint8Array): number[][] =>
   colors.length ? quantize(colors.slice(), TRANSPARENT_INDEX) : [[0, 0, 0]]

@@ -13,16 +13,19 @@ export interface ValueKeyframe {
 }
 type Values = readonly (readonly number[])[]
 
-/** One easing may replace up to this many original keyframes. Looking for longer movements finds hardly any. */
+/**
+ * The most original keyframes that one easing may replace. Movements with the same easing over more keyframes are so
+ * rare that searching for them isn't worthwhile.
+ */
 const MAX_REPLACED_KEYFRAMES = 6
 
 const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
   a === b || (a.length === b.length && a.every((value, i) => Math.abs(value - b[i]!) <= miss))
 
 /**
- * Returns keyframes for a sampled value, or null if it never changes by more than `tolerance`. `keyframeIndices`
- * contains the indices of the original keyframes. One of the `easingCurves` may describe the whole movement between two
- * of them.
+ * Reduces a sampled value to a few keyframes. Returns null if the value never changes by more than `tolerance`.
+ * `keyframeIndices` are the samples at the timeline's original keyframes. `easingCurves` are the easings that may
+ * describe the whole movement between two of these keyframes.
  */
 export function reduceToKeyframes(
   times: readonly number[],
@@ -83,9 +86,9 @@ export function reduceToKeyframes(
 }
 
 /**
- * Returns the samples that must become keyframes if the value is interpolated linearly between them. The last sample
- * isn't included. For each start, the function remembers which slopes fit all samples since, so that it examines each
- * sample only once.
+ * Returns the indices of the samples that must become keyframes if the value is interpolated linearly between them. The
+ * last sample isn't included. Each sample is examined only once, because the function remembers which slopes fit all
+ * samples since the last keyframe.
  */
 function selectSampleIndices(
   times: readonly number[],

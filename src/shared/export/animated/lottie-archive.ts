@@ -18,7 +18,7 @@ function createArchive(animationIds: readonly string[], files: Zippable): Uint8A
   )
 }
 
-// PNG images are already compressed
+// PNG images are already compressed, so compressing them again would only take time
 const uncompressedFile = (png: Uint8Array) => [png, { level: 0 }] as const satisfies Zippable[string]
 
 /**

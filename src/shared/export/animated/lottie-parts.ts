@@ -138,10 +138,10 @@ export function createPathProperties(
   const each = keyframes.map(({ at }) => parseContours(pathDataByTime[at]!, shift))
   const most = Math.max(...each.map((all) => all.length))
   return Array.from({ length: most }, (_, k) => {
-    // A line that doesn't exist at some keyframe is hidden under the first one. With a length of zero it would still be
-    // visible as a dot, if it has round ends.
+    // A line that is missing at a keyframe gets the shape of the first line, which covers it. A line of length zero
+    // would still be visible as a dot if it has round ends.
     const contours = each.map((all) => all[k] ?? (isLine ? all[0]! : NOTHING))
-    // players check only in the first keyframe whether a line is closed
+    // players check only in the first keyframe whether a line is closed, so all keyframes must be the same in this
     const isMixed = new Set(contours.map(({ c }) => c)).size > 1
     const alike = isMixed ? contours.map(toOpenContour) : contours
     const corners = Math.max(...alike.map(({ v }) => v.length))
@@ -187,7 +187,8 @@ export const blendNumber = (mode: string): number => Math.max(0, BLENDS.indexOf(
 const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
 
 /**
- * How far an effect may extend beyond its layer. Without this information, players cut effects off close to the layer.
+ * How far an effect may extend beyond its layer, in px. Without this information, players cut effects off close to the
+ * layer.
  */
 const EFFECT_REACH = 150
 

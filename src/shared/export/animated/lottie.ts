@@ -54,7 +54,7 @@ const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
 
 /**
  * Writes the layers of a scene. In Lottie, the first layer is on top, and a layer's opacity doesn't apply to its
- * children. If it should, the layer and its children are put into a composition.
+ * children. If the children should fade with their layer, all of them are put into a composition.
  */
 class LottieWriter {
   readonly compositions: Json[] = []
@@ -124,7 +124,7 @@ class LottieWriter {
         ...laid,
         ...ef,
       })
-    // the children fade, blend and cast a shadow together with their layer
+    // in a composition, the children fade, blend and cast a shadow together with their layer
     const all = this.#createComposition(shape.name, layer, (inner, origin) => {
       if (isWhole)
         inner.push(this.entry(shape.name, 4, origin, { shapes: [createInvisibleBox(shape, reach)] }))
@@ -316,7 +316,7 @@ class LottieWriter {
       w: this.#number(layer, (at) => weightAt(path, at), TOLERANCES.place),
     }
     const how = line ?? { r: evenOdd ? 2 : 1 }
-    // a line with a length of zero would be visible as a dot if it has round ends
+    // a line of length zero would be visible as a dot if it has round ends, so its opacity is set to 0
     const isGone = ({ paths }: SceneLayerSample) =>
       !!stroke && (paths?.[index] ?? path.data) === EMPTY_PATH_TEXT
     const o = this.#number(
@@ -367,8 +367,9 @@ function blurExtent({ shape, samples }: SceneLayer): number {
 }
 
 /**
- * Returns an invisible rectangle that extends a layer's box by `margin` on all sides. Players cut off effects outside
- * the box, and show nothing if the box has no height, as that of a horizontal line.
+ * Returns an invisible rectangle that is larger than a layer by `margin` on each side. It makes room for effects, which
+ * players cut off at the edge of the layer's content. It also has at least 1 px in each direction, because players
+ * don't show effects on content without height, such as a horizontal line.
  */
 function createInvisibleBox({ width, height }: SceneLayer['shape'], margin: number): Json {
   const [left, right, bottom] = [-margin, Math.max(1, width) + margin, Math.max(1, height) + margin]

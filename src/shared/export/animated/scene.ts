@@ -28,7 +28,10 @@ export interface Scene {
   times: readonly number[]
 }
 
-/** If a timeline has more keyframes than this, their exact times aren't sampled. That would cost more than it saves. */
+/**
+ * If a timeline has more keyframes than this, the scene isn't sampled at their exact times. The additional samples
+ * would cost more than they save.
+ */
 const MAX_SAMPLED_KEYFRAMES = 2000
 
 /**
@@ -49,7 +52,7 @@ export function sceneSampleTimes(plan: FramePlan, shapes: readonly MotionShape[]
   return [...times].filter((time) => time <= rangeUs).sort((a, b) => a - b)
 }
 
-/** Returns the data of a path at each time. */
+/** Returns a path's SVG data at each of the scene's times. */
 export const pathDataOverTime = ({ samples }: SceneLayer, path: ScenePath, index: number): string[] =>
   samples.map(({ paths }) => paths?.[index] ?? path.data)
 
@@ -74,7 +77,7 @@ const sampleAtRest = (shape: MotionShape): SceneLayerSample => ({
   trim: null,
 })
 
-/** Joins samples that were taken of the same design one after another. */
+/** Joins the samples of several consecutive time ranges of the same design. */
 export function joinSamples(parts: readonly SceneSamples[]): SceneSamples {
   const moving = new Map(parts.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
   const found = parts.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
@@ -99,7 +102,7 @@ export function buildScene(
   const samples = new Map(motionSamples.layers.map((layer) => [layer.node, layer.samples]))
   const layers = new Map<string, SceneLayer>()
   let root: SceneLayer | null = null
-  // parents come before their children
+  // parents come before their children, so a layer's parent is already in `layers`
   for (const shape of shapes) {
     const moves = samples.get(shape.node)
     const layer: SceneLayer = moves
@@ -121,7 +124,7 @@ function withoutHiddenPaths(shape: MotionShape): MotionShape {
 export const toTimelineTimes = (plan: FramePlan, times: readonly number[]): number[] =>
   times.map((time) => timelineUs(plan, time))
 
-/** How far each kind of value may deviate from the samples, in its own unit. */
+/** How far the exported keyframes may deviate from the sampled values, in the unit of each value. */
 export const TOLERANCES = { place: 0.05, turn: 0.05, scale: 0.0005, share: 0.002, path: 0.05 }
 
 /** Computes keyframes from a layer's samples. */
@@ -139,7 +142,10 @@ export class SceneKeyframes {
     return this.series(layer, layer.samples.map(read), miss)
   }
 
-  /** Returns the keyframes for values that were already read from the samples. Null if they don't change. */
+  /**
+   * Returns the keyframes for a list of values, one for each of the scene's times. Returns null if the values don't
+   * change.
+   */
   series(
     { shape }: SceneLayer,
     values: readonly (readonly number[])[],
@@ -226,7 +232,8 @@ export function splitTransforms({
   return samples.map(({ t: [a, b, c, d, e, f] }) => {
     const sx = Math.hypot(a, b)
     const area = a * d - b * c
-    // A side without length has no direction. The other side is used then, or else the last rotation.
+    // The rotation is the direction of the layer's x axis. If the layer is scaled to 0 on this axis, the y axis is used
+    // instead. If it is scaled to 0 on both, the previous rotation is kept.
     let turn =
       sx > 1e-9
         ? (Math.atan2(b, a) * 180) / Math.PI

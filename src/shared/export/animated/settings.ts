@@ -29,7 +29,7 @@ export const FRAME_RATES = [24, 25, 30, 50, 60]
 export const exactFrameRate = (fps: number, timelineFps: number): number =>
   Math.abs(fps - timelineFps) < fps / 500 ? timelineFps : fps
 
-/** The numbers that documents store for each quality. Any number up to one of these means that quality. */
+/** The number that documents store for each quality. Numbers between two of these count as the higher quality. */
 const QUALITIES = { LOW: 0.25, MEDIUM: 0.5, HIGH: 1 }
 export type Quality = keyof typeof QUALITIES
 
@@ -51,8 +51,8 @@ export const DEFAULT_ANIMATED: AnimatedSettings = {
 }
 
 /**
- * Whether an export setting of a layer exports an animation. Such settings are in the same list as those for images,
- * after them.
+ * Whether an export setting is for an animation. A layer's list of export settings contains those for images first,
+ * then those for animations.
  */
 export const isAnimatedSetting = ({ imageType, svgAnimated }: Setting): boolean =>
   imageType === 'SVG' ? svgAnimated === true : imageType !== undefined && imageType in FORMATS
@@ -114,8 +114,8 @@ export interface FramePlan {
 }
 
 /**
- * Returns how many frames an export has, and what is needed to find their times. Null if the timeline is too long or
- * has no duration.
+ * Computes the number of frames of an export. The result also contains what `frameUs` needs to find the time of each
+ * frame. Returns null if the timeline is too long or has no duration.
  */
 export function planFrames(durationUs: number, playback: Playback, fps: number): FramePlan | null {
   const rangeUs = playback === 'PING_PONG' ? 2 * durationUs : durationUs
@@ -124,7 +124,10 @@ export function planFrames(durationUs: number, playback: Playback, fps: number):
   return frames > MAX_FRAMES ? null : { fps, frames, rangeUs, durationUs, playback }
 }
 
-/** Converts a time of the exported animation to the time that the timeline shows then. */
+/**
+ * Converts a time in the exported animation to a time on the timeline. The two differ when the timeline plays
+ * backwards.
+ */
 export const timelineUs = ({ durationUs }: FramePlan, timeUs: number): number =>
   timeUs > durationUs ? 2 * durationUs - timeUs : timeUs
 

@@ -194,7 +194,7 @@ export function compileScript(
       const count = tween.split ? scriptDocument.countTextParts(id, tween.split) : null
       if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
       if (count !== null) splitLayer(id, tween.split!, count)
-      // a split text is also animated part by part in all later tweens, which makes them longer
+      // Once a text is split, all later tweens also animate it part by part. This makes them take longer.
       const { split } = layerOf(id)
       const spread = split
         ? (split.delayMs / 1000) * ((scriptDocument.countTextParts(id, split.grouping) ?? 1) - 1)

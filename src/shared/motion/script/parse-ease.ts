@@ -27,7 +27,7 @@ const createBezierEasing = ([x1, y1, x2, y2]: Curve): Easing => ({
 })
 const createSinglePointEase = (ease: Easing): Ease => [{ p: 1, f: 1, ease }]
 
-/** Curves for `in`, `out` and `inOut`. */
+/** The curves of each family of easings, in the order `in`, `out`, `inOut`. */
 const FAMILIES: Readonly<Record<string, readonly [Curve, Curve, Curve]>> = {
   power1: [
     [0.11, 0, 0.5, 0],

@@ -100,7 +100,7 @@ const ORIGIN_KEYWORDS: Readonly<Record<string, { x?: number; y?: number }>> = {
   center: {},
 }
 
-/** Returns the origin in percent of the layer's size. */
+/** Parses the point around which a layer rotates and scales. Returns it in percent of the layer's size. */
 export function parseTransformOrigin(value: unknown, inputPath: string): { x: number; y: number } {
   const refused = () => throwScriptError(`${inputPath}: "50% 50%", "center", "left top" … or [x%, y%]`)
   if (Array.isArray(value)) {

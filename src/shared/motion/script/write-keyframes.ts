@@ -61,8 +61,8 @@ export function writeTween(
 ): void {
   const before = keys.filter(({ t }) => t <= startTime + SAME_TIME_TOLERANCE)
   const after = keys.filter(({ t }) => t > endTime + SAME_TIME_TOLERANCE)
-  // if this tween starts and ends during an earlier one, it also replaces the end of that tween; the next keyframe is
-  // only kept if nothing was moving towards it
+  // If this tween is inside an earlier one, it also replaces the rest of the earlier one, so the next keyframe is
+  // removed. That keyframe is kept only if the value jumps to it, because then no tween led there.
   const isInside = before.length + after.length === keys.length && before.length > 0
   if (isInside && after[0]?.ease.type !== 'HOLD') after.shift()
   keys.splice(0, keys.length, ...before, ...after)
@@ -81,7 +81,7 @@ export function writeTween(
     })
 }
 
-/** Sets a value from a time on. The value before that time doesn't change. */
+/** Changes a value abruptly at `time`. The value before that time stays the same. */
 export function writeHoldKeyframe(
   keys: ScriptKeyframe[],
   time: number,

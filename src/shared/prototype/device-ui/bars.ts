@@ -128,7 +128,9 @@ export function toolbarRows({ kind, browser, toolbar }: DeviceBarsLayout): reado
 }
 
 export const BOTTOM_BAR_ITEMS: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
-/** The contents of a phone browser's floating bar. Each one has its own pill, and the middle pill is wide. */
+/**
+ * The items of a phone browser's floating bar. Each item has its own rounded background, and the middle one is wide.
+ */
 export const FLOATING_BAR_ITEMS: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
 
 /** The relative luminance of a background on which black and white text have the same contrast. */

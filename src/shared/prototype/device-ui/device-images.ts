@@ -29,7 +29,10 @@ export interface DeviceFrameManifest {
 
 export const DEVICE_IMAGES_FOLDER = 'device-frames'
 
-/** Returns the image of the device with a stored identifier, which includes the colour. `pageUrl` is the page's URL. */
+/**
+ * Returns the image of the device, in the colour that is part of `presetIdentifier`. The image's URL is relative to
+ * `pageUrl`, the URL of the current page.
+ */
 export function findDeviceImage(
   manifest: DeviceFrameManifest | null | undefined,
   presetIdentifier: string | null | undefined,
@@ -55,8 +58,8 @@ export function findDeviceImage(
 }
 
 /**
- * Returns the image's size and CSS transform for which its opening covers the screen. The image is rotated by 90° if
- * the device is held the other way. The transform's origin is the top left corner.
+ * Returns the size and the CSS transform that a device's image needs so that its opening covers the screen. The image
+ * is rotated by 90° if the device is held the other way. The transform's origin is the top left corner.
  */
 export function fitDeviceImageToScreen({ w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>, screen: Box) {
   const turned = hole.w > hole.h !== screen.w > screen.h

@@ -2,7 +2,10 @@ import type { DeviceBarsKind, DeviceBrowser, DeviceUiSettings } from './layout.t
 
 /** The user's settings for a device's bars: reads stored settings, and offers them as menu entries. */
 
-/** The default settings. The default browser is "none", so an absent value needs no distinction from that choice. */
+/**
+ * The default settings. As the default browser is "none", a missing value means the same as if the user had chosen
+ * "none".
+ */
 const DEFAULT_DEVICE_UI: Readonly<DeviceUiSettings> = { statusBar: true, browser: 'none' }
 
 /** Reads stored settings. Missing and invalid values are replaced by their defaults. */

@@ -31,7 +31,9 @@ export function parseExpression(text: string, variables: readonly ExpressionVari
   return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
 }
 
-/** Parses tokens into a condition. `endPosition` is the position to report for errors after the last token. */
+/**
+ * Parses the tokens of a condition. `endPosition` is the position that is reported for an error at the end of the text.
+ */
 export function parseTokens(tokens: readonly ExpressionToken[], endPosition: number): ParsedExpression {
   let next = 0
   let depth = 0

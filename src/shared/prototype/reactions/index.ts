@@ -82,7 +82,7 @@ export function reactionToInteraction(
 
 export interface StoredReaction {
   id: GuidText
-  /** Index in the layer's list of interactions, without deleted ones. */
+  /** Index of the interaction in the layer's list. Deleted interactions aren't counted. */
   index: number
   trigger: InputRecord | null
   actions: InputRecord[]
@@ -99,8 +99,8 @@ export const interactionsToReactions = (
   }))
 
 /**
- * Converts an interaction to a reaction and back. Comparing the result with a reaction that a caller sends shows what
- * the caller changed, as reactions don't contain all fields.
+ * Converts an interaction to a reaction and back, which loses the fields that reactions don't contain. Comparing the
+ * result with a reaction from a caller shows what the caller really changed.
  */
 export const roundTripInteraction = (
   interaction: EnginePrototypeInteraction,

@@ -2,8 +2,8 @@ import type { GuidText, NodeChange, VariableResolvedDataType } from '../../schem
 
 /**
  * Functions that read values from agents and plugins. They add each problem to a list, as a sentence that begins with
- * the path of the value, and continue, so that the caller learns of all problems at once. Their results may only be
- * written if that list stays empty.
+ * the path of the value. After a problem they continue, so that the caller learns of all problems at once. The results
+ * may only be written if the list stays empty.
  */
 
 export type InputRecord = Record<string, unknown>

@@ -133,7 +133,10 @@ export function readPrototypeSettings(node: Partial<EngineNodeChange>): InputRec
   return settings
 }
 
-/** Returns the fields to write; null removes a field. Keys of `settings` that aren't prototype settings are ignored. */
+/**
+ * Converts prototype settings to the layer's fields. A field that is null has to be removed. Other keys in `settings`
+ * are ignored.
+ */
 export function prototypeSettingsToFields(settings: InputRecord, path: string, errors: string[]): Fields {
   const fields: InputRecord = {}
   for (const [key, { field, write, takes }] of Object.entries(SETTINGS)) {

@@ -26,11 +26,14 @@ import {
 const ANIMATIONS_WITH_DIRECTION: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
 export const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...ANIMATIONS_WITH_DIRECTION]
 const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
-/** Stored names of transitions, which are accepted too. Names that have their own rules below are excluded. */
+/**
+ * The names that documents use for transitions. Callers may use them as well. The names in `TRANSITION_TYPES` and
+ * `INSTANT` are left out, because they are handled separately.
+ */
 const DOC_TRANSITIONS = [...MODEL.definition('TransitionType').byName.keys()].filter(
   (name) => !TRANSITION_TYPES.includes(name) && !INSTANT.includes(name),
 )
-/** Directions by the name that callers use, which is an edge of the screen. */
+/** Maps the direction that callers name, which is an edge of the screen, to the direction that documents store. */
 export const DIRECTIONS: Readonly<Record<string, TransitionDirection>> = {
   LEFT: 'LEFT',
   RIGHT: 'RIGHT',

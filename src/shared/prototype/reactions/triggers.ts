@@ -32,7 +32,7 @@ const TRIGGER_ALIASES: ReadonlyMap<string, string> = new Map([
 ])
 
 const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP']
-/** Fields that belong to certain triggers only, with the types of those triggers. */
+/** The trigger fields that only some types of triggers have, each with those types. */
 const TRIGGERS_WITH_FIELD: Readonly<Record<string, readonly string[]>> = {
   timeout: ['AFTER_TIMEOUT'],
   timeoutMs: ['AFTER_TIMEOUT'],
@@ -51,11 +51,11 @@ export const TRIGGER_DEVICES: readonly TriggerDevice[] = [
   'SWITCH_PRO',
 ]
 
-/** Longest delay in seconds that agents and plugins may set. */
+/** Longest delay in seconds that agents and plugins may give to a new interaction. */
 const MAX_TIMEOUT = 10
 /**
- * Longest delay in seconds that the Prototype panel allows. Agents and plugins must be able to write back a trigger
- * that they read.
+ * Longest delay in seconds that the Prototype panel allows. Agents and plugins may use it for existing interactions, so
+ * that they can write back what they read.
  */
 export const MAX_STORED_TIMEOUT = 20
 
@@ -131,7 +131,7 @@ function parseKeyTrigger(input: InputRecord, path: string, errors: string[]) {
   return { keyCodes, triggerDevice }
 }
 
-/** Key codes by the name of the key in capitals. Punctuation keys are named by their character. */
+/** Key codes by key name in capitals, such as "ARROWLEFT". Punctuation keys are named by their character. */
 const KEY_NAMES: ReadonlyMap<string, number> = new Map([
   ...[...NAMED_KEYS].filter(([code]) => code > 185).map(([code, sign]) => [sign, code] as const),
   ...Object.entries({

@@ -17,7 +17,10 @@ import {
   variableReferenceText,
 } from './read-values.ts'
 
-/** Converts the values that variables are set to and that conditions compare: literals, variables and expressions. */
+/**
+ * Converts the values that interactions assign to variables or compare in conditions. A value is a literal, a variable
+ * or an expression.
+ */
 
 type Type = VariableResolvedDataType
 type LiteralType = 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'

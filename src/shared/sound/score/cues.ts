@@ -17,12 +17,14 @@ export interface MotionEvent {
   /** Time at which the layer moves fastest. */
   peak?: number
   end?: number
-  /** Seconds between the starts of the pieces, if they start one after another. */
+  /** For layers or parts of a text that start one after another: the seconds between their starts. */
   step?: number
-  /** Number of pieces that start one after another. */
+  /** Number of layers or parts of a text that start one after another. */
   count?: number
   times?: number[]
-  /** "LAYERS" if the pieces are layers. Otherwise the unit into which a text is split, such as "WORD". */
+  /**
+   * "LAYERS" if layers start one after another. For parts of a text, the unit into which it is split, such as "WORD".
+   */
   grouping?: string
   layers?: string[]
 }

@@ -7,7 +7,7 @@ import { type EventType, type MotionEvent, roundToMilliseconds } from './cues.ts
 import { analyzeEasing } from './easing-shape.ts'
 import { changeStrength, type PropertyChange, type TextStagger } from './property-changes.ts'
 
-/** Changes of a layer that start within this many seconds form a single event. */
+/** Changes of a layer form a single event if they start within this many seconds. */
 const TOGETHER = 0.05
 
 export interface LayerMotion {
@@ -22,7 +22,7 @@ export interface LayerMotion {
 export function findLayerEvents(layer: LayerMotion, frameDiagonal: number): MotionEvent[] {
   const events = layer.staggers.map((stagger) => createTextStaggerEvent(layer.name, stagger))
   for (const changes of groupSimultaneousChanges(layer.segments)) {
-    // If a text appears in pieces, only the pieces get a sound.
+    // If the parts of a text appear one after another, only they get a sound, not the text as a whole.
     const happens = createMotionEvent(layer, changes, frameDiagonal)
     if (!layer.staggers.some(({ t0 }) => Math.abs(t0 - happens.t) <= TOGETHER)) events.push(happens)
   }
@@ -39,7 +39,7 @@ function groupSimultaneousChanges(changes: readonly PropertyChange[]): PropertyC
   return groups
 }
 
-/** Returns when a change becomes visible. Values that jump only change at the end. */
+/** Returns when a change becomes visible. A value that jumps only changes at the second keyframe. */
 const startOf = ({ hold, t0, t1 }: PropertyChange) => (hold ? t1 : t0)
 
 function createMotionEvent(
@@ -96,7 +96,7 @@ function describeChange({ group, from, to }: PropertyChange): string {
   return `changes ${group}`
 }
 
-/** Maximum number of text pieces with their own time. More would be heard as noise instead of a rhythm. */
+/** Maximum number of text parts with their own time. More would be heard as noise instead of a rhythm. */
 const MOST_PIECES = 2000
 
 function createTextStaggerEvent(
@@ -150,7 +150,7 @@ export function createStaggerEvent(members: readonly StaggerMember[]): MotionEve
   }
 }
 
-/** Largest difference in seconds between two intervals that are still perceived as a regular rhythm. */
+/** Intervals that differ by at most this many seconds are still perceived as a regular rhythm. */
 const UNEVEN = 0.03
 
 /**

@@ -7,7 +7,7 @@ export type ChangeGroup = 'position' | 'scale' | 'rotation' | 'size' | 'opacity'
 
 /** The change of a property between two keyframes. */
 export interface PropertyChange {
-  /** Time of the first keyframe in seconds. `t1` is that of the second. */
+  /** Time of the first keyframe in seconds. `t1` is the time of the second one. */
   t0: number
   t1: number
   group: ChangeGroup
@@ -20,7 +20,7 @@ export interface PropertyChange {
   hold: boolean
 }
 
-/** A text whose pieces change one after another. Times are in seconds. */
+/** A text whose parts, such as its words, change one after another. Times are in seconds. */
 export interface TextStagger {
   t0: number
   t1: number
@@ -41,7 +41,10 @@ export function changeGroupOf(field: string): ChangeGroup {
   return /^(fills|strokes)\[/.test(field) ? 'color' : 'shape'
 }
 
-/** Converts two values to numbers whose difference corresponds to the visible change. */
+/**
+ * Converts two values of a property, such as points or colours, to two numbers. The difference between the numbers
+ * corresponds to the visible change.
+ */
 function toComparableNumbers(from: MotionValue, to: MotionValue, group: ChangeGroup): [number, number] {
   if (typeof from === 'number' || typeof to === 'number') return [Number(from), Number(to)]
   if ('x' in from && 'x' in to) {

@@ -15,7 +15,7 @@ export interface ResolvedProperty {
   /** Name of the property, such as `TRANSLATION_XY`, or its position in a list, such as `fills[0]`. */
   field: string
   keyframes: readonly ResolvedKeyframe[]
-  /** Set for texts whose pieces change one after another. */
+  /** Set for texts whose parts, such as their words, change one after another. */
   stagger?: { elements: number; delayMs: number; grouping: string }
 }
 

@@ -74,7 +74,7 @@ function generateDrum(drum: Drum, { rng, b }: VoiceContext, accentGain: number):
   return multiplySamples(multiplySamples(hiss, attackDecayEnvelope(n, 0.0005, seconds)), 0.45 * accentGain)
 }
 
-/** Generates a clap of several hands, which never clap at exactly the same time. */
+/** Generates the clap of several hands, each at a slightly different time. */
 function generateClap(rng: VoiceContext['rng']): ChannelSamples {
   const n = sampleCount(0.3)
   const hiss = applyFilter(generateNoise(n, rng), 'bandpass', 1300, 1.2)
@@ -100,7 +100,7 @@ export function mixInDrums(
   swing: number,
 ): Pcm {
   const step = 60 / context.bpm / 4
-  // Without the subtraction, rounding errors could add a step, and the first beat of a loop would sound twice.
+  // Without the subtraction, a rounding error could add a step. In a loop, the first beat would then sound twice.
   const steps = Math.ceil(seconds / step - 1e-6)
   for (let s = 0; s < steps; s++) {
     const start = sampleCount(s * step + (s % 2 === 1 ? swing * step * 0.5 : 0))

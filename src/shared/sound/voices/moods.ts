@@ -13,7 +13,7 @@ export interface MoodStyle {
   /** Whether chords have four notes instead of three. */
   sevenths: boolean
   reverb: number
-  /** Whether the music has a low resolution, like an old sampler. */
+  /** Whether the quality is lowered, so that the music sounds like an old sampler. */
   lofi: boolean
 }
 

@@ -18,8 +18,8 @@ import { frequencyOf } from './interface-sounds.ts'
 import { addWithEnvelope, toPannedStereo, type VoiceContext, type VoiceOutput } from './voice.ts'
 
 /**
- * Returns the stereo position over time. For a sound that moves by default, `pan` without `panTo` only changes where it
- * starts.
+ * Returns the stereo position over time. If the recipe only has `pan` and this type of sound moves by default, `pan`
+ * replaces the start and the sound still moves to its default end.
  */
 function createPanCurve(
   { r, d }: VoiceContext,

@@ -34,7 +34,7 @@ interface MusicContext {
   beat: number
   /** Number of beats that each chord lasts. */
   beats: number
-  /** Time in seconds from which on no note starts. */
+  /** No note starts at this time, in seconds, or later. */
   until: number
   swing: number
 }
@@ -159,7 +159,7 @@ function addArpeggio(
   }
 }
 
-/** Fades the music in and out. After `durationSeconds` it is silent, even if notes would still ring. */
+/** Fades the music in and out. After `durationSeconds` it is silent, even if notes would still be audible. */
 function fadeMusic(pcm: Pcm, durationSeconds: number, fadeInSeconds: number, fadeOutSeconds: number): Pcm {
   const rise = sampleCount(Math.max(0.001, fadeInSeconds))
   const fall = sampleCount(Math.max(0.001, fadeOutSeconds))

@@ -1,12 +1,12 @@
-/** Notes, chords and bells, which sound effects and music have in common. */
+/** Notes, chords and bells for both sound effects and music. */
 import { attackDecayEnvelope } from '../envelopes.ts'
 import type { MusicalKey } from '../notes.ts'
 import { generateFmTone } from '../oscillators.ts'
 import { type ChannelSamples, multiplySamples, sampleCount } from '../samples.ts'
 
 /**
- * Returns the MIDI number of a degree of the key. Degrees are counted from 0, and those from 7 on are in higher
- * octaves.
+ * Returns the MIDI number of a note that is given as a degree of the key. Degrees are counted from 0. Those from 7 on
+ * are in higher octaves.
  */
 export function midiOfDegree({ root, scale }: MusicalKey, degree: number, octave: number): number {
   const above = Math.floor(degree / 7)

@@ -11,7 +11,7 @@ import {
   type SoundParameter,
 } from '../samples.ts'
 
-/** The settings for generating a sound, which are passed to the function for its type. */
+/** What the generator of each type of sound gets: the recipe and the values derived from it. */
 export interface VoiceContext {
   r: ResolvedRecipe
   rng: RandomGenerator
@@ -29,11 +29,11 @@ export interface VoiceOutput {
   pcm: Pcm
   /** Seconds from the start to the sync point: the impact of a hit, the peak of a whoosh or the end of a riser. */
   sync: number
-  /** Whether the sound must last exactly its duration. Otherwise, silence at its end is removed. */
+  /** Whether the sound must keep its exact duration. Otherwise, silence at its end is removed. */
   exact?: boolean
 }
 
-/** Adds a source to a sound, with a volume that changes over time. This modifies `source` too. */
+/** Adds a source to a sound, with a volume that changes over time. This changes the samples of `source` too. */
 export const addWithEnvelope = (
   target: ChannelSamples,
   source: ChannelSamples,

@@ -11,7 +11,7 @@ const isTextMatching = (value: unknown, form: RegExp): value is string =>
   typeof value === 'string' && form.test(value)
 
 /**
- * Checks what a page wants to be shown first in a shared file, such as a layer or a comment. Invalid values are
+ * Checks what a page wants to show first when it opens a shared file, such as a layer or a comment. Invalid values are
  * dropped.
  */
 export function sanitizeOpenIntent(value: unknown): OpenIntent | undefined {
@@ -43,7 +43,7 @@ const LINK: { [F in keyof LinkPatch]-?: (value: unknown) => LinkPatch[F] } = {
   protoOrgLinkAccess: cleanProto,
 }
 
-/** Checks the settings that a page wants to change in a file's link. Settings that it doesn't name stay as they are. */
+/** Checks a page's changes to the settings of a file's link. Settings that aren't in `value` stay unchanged. */
 export function sanitizeLinkPatch(value: unknown): LinkPatch {
   if (!isObject(value)) throw new StoreError('invalid', 'updateLink needs the settings to change')
   const fields = Object.entries(LINK).filter(([name]) => value[name] !== undefined)

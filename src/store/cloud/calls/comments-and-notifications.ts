@@ -76,7 +76,8 @@ export function connectCommentsAndNotifications(
       events((fileKey, { message }) => {
         const notice = isObject(message) ? String(message.t) : ''
         if (notice in NOTICES) listener(fileKey, NOTICES[notice as keyof typeof NOTICES])
-        // this device wasn't notified of changes that others made while it was disconnected
+        // While disconnected, this device wasn't notified of other users' changes. So report after each connection that
+        // everything may have changed.
         if (notice === 'welcome') for (const what of Object.values(NOTICES)) listener(fileKey, what)
       }),
   })

@@ -143,7 +143,7 @@ export class AccessCalls {
     await this.links.client.call('POST /files/:key/requests', { params: this.#params(fileKey) })
   }
 
-  /** Makes another user the owner of a file. The user becomes an editor and can't undo this. */
+  /** Makes another user the owner of a file. The signed-in user becomes an editor and can't undo this. */
   async transferOwnership(fileKey: string, email: string): Promise<FileMember[]> {
     await this.links.client.call('POST /files/:key/transfer', {
       params: this.#params(fileKey),
@@ -185,7 +185,10 @@ export class AccessCalls {
     })
   }
 
-  /** Called for each message that concerns a file. Some of them mean that earlier responses are outdated. */
+  /**
+   * Handles a message from a file's live session. If the file's members or edit requests have changed, their cached
+   * responses are replaced.
+   */
   handleRoomMessage(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
     if (message.t === 'requests') this.loadEditRequests(fileKey, true).catch(() => {})

@@ -118,8 +118,8 @@ export class RoomVersions {
 
   async backUpAndDiffToVersion(fileKey: string, roomKey: string, versionId: string): Promise<Uint8Array> {
     const { document } = await this.#read(fileKey, roomKey, versionId)
-    // Read the current document before saving it as a version. Layers that others add in between then stay in the file,
-    // and everything that is removed is in the saved version.
+    // Read the current document before the service saves it as a version. Restoring then only removes layers that are
+    // in the saved version. Layers that other users add in between stay in the file.
     const head = await this.host.headTable(fileKey)
     await this.#waitForLastChanges(fileKey)
     const query = { always: '1' as const }
@@ -169,7 +169,8 @@ export function withRoomVersions(files: FilesRepository, versions: RoomVersions)
         return []
       })
       if (own.length === 0) return others
-      // versions from before the file was shared are the oldest, even if this device's clock was wrong then
+      // versions from before the file was shared come last, as the oldest ones, even if this device's clock was wrong
+      // then
       const before = own.filter((version) => versions.isFromBeforeSharing(fileKey, version))
       const since = own.filter((version) => !before.includes(version))
       return [...[...others, ...since].sort((a, b) => b.createdAt - a.createdAt), ...before]

@@ -44,7 +44,7 @@ export function createMultiplayerRepository(cloud: Cloud, pageConnection?: objec
       const { snapshot, headSeq } = (content ?? {}) as Fields
       if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
         throw new StoreError('invalid', "share needs the file's snapshot and head seq")
-      // a new draft is uploaded by itself, so wait for that first
+      // a new draft is uploaded automatically; once that is done, the file needn't be uploaded again
       await uploads.whenSettled(fileKey)
       if (links.record(fileKey)) return links.state(fileKey)
       const editorType = place.ws.files.get(fileKey)?.editorType
@@ -58,7 +58,7 @@ export function createMultiplayerRepository(cloud: Cloud, pageConnection?: objec
     },
     async listRemote() {
       const { files } = await links.client.call('GET /me/shared', {})
-      // this list contains no files that are in the trash
+      // the service doesn't list files that are in the trash, so `trashedAt` is null for all of these
       void labels.applyListedLabels(files.map(({ key, name }) => ({ key, name, trashedAt: null })))
       return files
     },
@@ -97,7 +97,7 @@ export function createMultiplayerRepository(cloud: Cloud, pageConnection?: objec
       void (await calls.changeLink(fileKey, { linkPassword: checkPassword(password) })),
     async transferOwnership(fileKey: string, email: unknown) {
       const members = await calls.transferOwnership(fileKey, String(email))
-      // the file isn't one of the user's drafts any more
+      // the file isn't one of the user's drafts any more, so update the list of drafts
       void drafts.sync()
       return members
     },

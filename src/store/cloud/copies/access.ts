@@ -12,8 +12,8 @@ export interface AccessHost {
   /** Called when the file was deleted at the service. */
   gone(fileKey: string): Promise<void>
   /**
-   * Whether a file is one of the user's drafts. What happened to a draft is found out from the service's list of drafts
-   * instead.
+   * Whether a file is one of the user's drafts. These aren't checked here, because the service's list of drafts already
+   * shows which ones are gone.
    */
   isDraft(fileKey: string): boolean
   time: TimeSource
@@ -22,9 +22,15 @@ export interface AccessHost {
 
 /** Error codes that mean that the user has no access to a file any more. */
 const NO_ACCESS_CODES: ReadonlySet<unknown> = new Set(['not_found', 'link_expired'])
-/** Maximum number of files whose access is checked at the same time. The user may be waiting for other requests. */
+/**
+ * Maximum number of files whose access is checked at the same time, so that requests for which the user is waiting
+ * aren't delayed.
+ */
 const MAX_PARALLEL_CHECKS = 4
-/** Delay of these checks after a notification, in ms. Several notifications often arrive together. */
+/**
+ * Time between a notification and the check of all files, in ms. Several notifications often arrive together and then
+ * cause only one check.
+ */
 const CHECK_DELAY = 1000
 
 /**
@@ -117,8 +123,8 @@ export class Access {
   }
 
   /**
-   * Called when the service refused a file's connection. Returns true if the user has lost access for more than a
-   * moment. The file then isn't connected again automatically.
+   * Called when the service refused a file's connection. If the user has lost access, closes the file and returns true.
+   * The file then isn't connected again automatically.
    */
   async closeIfInaccessible(fileKey: string): Promise<boolean> {
     const { links } = this
@@ -140,8 +146,8 @@ export class Access {
   }
 
   /**
-   * Closes a file or removes its link, depending on why the service refused it. Returns false if the refusal says
-   * nothing about the user's access.
+   * Closes a file or removes its link to the service, depending on why the service refused access. Returns false if the
+   * error has nothing to do with the user's access.
    */
   async #handleRefusal(fileKey: string, error: unknown): Promise<boolean> {
     const { links } = this
@@ -162,8 +168,8 @@ export class Access {
   }
 
   /**
-   * Soon checks the user's access to all shared files that aren't connected. The service doesn't notify this device if
-   * they lose it.
+   * Schedules a check of the user's access to all shared files that aren't connected. The service doesn't notify this
+   * device when the user loses access to such a file.
    */
   scheduleAccessCheck(): void {
     const { time, log } = this.host
@@ -191,7 +197,8 @@ export class Access {
       if (links.client.session !== session || !isUnheard([fileKey, record])) return
       try {
         const { needsPassword } = await this.#info(record.key)
-        // a user who only had the link can enter the new password when opening the file
+        // A member of the file who now needs a password isn't a member any more. A user who only had the link can still
+        // enter the new password when opening the file.
         if (needsPassword && record.invited && links.client.session === session)
           await links.handleLostAccess(fileKey, null)
       } catch (error) {

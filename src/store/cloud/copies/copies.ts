@@ -33,12 +33,12 @@ type CopiedLink = Pick<
   'role' | 'isBranch' | 'prototypeOnly' | 'canExport' | 'viewersCanCopy' | 'invited' | 'renamed'
 >
 
-/** A document that was downloaded from the service, and the account for which it was. */
+/** A document that was downloaded from the service, and the account that was signed in at the time. */
 type DownloadedDocument = RoomSnapshot & Pick<LinkRecord, 'uid'>
 
 /**
- * A point at which the local copy and the service had the same document. `since` is the number of the service's last
- * change, and `acked` that of the journal's last entry.
+ * A point at which the local copy and the service had the same document. `since` is the number of the last change at
+ * the service before that point. `acked` is the number of the last entry in the local journal.
  */
 type CommonPoint = Pick<LinkRecord, 'since' | 'acked'>
 
@@ -56,9 +56,9 @@ export interface CopiesHost {
   /** Replaces the document of a file that isn't open with one from the service. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   /**
-   * Replaces the document of an open file as if a colleague had changed it. `seq` is the number of the last change from
-   * the service that the new document contains. Local changes after the journal entry `after` are applied again on top.
-   * Returns the number of the last entry before those.
+   * Replaces the document of an open file as if another user had changed it. `seq` is the number of the last change
+   * from the service that the new document contains. Local changes after the journal entry `after` are applied again on
+   * top. Returns the number of the journal entry before them.
    */
   replaceOpenDocument(fileKey: string, message: Message, seq: number, after?: number): Promise<number>
   headSeq(fileKey: string): Promise<number>
@@ -68,8 +68,8 @@ export interface CopiesHost {
    */
   documentWithoutOwnChanges(fileKey: string, after: number): Promise<NodeTable | null>
   /**
-   * Finds the last journal entry that is part of another copy of the document. `drawn` contains the last change of each
-   * edit session in that copy. Returns null if the journal doesn't tell.
+   * Finds the last journal entry that another copy of the document also contains. `drawn` contains the last change of
+   * each edit session in that copy. Returns null if the journal isn't enough to find out.
    */
   lastCommonEntry(fileKey: string, drawn: EditSessions): Promise<number | null>
   /**
@@ -87,8 +87,8 @@ export interface CopiesHost {
   /** Notifies a file's tab of the download's progress. */
   reportProgress(fileKey: string, opening: DownloadState): void
   /**
-   * Turns an outdated copy with changes of its own into a draft of the user. Calls `link`, which links the new copy
-   * `to` in its place.
+   * Turns an outdated copy with unsent changes into a draft, so that the user doesn't lose them. The new copy `to`
+   * replaces it. `link` is called to move the link to the service from the old copy to the new one.
    */
   keepOldCopyAsDraft(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
   /** Called when a new copy has replaced one that couldn't be synchronised any more. */
@@ -98,7 +98,7 @@ export interface CopiesHost {
   log: Log
 }
 
-/** If an unusable copy couldn't be replaced, the time until the next attempt, in ms. */
+/** Time in ms until the next attempt to replace a copy that can't be synchronised any more. */
 const REPLACE_RETRY = 60_000
 
 /** Creates the local copies of shared files, and replaces those that can't be synchronised any more. */
@@ -116,9 +116,10 @@ export class LocalCopies {
   ) {}
 
   /**
-   * Opens a shared file and returns the key of its local copy, which is created if needed. With `early`, doesn't wait
-   * until the copy is complete: `host.reportProgress` notifies its tab then. With `fresh`, an existing copy is updated
-   * from the service first.
+   * Opens a shared file and returns the key of its local copy, which is created if needed.
+   * - With `early`, returns before the copy is complete. `host.reportProgress` then notifies the file's tab of the
+   *   progress.
+   * - With `fresh`, first updates an existing copy from the service.
    */
   async open(
     key: string,
@@ -163,8 +164,8 @@ export class LocalCopies {
   }
 
   /**
-   * Waits until a local copy is complete that a tab opened early. Doesn't throw, because the tab itself shows the
-   * error.
+   * Waits until a local copy is complete, if a tab has opened the file before that. Doesn't throw if the download
+   * fails, because the tab itself shows the error.
    */
   async whenComplete(fileKey: string): Promise<void> {
     for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
@@ -225,8 +226,8 @@ export class LocalCopies {
   }
 
   /**
-   * Downloads the document of a file that was only listed on this device. `inPlace` may check, after the download,
-   * whether the document can still be stored.
+   * Downloads the document of a file that was only listed on this device. After the download, `inPlace` receives a
+   * function that stores the document. It can check first whether that is still allowed.
    */
   async downloadListedFile(
     fileKey: string,
@@ -235,7 +236,8 @@ export class LocalCopies {
     inPlace = (fill: () => Promise<void>) => fill(),
   ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
-      // an empty document would look to the other device as if its own upload had succeeded
+      // Don't create an empty document. The device that is still uploading the file would take it for its own finished
+      // upload.
       if (refusalCode(error) === 'no_snapshot')
         throw new StoreError('unavailable', t('This file is still being uploaded on another device.'), {
           code: 'no_snapshot',
@@ -249,8 +251,8 @@ export class LocalCopies {
   }
 
   /**
-   * Downloads the document again for a copy without changes of its own. Returns false if it has some or is open in an
-   * editor. For a user who only views the file, the copy may be open.
+   * Downloads the document again if the local copy has no unsent changes. Otherwise, or if the copy is open in an
+   * editor, returns false. With `isViewer`, the copy may be open, because the user only views it.
    */
   async updateUnchangedCopy(fileKey: string, { isViewer = false } = {}): Promise<boolean> {
     const { links, host } = this
@@ -289,7 +291,8 @@ export class LocalCopies {
   async updateOrReplaceCopy(fileKey: string, replacementReason: ReplacementReason): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
-    // for another account, the service would return another document or none
+    // only replace copies of the signed-in account, since the service would return another document or none for a
+    // different one
     if (!record || !links.belongsToUser(record) || this.#replacing.has(fileKey)) return
     const earlier = links.replacementOf(fileKey)
     const hasReplacement = earlier !== null && host.name(earlier) !== null
@@ -309,7 +312,8 @@ export class LocalCopies {
       if (refusalCode(error) === 'no_snapshot' && record.role !== 'viewer')
         return await this.#uploadAgain(fileKey, record)
       host.log('error', 'no fresh copy of a shared file could be had', error)
-      // the service will end the connection for the same reason, which starts another attempt
+      // Connect the file again later. The service will then refuse the connection for the same reason, which starts
+      // another attempt to replace the copy.
       host.time.after(REPLACE_RETRY, () => links.connect(fileKey))
       return
     } finally {
@@ -327,16 +331,17 @@ export class LocalCopies {
     const { key, uid } = link
     const isCopy = (record: LinkRecord) => record.key === key && (record.uid ?? uid) === uid
     if (links.record(fileKey) || (await links.records()).some(([, record]) => isCopy(record))) return
-    // until the documents were compared, every local change may be missing at the service
+    // It's unknown which changes the service has. With `pendingUpload`, the documents are compared before anything is
+    // sent.
     const acked = await host.headSeq(fileKey)
     await links.link(fileKey, { ...link, since: 0, acked, pendingUpload: true })
     links.connect(fileKey)
   }
 
   /**
-   * Called when the first content of a file should be uploaded but the service already has some. This happens if a
-   * restored backup doesn't contain the file's link. Links the file so that only local changes are sent that the
-   * service lacks. Returns false if these can't be determined.
+   * Called when a file should be uploaded for the first time but the service already has content for it. This happens
+   * if a restored backup doesn't contain the file's link. Links the file again, so that only the local changes are sent
+   * that the service lacks. Returns false if these changes can't be determined.
    */
   async #continueExistingFile(fileKey: string, record: LinkRecord): Promise<boolean> {
     const { links } = this
@@ -364,8 +369,8 @@ export class LocalCopies {
   }
 
   /**
-   * Handles that the service got its first content from another copy of the file. Takes the service's current document
-   * and applies the local changes again that the other copy lacked.
+   * Links a file whose first content at the service came from another copy of the same file. Uses the service's current
+   * document, and applies the local changes that the other copy lacked on top.
    */
   async #mergeWithOtherCopy(
     fileKey: string,
@@ -382,7 +387,7 @@ export class LocalCopies {
     return { since, acked: await host.replaceOpenDocument(fileKey, table.toMessage(), since, last) }
   }
 
-  /** Uploads a file's content again, because the service was restored from a backup from before it had the content. */
+  /** Uploads a file's content again, because the service was restored from a backup that doesn't contain it. */
   async #uploadAgain(fileKey: string, record: LinkRecord): Promise<void> {
     const { links, host } = this
     const { copy: _, texts: _1, last: _2, partial: _3, returned: _4, isShort: _5, ...kept } = record

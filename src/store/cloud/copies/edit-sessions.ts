@@ -9,8 +9,8 @@ import { splitSessionId } from '../../../shared/schema/index.ts'
 export type EditSessions = Record<string, number>
 
 /**
- * Adds to a document which edit sessions have changed it, before it is uploaded. If a device is later restored from a
- * backup, it can tell by this which of its changes the service has.
+ * Adds a list of the edit sessions that have changed a document, before the document is uploaded. If this device is
+ * later restored from a backup, the list shows which of its changes the service already has.
  */
 export function addEditSessions(document: Uint8Array, editSessions: EditSessions): Uint8Array {
   const container = readCanvasChunks(document)
@@ -19,8 +19,8 @@ export function addEditSessions(document: Uint8Array, editSessions: EditSessions
 }
 
 /**
- * Reads which edit sessions have changed a document from the service. Returns null if an earlier version of the
- * application stored it.
+ * Reads the list of edit sessions that have changed a document from the service. Returns null if the document has no
+ * such list, because an earlier version of the application uploaded it.
  */
 export function readEditSessions(document: Uint8Array): EditSessions | null {
   try {
@@ -33,8 +33,9 @@ export function readEditSessions(document: Uint8Array): EditSessions | null {
 }
 
 /**
- * Whether the document `newer` contains all changes of `older`, judging by the edit sessions that changed them. If
- * `newer` lacks a session, it may have forgotten it: then it has only later sessions of the same device.
+ * Whether the document `newer` contains all changes of the document `older`, according to the edit sessions that
+ * changed them. Old sessions may have been removed from the list of `newer`. So a missing session counts as contained
+ * if `newer` has only later sessions of the same device.
  */
 export const containsChangesOf = (newer: EditSessions, older: EditSessions): boolean =>
   Object.entries(older).every(([id, last]) => {

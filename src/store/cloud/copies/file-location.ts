@@ -12,7 +12,7 @@ export type FileLocation = Pick<FileMeta, 'space' | 'invitedTo'>
  */
 export function locationOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): FileLocation {
   if (!org) return {}
-  // services of earlier versions don't name the folder
+  // earlier versions of the service don't return the folder
   const { id: orgId, teamId, projectId = null } = org
   if (teamId === null && role !== 'owner') return { invitedTo: { orgId, key } }
   return { space: { orgId, key, teamId, projectId } }
@@ -24,7 +24,7 @@ export const updateLocation = (ws: WorkspaceModel, fileKey: string, info: FileIn
     const meta = ws.files.get(fileKey)
     // The service doesn't tell the location before the password is entered. A branch is shown with its main file.
     if (!meta || meta.branch || info.needsPassword) return
-    // services of earlier versions name the folder only in their lists of files
+    // earlier versions of the service return the folder only in lists of files
     if (info.org && info.org.projectId === undefined) return
     const { space, invitedTo = null } = locationOf(info)
     if (space) await ws.setFileSpace(fileKey, space)

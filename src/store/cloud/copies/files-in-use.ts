@@ -45,7 +45,9 @@ export class UsedFiles {
     this.links.retryConnection(fileKey)
   }
 
-  /** Notifies colleagues and `left` of files that were closed in all editors. */
+  /**
+   * Handles files that were closed in all editors: other users no longer see this user in them, and `left` is called.
+   */
   notifyOfClosedFiles(): void {
     for (const fileKey of this.#open) {
       if (this.place.personal.isOpen(fileKey)) continue

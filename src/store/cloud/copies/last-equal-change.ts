@@ -5,7 +5,10 @@ import { refusalCode } from '../refusals.ts'
 import { downloadAndApplyChanges } from './room-changes.ts'
 import type { RoomSnapshot } from './room-snapshot.ts'
 
-/** Returns a function that tells whether a changing document is currently equal to another one. */
+/**
+ * Returns a function that checks whether a document is currently equal to `changingDocument`, to which changes are
+ * applied between the calls.
+ */
 function createEqualityCheck(document: NodeTable, changingDocument: NodeTable): () => boolean {
   let different: GuidText | null = null
   return () => {
@@ -17,9 +20,9 @@ function createEqualityCheck(document: NodeTable, changingDocument: NodeTable): 
 }
 
 /**
- * Finds the last change at the service after which a shared file was equal to the given document. Returns null if it
- * never was, as far back as the service keeps changes. `downloadSnapshotBefore` downloads the last snapshot before a
- * change.
+ * Returns the number of the last change at the service after which a shared file was equal to `document`. Returns null
+ * if there is none among the changes that the service still has. `downloadSnapshotBefore` downloads the last snapshot
+ * before a change.
  */
 export async function findLastEqualChange(
   document: NodeTable,

@@ -2,8 +2,8 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { WorkspaceModel } from '../../workspace/model.ts'
 
 /**
- * Marks a local copy that becomes a separate file with the user's own changes. It gets a name such as "Plan (your
- * copy)", and its record tells the shared file that it comes from. `key` is that file's key at the service.
+ * Marks a local copy of a shared file as a separate file with the user's own changes. The copy gets a name such as
+ * "Plan (your copy)". Its record refers to the shared file, whose key at the service is `originalRoomKey`.
  */
 export const markAndRenameCopy = (
   ws: WorkspaceModel,
@@ -12,7 +12,8 @@ export const markAndRenameCopy = (
 ): Promise<void> =>
   ws.queue.run(async () => {
     const meta = ws.files.get(fileKey)
-    // compare the key, since a marked copy may have been shared itself and now be separated from that file
+    // Skip the copy if it is already marked for this shared file. A copy of a copy can have a mark for another file,
+    // which is replaced.
     if (!meta || meta.copyOf?.key === originalRoomKey) return
     const taken = new Set([...ws.files.values()].map((file) => file.name))
     let own = t('{name} (your copy)', { name: meta.name })

@@ -5,8 +5,9 @@ import type { CloudLinks } from '../links.ts'
 import { parseJsonObject } from '../retry.ts'
 
 /**
- * Downloads changes of a shared file and applies them to a document. Begins after the change number `after`, and ends
- * with `to` or the newest one. Returns the number of the last applied change. `onApplied` is called after each.
+ * Downloads the changes of a shared file after the number `afterSeq` and applies them to a document. Stops at
+ * `lastSeq`, or at the newest change. Returns the number of the last applied change. Calls `onApplied` after each
+ * change.
  */
 export async function downloadAndApplyChanges(
   links: CloudLinks,
@@ -28,8 +29,8 @@ export async function downloadAndApplyChanges(
 }
 
 /**
- * Applies the changes in a response and returns the last one's number, or null if there are none. Between the changes,
- * the response names the schema in which the next ones are encoded.
+ * Applies the changes in a response. Returns the number of the last one, or null if there are none. The response also
+ * contains schemas: each one is needed to decode the changes after it.
  */
 async function applyDownloadedChanges(
   links: CloudLinks,

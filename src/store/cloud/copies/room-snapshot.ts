@@ -21,8 +21,8 @@ export interface RoomSnapshot {
 }
 
 /**
- * Downloads the newest snapshot of a shared file, or the newest one before the change number `before`. If a snapshot is
- * damaged, an older one is used.
+ * Downloads the newest snapshot of a shared file, or the newest one before the change number `beforeSeq`. If a snapshot
+ * is damaged, uses an older one.
  */
 export async function downloadSnapshot(
   client: CloudClient,
@@ -62,8 +62,8 @@ export async function downloadSnapshot(
       if (mended !== document) bare ??= { seq, message: encodeMessage(mended), document: mended, bytes }
       throw new Error('no document')
     } catch (error) {
-      // The snapshot was already damaged when it was uploaded, or the service's disk has damaged it. The service also
-      // keeps an older one and all changes since.
+      // Use an older snapshot if this one is damaged. The service also keeps all changes since then, so nothing is
+      // lost.
       const older = seq > 0 ? await read(seq).catch(() => null) : null
       if (older && older.seq < seq) {
         ;({ bytes, isWhole, seq } = older)

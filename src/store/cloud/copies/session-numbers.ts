@@ -4,24 +4,27 @@ import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface NumbersHost {
-  /** Returns how many session numbers are reserved for this device, and the highest one that it has used by itself. */
+  /** Returns how many reserved session numbers this device has left, and the highest number that it has used. */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
   /** Stores the range of session numbers that the service has reserved. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
   /**
-   * Returns the highest session number in the ids of a document's layers that were created on the device
-   * `deviceNumber`.
+   * Returns the highest session number in the ids of a document's layers that were created on the device with the
+   * number `ordinal`.
    */
   highestInDocument(fileKey: string, ordinal: number): Promise<number>
-  /** Returns the number of this device that the ids of its layers contain, unless a file gave it another one. */
+  /**
+   * Returns this device's usual number, which is part of the ids of its new layers. The service may have assigned
+   * another number for a single file.
+   */
   deviceNumber(): number
   time: TimeSource
   log: Log
 }
 
 /**
- * When fewer session numbers than this are left, more are requested. Each opening of a file uses one, so they are
- * enough for a long time offline.
+ * When fewer session numbers than this are left, more are requested. Opening a file for editing uses one, so this many
+ * last for a long time offline.
  */
 const MIN_LEFT = 256
 /** How long to wait for session numbers before a file opens, in ms. */

@@ -13,8 +13,8 @@ const UPDATE_TIMEOUT = 5000
 /** How often to check whether a file is up to date, in ms. */
 const POLL_INTERVAL = 50
 /**
- * If the service couldn't be reached, further copies don't wait for it during this time, in ms. The user may copy a
- * hundred files.
+ * After the service couldn't be reached, files that are copied within this time don't wait for it, in ms. Otherwise
+ * copying a hundred files offline would take minutes.
  */
 const NO_WAIT_MS = 10_000
 
@@ -33,7 +33,7 @@ interface VisitsHost {
   sharing?: CloudHost['sharing']
 }
 
-/** Connects a shared file temporarily that isn't open, for example to copy it with the latest changes. */
+/** Temporarily connects shared files that aren't open, for example to copy them with the latest changes. */
 export class TemporaryConnections {
   readonly #visits = new Map<string, Visit>()
   #restsUntil = Number.NEGATIVE_INFINITY
@@ -70,8 +70,8 @@ export class TemporaryConnections {
   }
 
   /**
-   * Downloads the latest changes of others before a file is copied. If the service can't be reached, the result tells
-   * when the local copy was last up to date.
+   * Downloads the latest changes of other users before a file is copied. If the service can't be reached, returns when
+   * the local copy was last up to date.
    */
   async waitUntilUpToDate(fileKey: string): Promise<CopyAge> {
     const { links, host } = this

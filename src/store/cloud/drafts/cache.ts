@@ -71,8 +71,8 @@ export class DraftCache {
   }
 
   /**
-   * Whether a draft's document must stay on this device, because it is open or has something that the cloud lacks.
-   * Without a link to the service, that can't be excluded.
+   * Whether a draft's document must stay on this device, because it is open or contains something that the cloud lacks.
+   * Without a link to the service, it's unknown what the cloud has, so the document stays.
    */
   async #mustStay(fileKey: string): Promise<boolean> {
     const { host, links } = this

@@ -18,8 +18,8 @@ export interface DraftState {
   /** Set if the draft's document isn't on this device. */
   remote?: true
   /**
-   * Set for an unchanged copy of another user's file that the user has lost. The value is the copy's last journal
-   * entry. If other devices of the user have the same copy, one draft of it is enough.
+   * Set for an unchanged copy of another user's file to which the user has lost access. The value is the number of the
+   * copy's last journal entry. If several devices of the user have such a copy, only one of them becomes a draft.
    */
   spare?: number
   /**
@@ -52,8 +52,8 @@ export function draftStateOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftState | n
 }
 
 /**
- * Whether a file is the copy of an organisation's file that the user has lost, as earlier versions of the application
- * left it: without a link, and in no list.
+ * Whether a file is a leftover copy of an organisation's file to which the user has lost access. Earlier versions of
+ * the application left such copies without a link to the service, so no list shows them.
  */
 export const isLostOrgCopy = (
   { space, cloud }: Pick<FileMeta, 'space' | 'cloud'>,

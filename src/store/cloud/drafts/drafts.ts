@@ -37,22 +37,22 @@ import { DraftListUpdate, registrationRetryPatch } from './update-from-list.ts'
 /** How often drafts are synchronised with the service while the program runs, in ms. */
 const SYNC_INTERVAL = 60_000
 /**
- * After a draft was downloaded, the delay until others are removed from this device to stay within the disk limit, in
- * ms.
+ * Time in ms between the download of a draft and the check of the disk limit, which may remove other drafts from this
+ * device.
  */
 const EVICT_DELAY = 2000
-/**
- * If the list of drafts isn't older than this, in ms, it needn't be loaded again when the service can be reached again.
- */
+/** Maximum age of the list of drafts when the service can be reached again, in ms. An older list is loaded again. */
 const MAX_LIST_AGE = 5000
 /**
- * If another device is just creating a draft, the time until the list of drafts is checked for it, in ms. It doubles
- * each time.
+ * Time in ms after which the list of drafts is checked for a draft that another device is just creating. It doubles
+ * with each check.
  */
 const FIRST_RECHECK_DELAY = 3000
 /** How long documents stay on this device after `pauseEviction` was called, whatever the disk limit is. In ms. */
 const KEEP_DOCUMENTS_MS = 15 * 60_000
-/** Maximum number of drafts for which requests are sent at the same time. The user may delete hundreds. */
+/**
+ * Maximum number of drafts for which requests are sent at the same time, since the user may delete hundreds at once.
+ */
 const MAX_PARALLEL_REQUESTS = 8
 
 /** Why the service refused to delete a draft. */
@@ -72,7 +72,10 @@ export interface DraftsParts {
   /** Runs a task on a file while no other page of the browser runs one. */
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   sharing?: CloudHost['sharing']
-  /** Called when a file that was created for a folder of an organisation has arrived there, or has to stay a draft. */
+  /**
+   * Called when a file that was created in an organisation's folder has been registered. It is then in that folder, or
+   * has to stay a draft.
+   */
   placed(fileKey: string, into: OrgDestination): void
   /** Adds a message for the user to a file's entry in the list of uploads. */
   addUploadMessage(fileKey: string, text: string): void
@@ -100,8 +103,8 @@ export class PersonalDrafts {
   /** Increases when another account signs in, so that tasks for the previous one stop. */
   #generation = 0
   /**
-   * When each draft was last renamed or moved on this device. A list of drafts that was requested earlier is outdated
-   * for it.
+   * When each draft was last renamed or moved on this device. If a list of drafts was requested before that time, its
+   * entry for the draft is outdated.
    */
   readonly #changedAt = new Map<string, number>()
   /** The account's drafts, as the service listed them last. */
@@ -142,15 +145,18 @@ export class PersonalDrafts {
   }
 
   /**
-   * Returns a function that tells whether a long task may continue. It may not after another account has signed in or
-   * the store was closed.
+   * Returns a function with which a long task checks whether it may continue. The task must stop when another account
+   * has signed in or the store was closed.
    */
   #watch(): () => boolean {
     const generation = this.#generation
     return () => generation === this.#generation && !this.#closed && this.parts.links.signedIn
   }
 
-  /** Called as soon as another account is signed in, or none. From then on, new files belong to that account. */
+  /**
+   * Called as soon as another account has signed in, or the user has signed out. New files belong to the new account
+   * from then on.
+   */
   handleAccountChange(): void {
     const { links } = this.parts
     const uid = links.signedIn && !links.isGuest ? links.userId : null
@@ -170,7 +176,7 @@ export class PersonalDrafts {
 
   /**
    * Synchronises drafts with the service. If a synchronisation is already running, another one follows. With
-   * `skipEviction`, the disk limit isn't checked afterwards, because that measures all documents.
+   * `skipEviction`, the disk limit isn't checked afterwards, because the check has to measure all documents.
    */
   sync(skipEviction = false): Promise<void> {
     if (this.#syncing) {
@@ -212,8 +218,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Turns the copy of a lost file into a draft if the user has changed it since. Earlier versions of the application
-   * left such copies in no list.
+   * Turns the copy of a file into a draft if the user has changed it after losing access to the file. Earlier versions
+   * of the application showed such copies in no list.
    */
   async #keepChangedLostCopy({ fileKey, updatedAt, cloud, _clk }: FileMeta): Promise<void> {
     const leftAt = parseHlc(_clk.cloud ?? '')?.ms ?? 0
@@ -233,7 +239,7 @@ export class PersonalDrafts {
       if (draftStateOf(meta)?.uid === uid && isLostOrgCopy(meta, links.record(fileKey) !== null))
         await this.#keepChangedLostCopy(meta)
       if (meta.cloud || meta.space || meta.branch || copies.isAboutToBeLinked(fileKey)) continue
-      // another page of the browser may be linking the file just now: wait until it has
+      // if another page of the browser is just linking the file with the service, wait until it has finished
       if (sharing && !links.record(fileKey)) await alone(fileKey, async () => {})
       const link = links.record(fileKey)
       const isOthers = link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))
@@ -256,8 +262,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Links drafts with the service again that have lost their link, because a backup was restored from before they had
-   * one. Must be called before anybody edits them.
+   * Links drafts with the service again if their link is missing, because a backup was restored that is older than the
+   * link. Must be called before anybody edits the drafts.
    */
   async restoreMissingLinks(): Promise<void> {
     const { host, links, copies } = this.parts
@@ -272,9 +278,9 @@ export class PersonalDrafts {
   }
 
   /**
-   * Finds out whether the account already has a draft of a file. This happens if the file's record comes from a backup
-   * from before it was registered. Returns that draft's key at the service, or null. The file that this one was
-   * separated from (`localFileKeyOf`) doesn't count, although its key begins in the same way.
+   * Returns the key of a draft that the account already has for this file, or null. Such a draft exists if the file's
+   * record was restored from a backup that is older than the draft's registration. The file from which this one was
+   * copied (`copyOf`) is ignored, although its key may begin in the same way.
    */
   async #findEarlierDraft({ fileKey, copyOf }: FileMeta, own: string | null): Promise<string | null> {
     const { links } = this.parts
@@ -300,8 +306,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Registers a new file in the folder of an organisation for which it was created. Throws if that fails. Unless the
-   * caller then deletes the file, further attempts follow until it is in the folder or has to stay a draft.
+   * Registers a new file in the organisation's folder for which it was created. Throws if the first attempt fails.
+   * Further attempts follow until the file is in the folder, has to stay a draft, or is deleted by the caller.
    */
   async registerInOrg(fileKey: string): Promise<void> {
     try {
@@ -318,7 +324,7 @@ export class PersonalDrafts {
     return this.#status.uid ?? this.parts.host.absent()
   }
 
-  /** Returns null instead of a deleted account, whose files nobody could ever open. */
+  /** Returns the account, or null if it was deleted, because nobody could ever open a deleted account's files. */
   #unlessDeleted(uid: string | null): string | null {
     return uid === null || this.parts.host.isDeleted(uid) ? null : uid
   }
@@ -339,10 +345,10 @@ export class PersonalDrafts {
   }
 
   /**
-   * Turns a file into a draft of its author, because the service doesn't accept its changes. The draft is separate from
-   * its former organisation or main file, where nobody would find it. `leave` removes the old link. The owner is set
-   * before that, so that the file never seems to belong to nobody: the signed-in account would take it over. `lost` is
-   * the old link if the user has lost access to the file.
+   * Turns a file into a separate draft of its author, because the service doesn't accept its changes.
+   * - `leave` removes the file's old link to the service. The owner is saved before that, because the signed-in account
+   *   takes over files without an owner.
+   * - `lost` is the old link if the user has lost access to the file.
    */
   async keepAsDraft(
     fileKey: string,
@@ -395,8 +401,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Registers drafts again whose page closed after registering them but before saving their link. In a browser, an
-   * editor's page does this for its own file, and home for all others.
+   * Registers drafts again if their page was closed after the registration but before their link was saved. In a
+   * browser, each editor's page does this for its own file, and the home page for all other drafts.
    */
   async #resumeRegistration(): Promise<void> {
     const { host, links, sharing, alone } = this.parts
@@ -461,7 +467,8 @@ export class PersonalDrafts {
     const isTheirs = () => uid === this.#status.uid && uid === links.userId && links.signedIn
     if (!place?.pendingCreate || !isTheirs() || this.#leaving.has(fileKey)) return false
     const link = links.record(fileKey)
-    // a file that was moved to the trash before it was registered stays in the user's own trash
+    // a file that was moved to the trash before its registration isn't moved to the organisation, but stays in the
+    // user's own trash
     const into = host.trashedAt(meta!) === null ? place.into : undefined
     if (link) {
       if (into) await this.#moveToOrg(fileKey, link.key, into)
@@ -469,7 +476,8 @@ export class PersonalDrafts {
       links.connect(fileKey)
       return true
     }
-    // skipped in a browser, where another page may have the file open
+    // Check whether another device has already created a draft of the same unchanged copy. Not in a browser, where
+    // another page may have the file open.
     const spare = !sharing && (await this.#twins.isStillUnchanged(fileKey)) ? place.key : null
     const twin = spare && (await this.#twins.findDraftOfOtherDevice(spare))
     if (twin) return this.#twins.replaceWithDraft(fileKey, place, twin)
@@ -506,12 +514,14 @@ export class PersonalDrafts {
             const { file } = await links.client.call('POST /me/drafts', {
               body: { key, name, ...(editorType && { editorType }) },
             })
-            // the user has lost access on two devices at the same moment, and the other device has made the draft first
+            // the user has lost access to the file on two devices at the same moment, and the other device has created
+            // the draft first
             if (spare && (await this.#twins.findDraftOfOtherDevice(spare)))
               await this.#twins.deleteDuplicateAndThrow(key)
             isRegistered = true
-            // The user may have renamed the draft during the request. And if the response to an earlier request was
-            // lost, the service still has the name from that one.
+            // If the service has another name than this device, mark the current name as unsent. The user may have
+            // renamed the draft during the request. Or the service still has the name from an earlier request whose
+            // response was lost.
             await host.patchMeta(fileKey, (now) => {
               const isOther = file.name !== truncateText(now.name, LONGEST_FILE_NAME)
               return { cloud: { uid, key, ...(isOther && { renamed: [] }) } }
@@ -551,7 +561,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Moves a file from the drafts to its folder in an organisation. The file's link exists by now and names the owner.
+   * Moves a file from the drafts to its folder in an organisation. By now, the file's link to the service names the
+   * owner, so `cloud` isn't needed any more.
    */
   async #moveToOrg(fileKey: string, key: string, into: OrgDestination, named?: string): Promise<void> {
     const { host, labels, placed } = this.parts
@@ -659,7 +670,7 @@ export class PersonalDrafts {
 
   /**
    * Moves drafts to the trash at the service, or restores them from there. Called before the same is done on this
-   * device, which doesn't happen if the service can't be reached.
+   * device. If the service can't be reached, throws, so that nothing changes on this device either.
    */
   async setTrashedAtService(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
@@ -668,7 +679,7 @@ export class PersonalDrafts {
       const meta = host.getMeta(fileKey)
       const place = meta && draftStateOf(meta)
       if (!place || (host.trashedAt(meta!) !== null) === isTrashed) return
-      // a draft that was deleted on another device is registered as a new one
+      // a draft that was deleted on another device is registered as a new draft when the user restores it
       if (place.onlyHere && !isTrashed)
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
       if (!isRegistered(place)) return
@@ -736,7 +747,6 @@ export class PersonalDrafts {
     }
   }
 
-  /** Sends a draft's new name to the service. */
   async sendNewName(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
     if (!meta || !isRegistered(draftStateOf(meta))) return
@@ -756,7 +766,7 @@ export class PersonalDrafts {
     if (!meta || meta.branch || uid === undefined) return
     await host.patchMeta(fileKey, {
       cloud: { uid, key: null, onlyHere: true },
-      // an organisation that never received the file doesn't list it
+      // the organisation never received the file, so its lists can't show it
       ...(meta.space && { space: null }),
     })
   }
@@ -832,14 +842,17 @@ export class PersonalDrafts {
 }
 
 /**
- * Whether the service refuses to store a file in a folder for good. Other refusals, such as by an access rule or a
- * limit, may pass.
+ * Whether the service permanently refuses to store a file in a folder. Other refusals may be temporary, for example
+ * because of an access rule or a limit.
  */
 const isRefusedPlace = (error: unknown): boolean =>
   isStoreError(error) &&
   (refusalCode(error) === 'not_found' || (error.code === 'forbidden' && refusalCode(error) === undefined))
 
-/** Returns a handler that ignores errors with this code. It means that what was requested had already happened. */
+/**
+ * Returns an error handler that ignores errors with this code. The code means that the requested change had already
+ * been made.
+ */
 const ignoreCode = (code: string) => (error: unknown) => {
   if (refusalCode(error) !== code) throw error
 }

@@ -9,17 +9,20 @@ import type { CloudLinks } from '../links.ts'
 import { sha1Hex } from '../schemas.ts'
 import { type DraftState, draftStateOf } from './draft-state.ts'
 
-/** Number of hexadecimal digits in a draft's key that identify the user and the lost file. */
+/**
+ * Number of hexadecimal digits in a draft's key that identify the user and the lost file, a shared file to which the
+ * user has lost access.
+ */
 const NAME_LENGTH = 20
 /**
- * Matches the key of a draft that was made of a lost file. It contains those digits and the number of the last change
- * in the copy.
+ * Matches the key of a draft that was created from the local copy of a lost file. The key begins with digits for the
+ * user and the file, followed by the number of the copy's last change.
  */
 const DRAFT_KEY_PREFIX = /^([0-9a-f]{20})_(\d+)-/
 
 /**
- * Returns the beginning of the key for a draft that is made of a lost file's copy. It is the same on all devices of the
- * user if their copies contain the same changes.
+ * Returns the beginning of the key for a draft that is created from the local copy of a lost file. All devices of the
+ * user get the same result if their copies contain the same changes.
  */
 export async function draftKeyPrefix(
   uid: string,
@@ -30,8 +33,8 @@ export async function draftKeyPrefix(
 }
 
 /**
- * Finds the draft that another device has made of the same lost file, from a copy that isn't older. If two devices have
- * made one, only the older draft counts.
+ * Finds a draft that another device has created from the same lost file and that makes the draft `draftKey`
+ * superfluous. The other device's copy must be at least as new. If both drafts are registered, the older draft is kept.
  */
 export function findEarlierDuplicate(draftKey: string, drafts: readonly Draft[]): Draft | null {
   const [, name, since] = DRAFT_KEY_PREFIX.exec(draftKey) ?? []
@@ -61,8 +64,8 @@ export class LostFileDrafts {
   ) {}
 
   /**
-   * Returns the fields that mark an unchanged copy when its user has lost access to the file. Returns no fields if the
-   * copy has changes of its own.
+   * Returns the fields that mark an unchanged copy when the user has lost access to the file. Returns no fields if the
+   * user has changed the copy.
    */
   async fieldsForUnchangedCopy(
     fileKey: string,
@@ -88,8 +91,8 @@ export class LostFileDrafts {
   }
 
   /**
-   * Returns the key of the draft that another device has already made, or null. If that draft is also in use on this
-   * device, the copy stays a separate file.
+   * Returns the key of the draft that another device has already created from the same lost file, or null. Also returns
+   * null if that draft is already in use on this device, so that the copy stays a separate file.
    */
   async findDraftOfOtherDevice(draftKey: string): Promise<string | null> {
     const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
@@ -98,8 +101,8 @@ export class LostFileDrafts {
   }
 
   /**
-   * Deletes the draft that this device has just registered, because another device has made one first. Always throws,
-   * to stop the upload.
+   * Deletes the draft that this device has just registered, because another device has created one first. Always
+   * throws, to stop the upload.
    */
   async deleteDuplicateAndThrow(draftKey: string): Promise<never> {
     await this.#deleteEmptyDraft(draftKey)

@@ -9,7 +9,7 @@ import { draftStateOf, isRegistered } from './draft-state.ts'
 
 /**
  * Returns the fields that make the next synchronisation register a draft again, or null if that isn't necessary. It is
- * if the program ended after registering the draft but before saving its link.
+ * necessary if the program ended after the draft was registered but before its link was saved.
  */
 export function registrationRetryPatch(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
   const place = draftStateOf(meta)
@@ -17,7 +17,7 @@ export function registrationRetryPatch(meta: FileMeta, links: CloudLinks): Pick<
   return { cloud: { uid: place.uid, key: place.key, pendingCreate: true } }
 }
 
-/** Updates this device's records of drafts with the service's list. */
+/** Updates the records of drafts on this device from the service's list of drafts. */
 export class DraftListUpdate {
   readonly #leaving = new Map<string, Promise<void>>()
 
@@ -115,8 +115,8 @@ export class DraftListUpdate {
   }
 
   /**
-   * Whether a file is the user's draft again because its organisation was deleted. Otherwise the list was only
-   * requested before the file was moved to a folder.
+   * Whether a file is in no organisation. If the list of drafts contains a file that this device shows in an
+   * organisation, either the organisation was deleted, or the list was requested before the file was moved there.
    */
   async #isInNoOrg(key: string): Promise<boolean> {
     const { org } = await this.links.client.call('GET /files/:key', { params: { key } })
@@ -124,9 +124,9 @@ export class DraftListUpdate {
   }
 
   /**
-   * Handles a draft that isn't in the service's list any more. It is only removed if the service clearly says that the
-   * file is gone. The draft's connection and the list may report this at the same moment, so it runs only once at a
-   * time: a second run would find a copy without a link and take it for unsent work.
+   * Handles a draft that is missing in the service's list. It is only removed if the service confirms that the file is
+   * gone. The draft's connection and the list may report this at the same moment, but it is handled only once: a second
+   * run would find a copy without a link and take it for unsent work.
    */
   handleMissingDraft(meta: FileMeta): Promise<void> {
     const { fileKey } = meta
@@ -143,8 +143,8 @@ export class DraftListUpdate {
     const params = { key: place.key! }
     const info = await links.client.call('GET /files/:key', { params }).catch((error) => {
       const code = refusalCode(error)
-      // if its document was never on this device, the service may have lost the draft when it was restored from a
-      // backup
+      // `not_found` may mean that the service lost the draft when it was restored from a backup. If the document isn't
+      // on this device either, the draft can't be recovered.
       if (code === 'gone' || (code === 'not_found' && place.remote)) return null
       throw error
     })

@@ -12,8 +12,8 @@ interface Frame {
 }
 
 /**
- * A person who edits a shared file. The engine is their page, and the journal their device. The file begins with the
- * document `start`.
+ * A simulated user who edits a shared file. `engine` stands for the user's page, and `#journal` for the store on the
+ * user's device. The file begins with the document `start`.
  */
 export class SimulatedUser {
   readonly engine: TestEngine
@@ -82,8 +82,8 @@ export class SimulatedUser {
 }
 
 /**
- * More messages than this never follow from simultaneous changes. If there are more, the people's devices answer each
- * other endlessly.
+ * Maximum number of messages that can follow from simultaneous changes. If there are more, the simulated devices keep
+ * responding to each other without end.
  */
 const MOST_MESSAGES = 200
 
@@ -105,8 +105,8 @@ export class SimulatedRoom {
   }
 
   /**
-   * Exchanges changes until nobody has any left. Throws if the copies differ then. `maxChangesPerTurn` limits how many
-   * changes each person sends per turn.
+   * Exchanges changes until all users have received everything. Throws if their documents then differ.
+   * `maxChangesPerTurn` limits how many changes each user sends per turn.
    */
   async exchangeAllChanges(maxChangesPerTurn?: number) {
     const { people } = this
@@ -123,7 +123,7 @@ export class SimulatedRoom {
         throw new Error('The copies differ')
   }
 
-  /** Exchanges changes and shows them on all pages, until nothing more follows from them. */
+  /** Exchanges changes and shows them on all pages, until no page responds with further changes. */
   async syncAllPages() {
     const { people } = this
     for (let round = 0; round < 5; round++) {

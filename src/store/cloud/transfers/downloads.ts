@@ -35,7 +35,7 @@ interface Job {
   isNew: boolean
   received: number
   stop: AbortController
-  /** void)[] => Called when the download has ended. */
+  /** Called when the download has ended. `isHere` says whether the image is now on this device. */
   waiters: ((isHere: boolean) => void)[]
 }
 
@@ -49,13 +49,13 @@ export interface DownloadOptions {
   atOnce?: number
   retryDelays?: Delays
   sleep?: Sleep
-  /** Called when a file has all its images that exist. */
+  /** Called when all images of a file have been downloaded, except for those that the service doesn't have. */
   onDone?(fileKey: string): void
   /** Called when an image was downloaded, so that open editors can draw it. */
   onArrived?(sha1: string): void
 }
 
-/** Downloads the images of shared files while people already work on these, beginning with the images that they see. */
+/** Downloads the images of shared files in the background, beginning with those that the user sees. */
 export class ImageDownloads {
   readonly #jobs = new Map<string, Job>()
   /** The queued images, by priority. If a job has got a higher priority or is running, its old entry is skipped. */
@@ -111,13 +111,16 @@ export class ImageDownloads {
   }
 
   async #loadSizes(row: DownloadEntry, ids: string[]): Promise<void> {
-    // without the sizes, the total is only an estimate
+    // ignore errors, since without the sizes only the estimated total is less accurate
     await this.sizesAtService(row.file.key, ids, (sizes) => row.addSizes(Object.entries(sizes))).catch(
       () => {},
     )
   }
 
-  /** Returns the sizes in bytes of those images that the service has of a file. `onSome` gets them in parts. */
+  /**
+   * Returns the sizes of a file's images in bytes. Images that the service doesn't have are left out. `onSome` receives
+   * the sizes in parts.
+   */
   async sizesAtService(
     key: string,
     ids: string[],
@@ -187,7 +190,7 @@ export class ImageDownloads {
     return job !== undefined
   }
 
-  /** Downloads a file's images again that have failed. */
+  /** Tries again to download those images of a file that have failed. */
   retryFailedImages(fileKey: string): void {
     const row = this.#rows.get(fileKey)
     if (!row || row.failed.size === 0 || this.#closed) return

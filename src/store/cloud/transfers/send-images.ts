@@ -35,7 +35,10 @@ export async function findMissingImages(
   return missing
 }
 
-/** Reads an image for its upload. Returns null if it is missing or damaged, since others would keep a damaged one. */
+/**
+ * Reads an image for its upload. Returns null if it is missing or damaged. A damaged image must not be uploaded,
+ * because other devices would keep it.
+ */
 export async function readUndamagedImage(read: ReadImage, id: string): Promise<Uint8Array | null> {
   const bytes = await read(id).catch(() => null)
   return bytes && (await sha1Hex(bytes)) === id ? bytes : null

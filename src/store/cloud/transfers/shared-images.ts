@@ -16,7 +16,7 @@ import {
 } from './downloads.ts'
 import type { TransferList } from './transfer-list.ts'
 
-/** How long a colleague's change waits for its images, in ms. */
+/** How long another user's change may be held back until its images are downloaded, in ms. */
 const MAX_CHANGE_DELAY = 1000
 /** How long the upload of a file waits for images that are still being downloaded to this device, in ms. */
 const MAX_UPLOAD_DELAY = 1000
@@ -29,8 +29,8 @@ export interface ImagesHost extends ImageStore {
   /** Returns the images that a file uses. The result may include some that it doesn't use any more. */
   imagesOf(fileKey: string): Promise<readonly string[]>
   /**
-   * Downloads an image from an organisation's library, also from those that `fileKey` uses. Returns false if no library
-   * has it, and throws if only the connection is missing.
+   * Downloads an image from an organisation's library, including the libraries that `fileKey` uses. Returns false if no
+   * library has the image. Throws if the service can't be reached.
    */
   fromLibrary(sha1: string, fileKey?: string): Promise<boolean>
   /** Returns the sizes of images in bytes, or null for each that isn't on this device. */
@@ -132,8 +132,8 @@ export class SharedImages {
   }
 
   /**
-   * Downloads those missing images that the service has. It sends a notification when others are uploaded, so thousands
-   * of futile requests are avoided.
+   * Downloads those missing images that the service has. The others aren't requested, because the service sends a
+   * notification when they are uploaded.
    */
   async #downloadAvailable(fileKey: string, lacking: string[]): Promise<void> {
     const key = this.links.record(fileKey)?.key
@@ -142,7 +142,7 @@ export class SharedImages {
     await this.#queueDownloads(fileKey, { rest: there ? lacking.filter((id) => id in there) : lacking })
   }
 
-  /** Called when a user has uploaded an image of a file. */
+  /** Called when a user has uploaded an image of a file. Downloads the image if this device lacks it. */
   async queueUploadedImage(fileKey: string, sha1: string): Promise<void> {
     if (this.downloads.markNewlyUploaded(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
     const others = this.#came.get(fileKey)
@@ -155,9 +155,9 @@ export class SharedImages {
   }
 
   /**
-   * Downloads an image that isn't on this device, from a library or from any shared file that lacks it, too. Returns
-   * false if nobody has it, and throws if only the connection is missing. `uploaderFileKey` is a file that should
-   * upload the image itself, so the service can't have it there.
+   * Downloads an image that isn't on this device, from a library or from any shared file that uses it. Returns false if
+   * nobody has the image. Throws if the service can't be reached. `uploaderFileKey` is a file whose copy at the service
+   * lacks the image, so it is skipped.
    */
   async downloadFromAnywhere(sha1: string, uploaderFileKey?: string): Promise<boolean> {
     const { links, host } = this
@@ -173,7 +173,7 @@ export class SharedImages {
     if (await gets(host.fromLibrary(sha1, uploaderFileKey))) return true
     if (await this.downloads.prioritizeDownload(sha1)) return true
     const owing = uploaderFileKey === undefined ? undefined : links.record(uploaderFileKey)?.key
-    // after a restart the image may not be queued yet, and in a browser another page may be downloading it
+    // also try shared files whose downloads aren't queued on this page, for example after a restart
     const rooms = (await links.roomKeysAwaitingImage(sha1)).filter((key) => key !== owing)
     for (const key of rooms)
       if (await gets(downloadImage(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
@@ -234,7 +234,7 @@ export class SharedImages {
       )
       await Promise.race([getting, rejectOnAbort(signal)]).catch(() => {})
     }
-    // images that failed are requested again in the queue
+    // queue the images that didn't arrive in time, except for those that the service doesn't have
     const rest = [...late].filter((id) => !absent.has(id))
     if (rest.length > 0) void this.#downloadAvailable(fileKey, rest)
   }

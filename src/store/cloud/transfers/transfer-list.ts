@@ -41,8 +41,8 @@ export class TransferList {
   constructor(
     private readonly time: TimeSource,
     /**
-     * Whether a file belongs to another account than the signed-in one. A transfer may fail only after its user has
-     * logged out.
+     * Whether a file belongs to another account than the signed-in one. Its transfers are then hidden. They may still
+     * be in the list, because a transfer can fail after its user has logged out.
      */
     private readonly isForeign: (fileKey: string) => boolean = () => false,
   ) {}
@@ -239,7 +239,7 @@ export class TransferList {
       try {
         listener('upload' in event ? { upload: { ...event.upload } } : event)
       } catch {
-        // the other listeners must still be notified
+        // ignore the error, so that the other listeners are still notified
       }
     }
   }

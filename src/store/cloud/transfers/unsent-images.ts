@@ -34,8 +34,8 @@ export interface OwedHost {
   /** Returns the images that the current document uses. */
   imagesOf(fileKey: string): Promise<readonly string[]>
   /**
-   * Waits for an image that has to be uploaded but isn't on this device. Returns false if nobody has it, and throws if
-   * only the connection is missing.
+   * Waits for an image that has to be uploaded but isn't on this device. Returns false if nobody has the image. Throws
+   * if the service can't be reached.
    */
   waitForImage(id: string, fileKey: string): Promise<boolean>
   /** Replaces an image that is damaged on this device with the one at the service. */
@@ -47,7 +47,7 @@ export interface OwedHost {
 /** Creates the queues in which images are uploaded, one for each simultaneous upload. */
 const createUploadQueues = () => Array.from({ length: MAX_PARALLEL_UPLOADS }, () => new SerialQueue())
 
-/** The state of the images that the service still lacks of one file. */
+/** The state of those images of a file that the service still lacks. */
 interface UnsentImages {
   /** Images that the service certainly has. */
   there: Set<string>
@@ -58,14 +58,14 @@ interface UnsentImages {
   /** Images that are missing or damaged on this device, too. */
   lost: Set<string>
   /**
-   * Images that the document doesn't use any more, because their layers were deleted or undone. The user isn't told
-   * about them.
+   * Images that the document doesn't use any more, because their layers were deleted or undone. The user isn't notified
+   * if their upload fails.
    */
   unseen: Set<string>
   /** Whether the file's saved link lists images to upload. */
   isSaved: boolean
   tries: number
-  /** Number of times that a change had to upload images. */
+  /** Number of changes so far whose images had to be uploaded. */
   sends: number
   cancelAgain: (() => void) | null
   /** Id of the file's entry in the list of transfers. */
@@ -79,7 +79,7 @@ interface UnsentImages {
  * saved with the file's link and are uploaded later, even after a restart.
  */
 export class ImageUploads {
-  /** By the file's key at the service. */
+  /** The state of each file's images, by the file's key at the service. */
   readonly #debts = new Map<string, UnsentImages>()
   #lines = createUploadQueues()
   #next = 0
@@ -111,13 +111,13 @@ export class ImageUploads {
     const settled = this.#uploadImages(fileKey, owed, { isNew: true })
     if (!isBehind)
       await Promise.race([settled, new Promise<void>((late) => void host.time.after(MAX_CHANGE_DELAY, late))])
-    // save the list before the change is sent, since afterwards nothing else tells that these images are missing
+    // save the list before the change is sent, since nothing else records that these images are still missing
     if (owed.some((id) => record.owed?.includes(id))) await this.#save(fileKey, debt)
   }
 
   /**
-   * Tries again to upload all images that the service lacks of a file. There may be a connection now, or space at the
-   * service.
+   * Tries again to upload all images of a file that the service lacks. The service may be reachable now, or have free
+   * space again.
    */
   async retryMissingUploads(fileKey: string): Promise<void> {
     const record = this.links.record(fileKey)
@@ -181,7 +181,7 @@ export class ImageUploads {
 
   async #save(fileKey: string, debt: UnsentImages): Promise<void> {
     debt.isSaved = this.links.record(fileKey)?.owed !== undefined
-    // the next start of the program may already be using the folder
+    // save nothing after closing, because a newly started instance of the program may already be using the folder
     if (this.#closed) return
     await this.links
       .saveLinks()
@@ -275,13 +275,13 @@ export class ImageUploads {
     }
   }
 
-  /** Runs an upload when one of the few simultaneous ones is free. All files share them. */
+  /** Runs an upload as soon as one of the upload queues is free. All files share these queues. */
   #runWhenFree(task: () => Promise<void>): Promise<void> {
     const free = this.#lines.find((line) => !line.busy)
     return (free ?? this.#lines[this.#next++ % MAX_PARALLEL_UPLOADS]!).run(task)
   }
 
-  /** Replaces images that are damaged on this device, because another user has uploaded them. */
+  /** Replaces images that are damaged on this device with the intact ones that another user has uploaded. */
   async #replaceDamagedImages(key: string, images: string[]): Promise<void> {
     const { host } = this
     for (const id of images)
@@ -294,7 +294,7 @@ export class ImageUploads {
   /** Waits for an image that isn't on this device or is damaged, since it may just be arriving for another file. */
   async #waitThenUpload(fileKey: string, key: string, id: string, isNew: boolean): Promise<void> {
     const debt = this.#stateOf(key)
-    // if only the connection is missing, the next one tries again
+    // null means that the service can't be reached; the next connection tries again
     const comes = await this.host.waitForImage(id, fileKey).catch(() => null)
     if (comes) return this.#uploadImages(fileKey, [id], { isNew, mayWait: false })
     if (comes === null) return

@@ -35,7 +35,6 @@ export interface UploadsHost {
   name(fileKey: string): string | null
   /** Whether the user has just created the file on this device. The upload isn't shown then. */
   isNew(fileKey: string): boolean
-  /** Returns the current document. */
   content(fileKey: string): Promise<Content>
   image: ReadImage
   /**
@@ -48,23 +47,25 @@ export interface UploadsHost {
   /** Called when the first content was uploaded. Now the service needs a thumbnail and the missing images. */
   onUploaded(fileKey: string): void
   /**
-   * Called when a file stays only on this device after all. It belongs to the account `uid`, and nothing may refer to
-   * its key at the service any more.
+   * Called when a file isn't at the service any more and stays only on this device, for example after its upload was
+   * cancelled. `uid` is the account that the file belongs to.
    */
   left(fileKey: string, uid: string | undefined): Promise<void>
   log: Log
 }
 
 /**
- * The result of uploading a file's first content. 'later' means that it will be tried again automatically, 'refused'
- * that the user has to free space or request it, and 'elsewhere' that another device has uploaded its content first.
+ * The result of uploading a file's first content. Apart from 'done', it can be:
+ * - 'later': the upload will be tried again automatically
+ * - 'refused': the user has to free space or start the upload again
+ * - 'elsewhere': another device has uploaded its content first
  */
 export type UploadResult = 'done' | 'later' | 'refused' | 'elsewhere'
 
 /** Error codes after which the upload isn't repeated automatically, because it would only fail again. */
 const PERMANENT_REFUSALS = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
 
-/** A part of an upload that isn't a file's content, for example of a library. */
+/** A part of an upload that has nothing to do with a file's document, for example a part of a library. */
 export interface Part {
   size: number
   send(options: { signal: AbortSignal; onSent(bytes: number): void }): Promise<unknown>
@@ -101,8 +102,11 @@ export class Uploads {
   }
 
   /**
-   * Uploads a local file as a new file in the cloud. `register` tells the service of the file, and its result is
-   * returned. The content is read only after that. `linked` is called before the content is sent, which may take long.
+   * Uploads a local file as a new file in the cloud, and returns the result of `register`. The functions are called in
+   * this order:
+   * - `register` creates the file at the service.
+   * - `content` reads the document.
+   * - `linked` is called before the document is sent, which may take long.
    */
   share<T>(
     fileKey: string,
@@ -136,7 +140,7 @@ export class Uploads {
     if (links.record(fileKey) || this.#running.has(fileKey))
       throw new StoreError('invalid', t('This file is shared already'))
     if (name === null) throw new StoreError('not-found', t('No such file'))
-    // another account may log in before the upload is complete
+    // remember the account now, since another one may log in before the upload is complete
     const uid = links.userId ?? undefined
     const run = this.#startRun(fileKey, name, () => links.belongsToUser({ uid }))
     let answer: T
@@ -187,7 +191,7 @@ export class Uploads {
     return answer
   }
 
-  /** Continues to upload a file's first content. Before that, the file can't be connected. */
+  /** Continues to upload a file's first content. The file can't be connected before that is done. */
   async resumeUpload(fileKey: string): Promise<UploadResult> {
     const { links, tracker, host } = this
     const record = links.record(fileKey)
@@ -305,7 +309,7 @@ export class Uploads {
   }
 
   /**
-   * Uploads a document to a file that has no content yet, after the document's images. Images that can't be uploaded
+   * Uploads the first content of a file: first the document's images, then the document. Images that can't be uploaded
    * now follow later.
    */
   async #fill(run: Run, record: LinkRecord, content: Content): Promise<void> {
@@ -333,7 +337,8 @@ export class Uploads {
     const owed = missing.filter((id) => left.has(id) || !sizes.has(id))
     if (owed.length > 0) record.owed = owed
     else delete record.owed
-    // if the response gets lost, this tells whether the content at the service comes from this device
+    // save the digest: if the service's response gets lost, it shows whether the content at the service comes from this
+    // device
     record.sent = { seq, sha1: await sha1Hex(bytes) }
     await links.saveLinks()
     await this.#retry(run, () =>
@@ -368,7 +373,7 @@ export class Uploads {
     try {
       await links.client.call('DELETE /files/:key', { params: { key: record.key }, query })
     } catch (error) {
-      // others may already be working on the file
+      // the upload is complete, and others may already be working on the file, so keep it at the service
       if (refusalCode(error) === 'not_empty') {
         const finish = await this.resumeUpload(fileKey)
         if (finish === 'done') links.connect(fileKey)

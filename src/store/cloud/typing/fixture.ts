@@ -6,7 +6,7 @@ import { newDisk, nextTurn, openCopy, type QueuedConnection, type Room, SlowTime
 
 const ARTICLE = '1:2'
 
-/** A document with one text in a frame that grows with it. */
+/** Creates a document with a frame that contains one text and grows with the text. */
 export function createArticleDocument(textData: TextData): Uint8Array {
   const frame = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' } as const
   const text = { type: 'TEXT', textAutoResize: 'HEIGHT', fontSize: 14, textData } as const

@@ -2,8 +2,8 @@ import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.
 import type { LibraryStorage } from '../local-libraries.ts'
 
 /**
- * For each file of an organisation, the libraries that it could use when this was last requested. All keys are those of
- * the cloud service.
+ * For each file of an organisation, the libraries that it could use when they were last requested. Files and libraries
+ * are identified by their keys at the cloud service.
  */
 export type AvailableLibraries = Record<string, string[]>
 

@@ -19,8 +19,8 @@ export interface LibraryCloud {
 export interface LibraryHost {
   getMeta(fileKey: string): FileMeta | null
   /**
-   * Returns where a file is in its organisation, or null if it belongs to none. For a branch, this is its main file,
-   * whose libraries it uses.
+   * Returns where a file is in its organisation, or null if it belongs to none. For a branch, returns where its main
+   * file is, because a branch uses the libraries of its main file.
    */
   placeOf(fileKey: string): FileSpace | null
   /** Returns the local copy of a cloud file, or null. */

@@ -34,20 +34,20 @@ import type { LibraryCloud, LibraryHost } from './host.ts'
 const MAX_PARALLEL_IMAGES = 8
 /** How long a request waits for images, in ms. Slower images are downloaded in the background. */
 const IMAGE_WAIT_MS = 1000
-/** How long a library that doesn't exist isn't requested again, in ms. */
+/** A library that doesn't exist isn't requested again for this time, in ms. */
 const MISSING_LIBRARY_MS = 60_000
 
 const hasErrorCode = (error: unknown, code: StoreErrorCode) => isStoreError(error) && error.code === code
 export const isOfflineError = (error: unknown) => hasErrorCode(error, 'offline')
 
-/** What one account has read about its organisations' libraries. */
+/** The data that one account has received about its organisations' libraries. */
 export interface AccountLibraries {
   cache: LibraryCache
   records: Map<string, LibraryRecord>
   offers: AvailableLibraries
   /** Loaded versions, by library and version number. */
   versions: Map<string, Map<number, LibraryVersion>>
-  /** Libraries that don't exist. They aren't requested again before the given time. */
+  /** Libraries that don't exist, each with the time before which it isn't requested again. */
   absent: Map<string, number>
 }
 
@@ -57,7 +57,7 @@ export interface AccountLibraries {
  */
 export class OrgLibraries {
   readonly events = new Emitter<LibraryEvent>()
-  /** Whether the service accepts several items in one upload. Becomes false when it refuses one. */
+  /** Whether the service accepts several items in one upload. Becomes false when the service refuses such an upload. */
   acceptsBundles = true
   /** The data of each account that was signed in since the start, by account id. */
   readonly #librariesByAccount = new Map<string, Promise<AccountLibraries>>()
@@ -76,8 +76,8 @@ export class OrgLibraries {
   }
 
   /**
-   * Returns the data of the signed-in account. A request keeps using it, even if another account signs in before the
-   * response arrives.
+   * Returns the library data of the signed-in account. A function that waits for a response keeps using the returned
+   * object, because another account may sign in before the response arrives.
    */
   loadAccountLibraries(): Promise<AccountLibraries> {
     const uid = this.cloud.userId ?? ''
@@ -110,7 +110,7 @@ export class OrgLibraries {
     )
   }
 
-  /** Returns a file and its place in an organisation. Throws if the file belongs to none. */
+  /** Returns a file's metadata, and where the file is in its organisation. Throws if it belongs to none. */
   #space(fileKey: string): { file: FileMeta; space: FileSpace } {
     const file = this.host.getMeta(fileKey)
     if (!file) throw new StoreError('not-found', t('No such file'))
@@ -266,8 +266,9 @@ export class OrgLibraries {
   }
 
   /**
-   * Downloads a missing image when it is needed. Returns false if no library contains it. After a restart it isn't
-   * known which library does, so those that the file uses are tried. Throws if there is no connection.
+   * Downloads a missing image when it is needed. If it isn't known which library contains the image, as after a
+   * restart, tries all libraries that the file uses. Returns false if none of them contains it. Throws if there is no
+   * connection.
    */
   downloadImage(sha1: string, fileKey?: string): Promise<boolean> {
     const known = this.#coming.get(sha1)
@@ -404,7 +405,10 @@ export class OrgLibraries {
     this.events.emit({ type: 'status', libraryFileKey: libraryKey, status: 'unpublished' })
   }
 
-  /** Called when notifications may have been missed. Any library may have been published or removed in the meantime. */
+  /**
+   * Called when notifications from the cloud service may have been missed. Any library may have been published or
+   * removed in the meantime, so listeners must request the libraries again.
+   */
   async refreshAfterMissedNotices(): Promise<void> {
     ;(await this.loadAccountLibraries()).absent.clear()
     for (const sha1 of this.#missingImages.keys()) void this.downloadImage(sha1).catch(() => {})
@@ -426,7 +430,7 @@ export class OrgLibraries {
   }
 }
 
-/** Returns the valid entries of a list that may come from a page. */
+/** Returns the valid entries of a list of assets. The list comes from a page, so it may contain anything. */
 const validAssetVersions = (pairs: readonly AssetVersion[]): AssetVersion[] =>
   (Array.isArray(pairs) ? pairs : []).flatMap(({ key, versionHash }) =>
     isAssetKey(key) && isAssetKey(versionHash) ? [{ key, versionHash }] : [],

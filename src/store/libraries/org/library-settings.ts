@@ -24,7 +24,10 @@ export function parseLibraryQuery(input: unknown): Query<'GET /orgs/:org/librari
   }
 }
 
-/** Checks new settings for a library. Invalid ones are left out, but it must be clear for whom they are. */
+/**
+ * Checks new settings for a library. Invalid settings are left out. But an invalid `scope`, which says to whom the
+ * settings apply, is an error.
+ */
 export function parseLibrarySettings(input: unknown): LibrarySettingInput {
   const { scope, approved, defaults, defaultModes } = isObject(input) ? input : {}
   const { type, id } = isObject(scope) ? scope : {}

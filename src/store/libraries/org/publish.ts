@@ -111,7 +111,7 @@ export async function publishToOrg(
     if (bytes) items.push({ head: { type: 'blob', sha1 }, bytes })
     else lost.add(sha1)
   }
-  // The service rejects a list with thumbnails that it doesn't have.
+  // Remove thumbnails whose images are lost. Otherwise the service would reject the whole list of assets.
   for (const entry of entries) if (entry.thumbnail && lost.has(entry.thumbnail.sha1)) entry.thumbnail = null
   await uploadItems(libraries, key, copy.fileKey, items)
 
@@ -156,7 +156,7 @@ export async function publishToOrg(
 
 const conflictError = () => new StoreError('conflict', t('Someone else published this library'))
 
-/** Checks which assets were moved here from other libraries. */
+/** Checks the list of assets that were moved here from other libraries. Throws if an entry is invalid. */
 function checkMoves({ assets, moves = [] }: PublishRequest): void {
   const published = new Set(assets.map((asset) => asset.key))
   for (const { key, fromLibraryFileKey, fromKey, mode } of moves) {
@@ -167,8 +167,8 @@ function checkMoves({ assets, moves = [] }: PublishRequest): void {
 }
 
 /**
- * Returns for whom the library is published. If the user hasn't chosen, the current setting is kept. It is requested,
- * because an admin may have changed it.
+ * Returns for whom the library is published. If the user hasn't chosen, the current setting is kept. It is read from
+ * the service, because an admin may have changed it.
  */
 async function choosePublishScope(
   libraries: OrgLibraries,

@@ -46,7 +46,7 @@ export async function discoverAuthorizationServer(
   ].map(safe)
   const metadata = (await fetchFirstMetadata(resources, serverUrl, fetcher)) ?? {}
   const resource = textOrUndefined(metadata.resource) ?? toResourceUrl(serverUrl)
-  // otherwise the user would sign in to another service and give the connector access to it
+  // refuse a sign-in for any other service: the user would give the connector access to that service
   if (!isResourceOfServer(resource, serverUrl))
     throw new Error(t("The connector's sign-in is for another service ({url}).", { url: resource }))
   const scope = asked.scope ?? textsIn(metadata.scopes_supported).join(' ')
@@ -86,8 +86,8 @@ function metadataUrls(issuer: string): string[] {
 }
 
 /**
- * Whether a description belongs to the sign-in server that was asked. A description of another server could send the
- * user or their code there.
+ * Whether metadata describes the sign-in server that it was requested from. Metadata of another server could send the
+ * user or the authorization code there.
  */
 const isDescriptionOf = ({ issuer }: JsonObject, asked: string) =>
   issuer === undefined || textOrUndefined(issuer)?.replace(/\/+$/, '') === asked.replace(/\/+$/, '')

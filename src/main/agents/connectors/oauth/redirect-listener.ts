@@ -6,12 +6,12 @@ import { isSameSecret } from '../../server/tokens.ts'
 
 export interface RedirectListener {
   redirectUri: string
-  /** Resolves with the code that the browser brings back. */
+  /** Resolves with the authorization code from the browser's redirect after the user has signed in. */
   code: Promise<string>
   close(): void
 }
 
-/** Starts a temporary server on this device, to which the browser returns after signing in. */
+/** Starts a temporary server on this device, to which the browser is redirected after the user has signed in. */
 export async function listenForRedirect(state: string, timeoutMs: number): Promise<RedirectListener> {
   const server = createServer()
   await new Promise<void>((done, fail) => {
@@ -43,7 +43,7 @@ export async function listenForRedirect(state: string, timeoutMs: number): Promi
       fail(new Error(t('The sign-in was cancelled ({why}).', { why: error })))
     })
   })
-  // avoid an unhandled rejection if it fails before the caller waits for it
+  // avoid an unhandled rejection if `code` fails before the caller awaits it
   code.catch(() => {})
   return {
     redirectUri: `http://127.0.0.1:${(server.address() as AddressInfo).port}/callback`,
@@ -61,7 +61,7 @@ function sendPage(response: ServerResponse, status: number, title: string, messa
     'Content-Type': 'text/html; charset=utf-8',
     'Cache-Control': 'no-store',
     'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'",
-    // the page's URL contains the code: don't send it to other sites
+    // the page's URL contains the authorization code, so don't send it to other sites as the referrer
     'Referrer-Policy': 'no-referrer',
     Connection: 'close',
   })

@@ -11,7 +11,8 @@ export const textOrUndefined = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined
 
 /**
- * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
+ * Requests a server's metadata, which describes how to sign in. Returns null if there is none. Follows redirects only
+ * to secure URLs.
  */
 export async function fetchMetadata(
   metadataUrl: string,
@@ -32,12 +33,12 @@ export async function fetchMetadata(
       url = new URL(to, url).href
     }
   } catch {
-    // not an error: the caller tries the next URL
+    // ignore the error: the caller tries the next URL
   }
   return null
 }
 
-/** Sends a form or JSON to one of the URLs for signing in. Redirects aren't followed. */
+/** Posts a form or JSON to a sign-in server, and returns its JSON response. Redirects aren't followed. */
 export async function postForJson(
   endpointUrl: string,
   body: URLSearchParams | object,

@@ -29,7 +29,7 @@ interface RegisteredClient {
 
 export interface SignInOptions {
   serverUrl: string
-  /** The header with which the server refused a request, if there is one. */
+  /** The header in which the server's last refusal says how to sign in, if there was one. */
   wwwAuthenticate?: string
   openBrowser(url: string): void
   fetch?: typeof fetch
@@ -130,7 +130,7 @@ async function requestTokens(
   }
 }
 
-/** Renews an access token. Returns null if the server doesn't support that for this sign-in. */
+/** Renews an access token. Returns null if the server gave no refresh token for this sign-in. */
 export async function refreshTokens(
   storedTokens: StoredTokens,
   fetcher?: typeof fetch,

@@ -1,15 +1,15 @@
 import { t } from '../../../../shared/i18n/index.ts'
 
 const LOOPBACK_HOSTS = new Set(['127.0.0.1', 'localhost', '[::1]'])
-/** Whether a URL leads to this device. */
 const isOnThisDevice = ({ hostname }: URL) =>
   LOOPBACK_HOSTS.has(hostname) ||
   hostname.endsWith('.localhost') ||
   /^127\.|^0\.0\.0\.0$|^\[::(?:ffff:7f|\])/.test(hostname)
 
 /**
- * Checks a URL that a server has given for signing in, and throws if secrets must not be sent there. It has to use
- * HTTPS or be on this device. `serverUrl` is the server's own URL: a server elsewhere can't refer to this device.
+ * Returns a sign-in URL that a server has given, or throws if it isn't safe to send secrets there. The URL must use
+ * HTTPS or lead to this device. `serverUrl` is the server's own URL: a server on another device can't refer to this
+ * one.
  */
 export function requireSecureEndpoint(endpointUrl: string, serverUrl?: string): string {
   const url = new URL(endpointUrl)
@@ -22,14 +22,17 @@ export function requireSecureEndpoint(endpointUrl: string, serverUrl?: string): 
   return url.href
 }
 
-/** Returns the URLs at which a server may describe itself: first for its own path, then for the whole host. */
+/**
+ * Returns the URLs at which a server may provide its metadata: first the one for the path of `base`, then the one for
+ * the whole host.
+ */
 export function wellKnownUrls(base: string, name: string): string[] {
   const { origin, pathname } = new URL(base)
   const path = pathname.replace(/\/+$/, '')
   return [...new Set([`${origin}/.well-known/${name}${path}`, `${origin}/.well-known/${name}`])]
 }
 
-/** Returns the server's URL in the form in which access tokens contain it. */
+/** Returns the identifier for which access tokens of a server are requested: its URL without a fragment. */
 export function toResourceUrl(serverUrl: string): string {
   const url = new URL(serverUrl)
   url.hash = ''

@@ -1,6 +1,6 @@
 /**
- * Folders with generated or downloaded files, often thousands of them. Listings show their names, but they are neither
- * listed nor searched.
+ * Folders with generated or downloaded files, often thousands of them. Listings show the folders' names, but their
+ * contents are neither listed nor searched.
  */
 export const GENERATED_FOLDERS: ReadonlySet<string> = new Set([
   ...['node_modules', 'bower_components', 'vendor', 'Pods', 'target', 'dist', 'build', 'out', 'coverage'],

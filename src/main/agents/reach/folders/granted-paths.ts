@@ -23,8 +23,9 @@ const isWithin = (path: string, folder: string): boolean =>
   path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
 
 /**
- * Whether a real path must not be read, even in a granted folder. `forbiddenFolders` are further forbidden folders,
- * such as this application's data.
+ * Whether agents must never read a path, even in a granted folder, because it may contain secrets. `forbiddenFolders`
+ * are further folders that are off limits, such as this application's data. `path` must be a real path, without
+ * symbolic links.
  */
 export const isForbiddenPath = (path: string, forbiddenFolders: readonly string[] = []): boolean =>
   mayHoldSecrets(path) ||
@@ -40,7 +41,7 @@ export function findGrantProblem(
   const folder = resolve(realPath)
   const { root } = parse(folder)
   const wide = [root, ...TOO_WIDE.map((each) => resolve(each)), join(resolve(home), 'Library')]
-  // also refuse folders that contain the home folder, if it isn't in the usual place
+  // also refuse folders that contain the home folder, which may be in an unusual place
   const holdsHome = isWithin(resolve(home), folder)
   if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(realPath))
     return "That folder is too wide to grant: pick the project's own folder."
@@ -82,8 +83,8 @@ export async function resolveGrantedPath(
 }
 
 /**
- * Returns the real path that a missing file would have. A symbolic link may lead out of the granted folder, and agents
- * must not learn which files exist behind it.
+ * Returns the real path that a missing file would have, with the symbolic links of its parent folders resolved. It
+ * shows whether the path leads out of the granted folder, because agents must not learn which files exist there.
  */
 async function realPathOfMissing(path: string): Promise<string> {
   const parent = dirname(path)
@@ -91,7 +92,8 @@ async function realPathOfMissing(path: string): Promise<string> {
   const real = await realpath(parent).catch(() => null)
   if (real === null) return realPathOfMissing(parent)
   const place = join(real, basename(path))
-  // the path exists but leads nowhere: it is a broken link, or in a folder that can't be accessed
+  // if the path itself exists, it is a broken link or in a folder that can't be accessed: return the root, which can't
+  // be granted
   const isThere = await lstat(place).then(
     () => true,
     () => false,

@@ -10,8 +10,8 @@ import { hasNoLinks } from './open-safely.ts'
 
 const { depth: MOST_DEPTH, listEntries: MOST_ENTRIES } = REACH_LIMITS.files
 /**
- * Maximum length of a listing, in characters. It is below the general limit, so that entries that don't fit are counted
- * instead of being cut off.
+ * Maximum length of a listing, in characters. It is below the limit for all results, so that there is space for the
+ * number of entries that didn't fit.
  */
 const MOST_TEXT = REACH_LIMITS.text - 5000
 
@@ -80,5 +80,5 @@ const sizeOf = (path: string): Promise<number> =>
     () => 0,
   )
 
-/** Replaces control characters in a file name. A name with line breaks would look like several files. */
+/** Replaces control characters in a file name. A name with line breaks could otherwise pass for several files. */
 const withoutControlCharacters = (name: string): string => name.replace(/[\x00-\x1f\x7f]/g, '�')

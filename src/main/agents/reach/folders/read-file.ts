@@ -8,7 +8,7 @@ import { checkSameFile, withCheckedFile } from './open-safely.ts'
 
 const MIB = 1024 * 1024
 const MOST_IMAGE = 4 * MIB
-/** Maximum length of a result's first line without the file's path, in characters. */
+/** Number of characters reserved for a result's first line, in addition to the file's path. */
 const MAX_FIRST_LINE = 200
 
 /** Reads a file for an agent: an image, or the part of a text that starts at `offset`. */

@@ -7,7 +7,7 @@ import { GithubError, type GithubUrls, githubJson, rethrowAsNetworkError } from 
 export interface GithubNeeds {
   places: GithubUrls
   keys: Pick<EncryptedKeys, 'get' | 'set'>
-  /** Stores who is connected and by which method. The access token is stored in `keys`. */
+  /** Stores the user's name on GitHub and how they signed in. The access token is stored in `keys`. */
   file: PrivateFile
   /** Id of this build's GitHub App. Without it, users can only connect with an access token. */
   clientId?: string
@@ -19,7 +19,7 @@ export interface GithubStatus {
   login?: string
   via?: string
   deviceFlow: boolean
-  /** Set if there is an access token that can't be decrypted any more. */
+  /** Set if the user had connected GitHub, but the stored access token can't be decrypted any more. */
   lost?: true
 }
 
@@ -32,7 +32,7 @@ const SIGN_IN_MS = 30_000
 const PAGE = 100
 const MOST_PAGES = 3
 
-/** The user's connection to GitHub. */
+/** The user's connection to GitHub: signs them in and stores their access token. */
 export class GithubAccount {
   readonly #needs: GithubNeeds
   #deviceSignIn: { code: string; interval: number; until: number; next: number } | null = null
@@ -106,7 +106,7 @@ export class GithubAccount {
     return { ok: response.ok, answer: answer ?? {} }
   }
 
-  /** Starts connecting with a code that the user enters on GitHub's website. */
+  /** Starts a sign-in for which the user enters a code on GitHub's website. */
   async startDeviceSignIn(): Promise<{ userCode: string; verificationUri: string }> {
     const { clientId, places } = this.#needs
     if (!clientId) throw new Error(t('This build has no GitHub App for signing in: use a token.'))
@@ -117,7 +117,8 @@ export class GithubAccount {
     const interval = Math.max(5, Number(answer.interval) || 5) * 1000
     const until = this.#now() + (Number(answer.expires_in) || 900) * 1000
     this.#deviceSignIn = { code, interval, until, next: this.#now() + interval }
-    // this URL opens in the user's browser, where one with another scheme could start a program
+    // accept only a page of GitHub's website: the URL is opened in the user's browser, and one with another scheme
+    // could start a program
     const isPage = typeof uri === 'string' && uri.startsWith(`${places.web}/`)
     return { userCode, verificationUri: isPage ? uri : `${places.web}/login/device` }
   }
@@ -138,7 +139,7 @@ export class GithubAccount {
       device_code: flow.code,
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
     })
-    // the user has disconnected or started again meanwhile
+    // ignore the response if the user has disconnected or started again in the meantime
     if (this.#deviceSignIn !== flow) return { state: 'expired' }
     if (typeof answer.access_token === 'string') {
       this.#deviceSignIn = null

@@ -31,8 +31,8 @@ const MOST_JSON = 24 * MIB
 const MOST_SAID = 200
 
 /**
- * Creates the error for a request that failed, or whose response comes from something in between, such as a network's
- * log-in page.
+ * Creates the error for a request that failed. Also used if the response doesn't come from GitHub, but for example from
+ * the log-in page of a public Wi-Fi network.
  */
 const createNetworkError = () => new GithubError('GitHub: the request failed. Is this computer online?')
 export const rethrowAsNetworkError = (request: Promise<Response>): Promise<Response> =>

@@ -35,8 +35,8 @@ interface TreeEntry {
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 /**
- * Returns the repository's name as the user has allowed it, or undefined if it isn't allowed. Upper and lower case make
- * no difference.
+ * Finds a repository among those that the user lets agents read, ignoring upper and lower case. Returns undefined if it
+ * isn't one of them.
  */
 const findAllowedRepo = (
   given: unknown,
@@ -131,7 +131,7 @@ async function listRepoFiles(call: RepoCall, args: Args): Promise<ToolResult> {
   for (const entry of inside) {
     const line = entry.type === 'tree' ? `${entry.path}/` : `${entry.path}  ${entry.size ?? 0} B`
     characters += line.length + 1
-    // entries that don't fit into the result are counted below, instead of being cut off
+    // stop at the size limit: the remaining entries are counted below, instead of being cut off
     if (lines.length >= REACH_LIMITS.github.treeEntries || characters > REACH_LIMITS.text - 2000) break
     lines.push(line)
   }
@@ -227,8 +227,8 @@ interface CodeAnswer {
 
 async function searchCode({ reader, repo, options }: RepoCall, query: string): Promise<string[]> {
   if (!options.token) return ['(Code search needs GitHub connected: only paths were searched.)']
-  // the quotes keep search operators in the query from working: another "repo:" would search repositories that the user
-  // hasn't picked
+  // put the query in quotes, so that search operators in it have no effect: with "repo:", an agent could search
+  // repositories that the user hasn't picked
   const q = `"${query.replace(/["\\]/g, ' ')}" repo:${repo}`
   try {
     const { items, total_count: total } = await githubJson<CodeAnswer>(

@@ -2,10 +2,16 @@ import { SKILL_LIMITS } from '../../../../shared/ai/skills.ts'
 import { fetchText, TextFetchError, type WebContext, type WebParts } from '../fetch-text.ts'
 
 export const RAW_GITHUB_URL = 'https://raw.githubusercontent.com'
-/** Maximum length of the part before a skill's instructions, in characters. */
+/**
+ * Number of characters that a SKILL.md file may have in addition to its instructions, for the header with name and
+ * description.
+ */
 const MAX_HEAD_LENGTH = 4096
 
-/** Returns the URL of a SKILL.md file. The given URL can also lead to its folder or repository on GitHub. */
+/**
+ * Returns the URL of the SKILL.md file itself. `skillUrl` can also be the URL of the skill's folder or repository on
+ * GitHub.
+ */
 export function toRawSkillUrl(skillUrl: string): string {
   const address = skillUrl.trim()
   if (!URL.canParse(address))

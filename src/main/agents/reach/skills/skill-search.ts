@@ -79,7 +79,7 @@ export function scoreSkill(
   return score
 }
 
-/** Searches repositories on GitHub for published skills. What it finds in a repository is reused for a while. */
+/** Searches repositories on GitHub for published skills. The skills found in a repository are reused for `KEEP_MS`. */
 export class SkillSearch {
   readonly #known = new Map<string, { at: number; hits: FoundSkill[] }>()
 

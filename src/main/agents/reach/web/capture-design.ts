@@ -91,7 +91,7 @@ export async function captureWebDesign(
     const name =
       trimmedText(args.name) ||
       [toPlainLayerName(title) || new URL(url).host, part].filter(Boolean).join(' — ')
-    // the page as users see it: nothing sticks out at its sides, and it is at least as high as the window
+    // clip a whole page to what users see: nothing sticks out at its sides, and it is at least as high as the window
     const paper = part ? {} : { x: 0, y: 0, w: width, h: whole, clip: true }
     const design = await convertCaptureToLayers(
       { ...tree, ...paper, c: { ...tree.c, bg: tree.c?.bg ?? bg } },
@@ -105,7 +105,7 @@ export async function captureWebDesign(
     const picture = await toAgentImage(services.pictures, bytes, width, shown, MOST_WIDTH)
     const early = stopReason()
     const summary = [
-      // not the URL after redirects: the website chooses it and could write instructions into it
+      // don't show the URL after redirects: the website chooses it, and could write instructions into it
       `Captured ${shortenUrlForDisplay(args.url)}${part && ` (${part})`} at ${width} px: ${layers} layers, ${pictures} pictures`,
       skipped > 0 ? ` (${skipped} more left as plain rectangles)` : '',
       '.',
@@ -135,7 +135,7 @@ export async function captureWebDesign(
           }
     }
     context.signal.throwIfAborted()
-    // pause the time limit: an agent that gets a timeout would create the layers a second time
+    // pause the time limit for good: an agent that gets a timeout would create the layers a second time
     context.holdClock()
     const made = await services.runInFile(
       { name: 'create_nodes', args: { parentId, nodes: [spec] } },

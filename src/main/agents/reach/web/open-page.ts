@@ -28,7 +28,9 @@ export interface OpenedPage {
 const { loadMs, requests: MOST_REQUESTS } = REACH_LIMITS.web
 const FONTS_MS = 3000
 const SETTLE_MS = 500
-/** How often a page may lead to another URL after it has loaded. Many do so once, but some never stop. */
+/**
+ * How many times a page may redirect to another URL after it has loaded. Many pages do so once, but some never stop.
+ */
 const MOST_MOVES = 3
 const MOVE_MS = 10_000
 /** How long a page may take to respond, in ms. Pages whose scripts never end don't respond at all. */
@@ -104,7 +106,7 @@ export async function openPage(
       picture: (...given) => withTimeout(opened.picture(...given), answerMs, url),
     }
     signal.throwIfAborted()
-    // stop loading now: a page that still waits for a style sheet displays nothing
+    // after `loadMs`, end the requests that are still running: a page that waits for a style sheet displays nothing
     late = setTimeout(() => proxy.stopLoading(`it took longer than ${loadMs / 1000} s`), loadMs)
     const loaded = await page.load(wanted.href, loadMs + MOVE_MS)
     clearTimeout(late)
@@ -116,7 +118,7 @@ export async function openPage(
     signal.throwIfAborted()
     if (rests === null)
       throw new Error(`${shortenUrlForDisplay(url)} never comes to rest: it goes on loading anew.`)
-    // the browser shows its own error page, or still the empty page
+    // any other scheme means that the browser shows its own error page, or is still on the empty start page
     if (!/^https?:/.test(rests)) throw failed(proxy.stopReason ?? 'it leads to a page that can’t be reached')
     checked(rests)
     // the browser shows PDF files in a frame of its own, which scripts can't access
@@ -131,7 +133,7 @@ export async function openPage(
   }
 }
 
-/** Waits until the page no longer leads to other URLs, and returns its final URL. Null if it never stops. */
+/** Waits until the page has stopped redirecting, and returns its final URL. Null if it never stops. */
 async function waitForFinalUrl(
   page: InvisiblePage,
   loadedUrl: string,
@@ -150,8 +152,8 @@ async function waitForFinalUrl(
 }
 
 /**
- * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loadedUrl` is
- * the URL of a page that has already finished loading.
+ * Runs in the page. Waits until the page and its fonts have loaded, ends all animations and returns the page's URL. If
+ * the page is still at `loadedUrl`, it has already loaded, and only the fonts are waited for.
  */
 async function settled(
   loadedUrl: string,
@@ -171,7 +173,7 @@ async function settled(
     try {
       animation.finish()
     } catch {
-      // an endless animation can't be finished
+      // cancel endless animations, because they can't be finished
       animation.cancel()
     }
   return location.href

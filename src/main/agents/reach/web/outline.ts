@@ -3,7 +3,7 @@ export interface Outline {
   description: string
   headings: string[]
   text: string
-  /** Whether the page has more text than this. */
+  /** Whether the page has more text than `text` contains. */
   cut: boolean
   links: { text: string; href: string }[]
 }

@@ -10,7 +10,7 @@ import { checkDestination, type DestinationParts } from '../check-destination.ts
 
 export interface PageProxyParts extends DestinationParts {
   allowedHosts: readonly string[]
-  /** Replaces connecting to the checked address in tests. */
+  /** Connects to an address that has been checked. Only tests replace it. */
   connectTo?(address: Address, port: number): Socket
   mostBytes?: number
   /** Called when the page must not load anything more. */
@@ -67,7 +67,8 @@ export class PageProxy {
       if (!this.#hasPassword(asked)) return void client.end(TUNNEL_REFUSAL)
       this.#tunnel(asked.url ?? '', client, head).catch(() => client.destroy())
     })
-    // WebSockets arrive as tunnels; with any other protocol upgrade, the loaded bytes couldn't be counted
+    // Refuse protocol upgrades, because their bytes couldn't be counted. WebSockets don't need them: browsers open a
+    // tunnel instead.
     this.#server.on('upgrade', (_: IncomingMessage, client: Duplex) => client.destroy())
   }
 
@@ -135,7 +136,7 @@ export class PageProxy {
 
   async #tunnel(target: string, client: Duplex, head: Buffer): Promise<void> {
     const url = URL.canParse(`https://${target}`) ? new URL(`https://${target}`) : null
-    // WebSockets request a tunnel to port 80 as well
+    // a tunnel to port 80 is for a WebSocket without encryption, so check it as an HTTP URL
     const place = url && url.port === '80' ? new URL(`http://${target}`) : url
     const way = place && (await this.#connect(place))
     const server = way && (way.by ? await openTunnel(way, target) : way.socket)
@@ -159,7 +160,7 @@ export class PageProxy {
     const sent = request(
       url,
       {
-        // another proxy needs the complete URL instead of the path
+        // if this device needs a proxy itself, that proxy gets the complete URL instead of the path
         ...(by && { path: url.href }),
         method: asked.method,
         headers: {
@@ -202,7 +203,7 @@ const proxyAuthorization = (by: URL | null): Record<string, string> => {
   }
 }
 
-/** Asks another proxy to open a tunnel to the target. Returns null if it refuses. */
+/** Asks the proxy that this device needs to open a tunnel to the target. Returns null if it refuses. */
 const openTunnel = ({ socket, by }: ServerConnection, target: string): Promise<Socket | null> =>
   new Promise((done) => {
     const headers = { ...proxyAuthorization(by), host: target }

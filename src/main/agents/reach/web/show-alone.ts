@@ -8,8 +8,8 @@ export function showOnlyImage(imageNumber: number | null): void {
   const one = `${all} [data-mirelo-picture][data-mirelo-shown]`
   if (!root.hasAttribute('data-mirelo-alone')) {
     const sheet = new CSSStyleSheet()
-    // Hide what its layer gets as properties, such as shadows, text and borders, so that the image doesn't repeat it.
-    // Elements drawn by the browser keep their borders, because their layers have none.
+    // Hide the element's shadows, text and borders, because its layer gets them as properties. Elements drawn by the
+    // browser keep their borders, which their layers don't get.
     const drawn = '[data-mirelo-drawn]'
     sheet.replaceSync(`${all}, ${all} body { background: none !important } ${all} * { visibility: hidden !important }
       ${one}, ${one}:is(svg, picture) * { visibility: visible !important }

@@ -44,7 +44,7 @@ export function createWindowCaptureHandler(services: WindowsParts): OutsideToolH
     return shown.flat()
   }
 
-  /** Asks the user to pick a window. The time limit is paused meanwhile. */
+  /** Asks the user to pick a window. The call's time limit is paused until they have decided. */
   async function pick(
     args: Record<string, unknown>,
     context: OutsideCallContext,

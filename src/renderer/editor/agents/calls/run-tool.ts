@@ -95,8 +95,8 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
 ])
 
 /**
- * Runs a tool and returns its result, which can be an error. Throws only if the user is in the middle of an edit; the
- * call can be tried again then.
+ * Runs a tool and returns its result, which can be an error. Throws only if the user is in the middle of an edit. The
+ * caller can then try again later.
  */
 export async function runTool(
   env: ToolEnv,
@@ -117,9 +117,7 @@ export async function runTool(
   }
 }
 
-/**
- * How often a tool is tried again while the user is in the middle of an edit. A drag may take long, but not for ever.
- */
+/** How many times to try a tool while the user is in the middle of an edit. A drag may take long, but not forever. */
 const MAX_TRIES = 2000
 
 /** Runs a tool as soon as the user isn't in the middle of an edit. Never throws. */
@@ -141,7 +139,7 @@ export async function runToolWhenIdle(
   }
 }
 
-/** Returns the layers that a tool call was about, which are then outlined for a moment. */
+/** Returns the ids of the layers that a tool call has read or changed. The canvas outlines them for a moment. */
 export function layerIdsOfCall(
   toolName: string,
   args: Args,

@@ -18,23 +18,24 @@ type Args = Record<string, unknown>
 const BUSY_PAGE_MS = 50
 
 /**
- * An outside agent that makes no calls for this long, in ms, may have been replaced by another or may have forgotten
- * what it read.
+ * How long to remember which texts an agent outside the application has read, in ms after its last tool call. After
+ * that, the agent may have been replaced by another one or may have forgotten the texts.
  */
 const OUTSIDE_AGENT_IDLE_MS = 3600_000
-/** How many long texts are remembered for each agent. */
+/** For how many long texts to remember that an agent has read them. */
 const MAX_KNOWN_TEXTS = 200
 
 /** What `ToolCalls` needs from the service that owns it. */
 export interface CallsHost {
-  /** Returns the agent that makes a call, as the user sees it. */
+  /** Returns the agent that makes a call, with the name that the user sees. */
   actorOf(call: PageToolCall): AgentActor
   /** Called when a tool call has ended, with the layers that it was about. */
   activity(actor: AgentActor, touched: readonly string[]): void
   /** Saves the files that a running tool call has created. Returns a text that tells the agent where they are. */
   saveFiles(reqId: number, files: readonly ToolFile[]): Promise<string>
   /**
-   * Reserves the placeholder that waits for an image of this response, and adds its position to the tool's arguments.
+   * Reserves the placeholder on the canvas for an image that an agent is about to place. Returns the tool's arguments
+   * with the placeholder's position. Call `end` afterwards, with null if no image was placed.
    */
   reservePlaceholder(
     turnId: string,
@@ -55,12 +56,15 @@ interface TurnStart {
 export class ToolCalls {
   readonly #starts = new Map<string, TurnStart>()
   readonly #outsidePages = new Map<string, string>()
-  /** The long texts that each agent has read to the end, by response or by the name of an outside agent. */
+  /**
+   * The long texts that each agent has read to the end, by the id of the response, or by the agent's name if it runs
+   * outside the application.
+   */
   readonly #knownTexts = new Map<string, { texts: KnownTexts; at: number }>()
   readonly #touched = new Map<string, Set<string>>()
   /**
-   * The module, once it is loaded. Importing it again would check all its files again, which takes longer than most
-   * tools.
+   * The module that runs the tools, once it is loaded. Importing it again for each call would check all its files
+   * again, which takes longer than most tools.
    */
   #tools: typeof import('./run-tool.ts') | null = null
 
@@ -81,8 +85,8 @@ export class ToolCalls {
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = createErrorResult('The call was given up.')
     const { runToolWhenIdle, layerIdsOfCall } = (this.#tools ??= await import('./run-tool.ts'))
-    // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
-    // repeated the call already.
+    // If the page was busy, the agent may have cancelled this call and repeated it already. The cancellation is then
+    // waiting right behind the call, so process it before running the tool.
     if (Date.now() - (call.at ?? 0) > BUSY_PAGE_MS) await nextTask()
     try {
       result = await runToolWhenIdle(env, () => this.turns.idle(), name, args, { box, signal })
@@ -140,7 +144,7 @@ export class ToolCalls {
     }
   }
 
-  /** Forgets a response that has ended. Returns the layers that it touched. */
+  /** Deletes the data about a response that has ended. Returns the ids of the layers that it touched. */
   forgetTurn(turnId: string): string[] {
     const touched = this.#touched.get(turnId) ?? []
     this.#starts.delete(turnId)

@@ -5,8 +5,8 @@ import type { EditorController } from '../../controller/controller.ts'
 
 export class KnownTexts extends Set<string> {
   /**
-   * The texts that the agent last received in full. If it replaces one of them, its new text is complete. For other
-   * long texts, the part that the agent hasn't seen is kept.
+   * Long texts of which the agent last received every character. If it replaces one of them, its new text is used as it
+   * is. If the agent has only seen the start of a text, the rest is kept after the new text.
    */
   readonly readInFull = new Set<string>()
 
@@ -37,8 +37,9 @@ export interface ToolEnv {
   /** Selects layers for the user at the end of the response. */
   requestSelection?(refs: readonly string[]): void
   /**
-   * Saves files while the tool is still running, for tools that may mention an export in the document only after it was
-   * saved. Returns a text that tells the agent where the files are. Throws if they can't be saved.
+   * Saves files while the tool is still running. This is for tools that record an export in the document, which they
+   * may do only after the files are saved. Returns a text that tells the agent where the files are. Throws if they
+   * can't be saved.
    */
   saveFiles?(files: readonly ToolFile[]): Promise<string>
 }
@@ -89,8 +90,8 @@ export const requireLayer = (env: Pick<ToolEnv, 'ed'>, id: unknown, fields?: str
 const normalizeIds = (values: readonly unknown[]) => values.map(normalizeLayerId).filter((id) => id !== '')
 
 /**
- * Returns the ids of the layers that a tool should change. They must be named, because the user's selection is never
- * changed.
+ * Returns the ids of the layers that a tool should change. The agent must name them: a tool never changes layers just
+ * because the user has selected them.
  */
 export function requireNamedLayerIds(
   env: Pick<ToolEnv, 'ed'>,
@@ -110,8 +111,9 @@ export function requireNamedLayerIds(
 }
 
 /**
- * Returns the ids of the layers that a tool should read: the named ones, or else the selected ones. If nothing is
- * selected, it throws, or returns an empty list for tools that can read the whole page.
+ * Returns the ids of the layers that a tool should read. These are the layers that the agent has named, or else the
+ * selected ones. If nothing is selected, throws an error. With `orPage`, returns an empty list instead, for tools that
+ * can read the whole page.
  */
 export function namedOrSelectedLayerIds(
   env: ToolEnv,

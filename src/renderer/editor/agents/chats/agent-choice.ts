@@ -5,7 +5,10 @@ import type { Store } from '../../controller/store.ts'
 import type { ProviderInfo, UsageInfo } from './api.ts'
 import type { AgentsState } from './state.ts'
 
-/** Finds the agent, model and effort to use: those of the chat, or else of the file, or else of the application. */
+/**
+ * Determines the agent, model and effort for a chat: those chosen in the chat itself, or else in the file, or else in
+ * the application.
+ */
 
 export interface AgentChoice {
   providerId: string
@@ -82,7 +85,7 @@ export function mergeUsageLimits(previous: UsageInfo | null | undefined, latest:
   }
 }
 
-/** Stores how much of an agent's plan is used, as reported during a response. */
+/** Stores how much of the limits of the user's plan is used up. Agents report this during a response. */
 export function storeUsageLimits(
   state: Store<Pick<AgentsState, 'usage'>>,
   providerId: string,

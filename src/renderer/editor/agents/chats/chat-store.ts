@@ -9,8 +9,8 @@ const SAVE_EVERY_MS = 1000
 const RETRY_AFTER_MS = 20_000
 
 /**
- * Returns a stored task as it is after its file was closed: no agent works on it anymore, and its changes can't be
- * undone.
+ * Prepares a stored task for a file that was closed and opened again. No agent works on the task anymore, and its
+ * changes can no longer be undone.
  */
 function restoreStoredTask(task: StudioTask): StudioTask {
   const { changes: _, ...log } = task.worker ?? {}
@@ -21,8 +21,8 @@ function restoreStoredTask(task: StudioTask): StudioTask {
 }
 
 /**
- * Returns a stored chat as it is after its file was closed: running responses have stopped, and their changes can't be
- * undone.
+ * Prepares a stored chat for a file that was closed and opened again. Responses that were still running count as
+ * stopped, and their changes can no longer be undone.
  */
 export function restoreStoredChat(chat: AgentChat): AgentChat {
   const messages = chat.messages.map((message) => {
@@ -45,7 +45,7 @@ export function restoreStoredChat(chat: AgentChat): AgentChat {
   return { ...chat, messages, ...(tasks && { tasks }), ...(status && { status }) }
 }
 
-/** Saves the chats of a file on disk, each separately. Without a store, they last only as long as the page. */
+/** Saves the chats of a file on disk, each one separately. If `store` is null, chats are lost when the page closes. */
 export class ChatStore {
   readonly #pending = new Map<string, { chat: AgentChat; timer: ReturnType<typeof setTimeout> }>()
   readonly #writing = new Set<Promise<unknown>>()

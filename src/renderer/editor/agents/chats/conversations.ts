@@ -36,7 +36,10 @@ import {
 import { type AgentsState, removeQuestionsOfTurn } from './state.ts'
 import { type AiUsageStore, addTokens, recordResponseUsage, resolveSkills } from './usage-and-skills.ts'
 
-/** The message in a chat that receives a response. In this code, one response of an agent is a turn. */
+/**
+ * A response that an agent is writing, and the chat message that shows it. The code calls one response of an agent a
+ * turn.
+ */
 export interface TurnTarget {
   chat: string
   message: string
@@ -52,7 +55,7 @@ export interface TurnTarget {
 const MAX_HISTORY = 20
 const MAX_TITLE_PROMPT = 80
 
-/** Returns an id that consists of 8 random characters and 4 of the current time. */
+/** Returns an id of 12 characters: 8 random ones and 4 from the current time. */
 export const createId = (): string => {
   const random = Array.from({ length: 8 }, () => Math.floor(Math.random() * 36).toString(36)).join('')
   return random + Date.now().toString(36).slice(-4)
@@ -62,8 +65,8 @@ export const createId = (): string => {
 const STILL_RUNNING = -1
 
 /**
- * Returns the id of the agent's own conversation, with which the agent remembers what was said. Undefined if another
- * agent has responded in the chat since.
+ * Returns the id with which an agent can continue its earlier conversation, so that it remembers what was said. Returns
+ * undefined if another agent has responded in the chat since then.
  */
 export function resumableSessionId(chat: AgentChat, sessionKey: string): string | undefined {
   const session =
@@ -82,7 +85,6 @@ export interface ConversationParts {
   placeholders: ImagePlaceholders
   starting: PendingTurns
   managerSettings(): ManagerSettings
-  /** Sends a message in the user's name. */
   sendAsUser(text: string): Promise<unknown>
   /** Returns the open chat, or creates one with a title taken from this text. */
   openOrCreateChat(text: string): AgentChat
@@ -103,17 +105,22 @@ export interface OutgoingMessage {
   attachments: ChatAttachment[]
   /** Shown in the chat instead of a long prompt. */
   label?: string
-  /** The manager or a team member, if one of them responds and only uses this agent. */
+  /**
+   * Set if the manager or a team member responds. `provider` is then only the agent that writes the response for them.
+   */
   as?: Responder
 }
 
-/** The manager or a team member. Each has a conversation of its own with an agent. */
+/**
+ * The manager or a team member who responds in a chat. An ordinary agent writes the response, but keeps a separate
+ * conversation for each of them.
+ */
 export interface Responder {
   sessionKey: string
-  /** Name to show, if it isn't the agent's. */
+  /** Name to show instead of the agent's. */
   name?: string
   request: Pick<AgentTurnRequest, 'role' | 'managerTools' | 'member' | 'instructions'>
-  /** Returns a text to put before the message. `goesOn` is true if the agent remembers the conversation. */
+  /** Returns a text to put before the message. `goesOn` is true if the agent remembers the earlier conversation. */
   opening?(goesOn: boolean): string
 }
 
@@ -131,8 +138,8 @@ export class Conversations {
   chat = (id: string): AgentChat | undefined => this.parts.state.get().chats.find((chat) => chat.id === id)
 
   /**
-   * Changes a chat and saves it. `hasMoreChanges` means that further changes will follow soon; they are then saved
-   * together.
+   * Changes a chat and saves it. If `hasMoreChanges` is true, saving waits a moment, so that changes that follow soon
+   * are saved together.
    */
   patchChat(
     id: string,
@@ -186,7 +193,8 @@ export class Conversations {
       providerId: provider.id,
       ...(isManager && { manager: true }),
     }
-    // The manager doesn't generate images itself. Other agents do, in posts that don't exist yet.
+    // Show a placeholder if the user asks for an image. The manager needs none, because it leaves images to other
+    // agents, for posts that don't exist yet.
     const card = !isManager && asksForImage(text) && this.#addExpectedImage(answer.id)
     if (card) answer.parts = [card]
     const messages: ChatMessage[] = [...chat.messages, question, answer]
@@ -240,14 +248,17 @@ export class Conversations {
     const { state, placeholders } = this.parts
     placeholders.changeTurnId(target.message, turnId)
     this.#targets.set(turnId, target)
-    // The chat was deleted before the page knew which response to stop.
+    // If the chat was deleted before the id of the response was known, stop the response now.
     if (!this.chat(target.chat)) void this.stop(turnId)
     state.set({ running: { ...state.get().running, [target.chat]: turnId } })
     this.patchAnswer(target, () => ({ turnId }))
     for (const event of this.parts.starting.takeEarlyEvents(turnId)) this.onEvent({ turnId, event })
   }
 
-  /** Shows a placeholder for an image before the agent has started. */
+  /**
+   * Shows a placeholder on the canvas for the image that the user has asked for, even before the agent starts. Returns
+   * false if that isn't possible.
+   */
   #addExpectedImage(turnId: string): ImageCard | false {
     const { ed, placeholders } = this.parts
     const target = findPlaceholderTarget(this.#createPlacementContext(), 1)
@@ -324,7 +335,7 @@ export class Conversations {
     saveResolvedModels(next)
   }
 
-  /** Shows an image in the chat that a tool has placed on the canvas. */
+  /** Shows an image in the chat as well, after a tool has placed it on the canvas. */
   showPlacedImage(turnId: string, result: ToolResult): void {
     const target = this.#targets.get(turnId)
     const info = target && readPlacedImage(result)
@@ -352,8 +363,8 @@ export class Conversations {
       const key = target.sessionKey ?? target.providerId
       const answer = messages.find((message) => message.id === target.message)
       const [first] = messages.filter((message) => message.role === 'user')
-      // Agents can forget a conversation. If this one couldn't be continued, leave it behind: otherwise every later
-      // message would fail, too.
+      // Agents can lose earlier conversations. If this conversation couldn't be continued, don't use it again.
+      // Otherwise every later message would fail, too.
       const isKnown = sessions[key]?.upTo === STILL_RUNNING || (answer as AnswerMessage)?.state === 'done'
       return {
         updatedAt: Date.now(),

@@ -15,7 +15,7 @@ export interface ManagerPanelApi {
   stopTask(taskId: string): void
   /** Starts a task again. Resolves with the reason if it can't start, or else with null. */
   restartTask(taskId: string, prompt: string): Promise<string | null>
-  /** Returns the URL of a frame's image, as the frame was when the card was created. */
+  /** Returns the URL of an image that shows a frame as it was when the card was created. */
   thumbnail(nodeId: string, cardId: string): Promise<string | null>
   frameSize(nodeId: string): { width: number; height: number } | null
 }

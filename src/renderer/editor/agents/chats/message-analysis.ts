@@ -35,8 +35,8 @@ const ACT_ON = {
 }
 
 /**
- * Returns a function that looks for certain words in a text: English words with common endings, the beginnings of
- * Turkish words, and words that must match exactly.
+ * Returns a function that checks whether a text contains one of these words. `english` words also match with common
+ * endings, `turkish` words with any ending, and `whole` words only exactly.
  */
 function createWordMatcher({
   english,
@@ -64,7 +64,7 @@ const asksToEdit = createWordMatcher(ACT_ON)
 
 /** Whether a message asks for an image that has to be generated. */
 export function asksForImage(prompt: string): boolean {
-  // Converting the Turkish İ to lower case leaves its dot as a separate character.
+  // Converting the Turkish İ to lower case leaves its dot as a separate character, so remove it.
   const text = prompt.toLowerCase().replaceAll('\u0307', '')
   if (asksToDraw(text) && !mentionsShape(text)) return true
   return mentionsImage(text) && (asksToCreate(text) || !asksToEdit(text))

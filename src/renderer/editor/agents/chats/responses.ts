@@ -4,8 +4,8 @@ import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { requestedAspectRatio } from './message-analysis.ts'
 
 /**
- * Updates an agent's response in a chat while events arrive from the agent. These functions return new objects and
- * change none.
+ * Updates an agent's response in a chat while events arrive from the agent. These functions return new objects instead
+ * of changing existing ones.
  */
 
 const MAKES_IMAGE = 'generate_image'
@@ -50,7 +50,7 @@ function applyToolEvent(allParts: readonly MessagePart[], event: ToolEvent): Mes
     : bound
 }
 
-/** Returns the fields of a response that an event changes. */
+/** Returns the new values of those fields of a response that an event changes. */
 export function applyAgentEvent(
   { parts, error }: Pick<AnswerMessage, 'parts' | 'error'>,
   event: AgentEvent,

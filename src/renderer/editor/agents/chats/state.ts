@@ -18,10 +18,13 @@ export interface AgentsState {
   settings: AgentSettings
   mcp: McpState
   clients: ConnectableApp[]
-  /** Id of the response that is running in each chat, by the chat's id. */
+  /**
+   * Id of the response that is running in each chat, by the chat's id. An empty text means that the id of the response
+   * isn't known yet.
+   */
   running: Readonly<Record<string, string>>
   usage: Readonly<Record<string, UsageInfo | null>>
-  /** For each agent, the models behind its short names, such as "sonnet". */
+  /** For each agent, the actual models behind short names such as "sonnet". */
   resolved: Readonly<Record<string, Readonly<Record<string, string>>>>
   consents: readonly ConsentRequest[]
   /** Connectors that the user has turned on before sending the first message of a chat. */
@@ -52,7 +55,8 @@ export const INITIAL: AgentsState = {
 }
 
 /**
- * Removes the questions of a response that has ended. Answering "yes" would do nothing, but look as if it had worked.
+ * Removes an agent's questions when its response has ended. Answering "yes" would have no effect, but seem to have
+ * worked.
  */
 export const removeQuestionsOfTurn = (state: Store<AgentsState>, endedTurnId: string): void =>
   state.set({ consents: state.get().consents.filter(({ turnId }) => turnId !== endedTurnId) })
@@ -100,7 +104,7 @@ export function settingsSectionOf(settingsItem: string | null | undefined): stri
   return Object.hasOwn(SECTION_OF, kind) ? SECTION_OF[kind]! : null
 }
 
-/** Returns the settings page that "Back" opens from an item. */
+/** Returns the settings page to which the Back button leads from an item. */
 export function parentSettingsItemOf(item: string | null | undefined): string | null {
   if (!item || item === 'manager' || item.startsWith('section:')) return null
   const section = settingsSectionOf(item)

@@ -39,8 +39,8 @@ export function recordResponseUsage(
 }
 
 /**
- * Returns a message's prompt with the skill that the user ran by "/name", and the skills that the agent may load
- * itself.
+ * Returns the prompt for a message, the skill that the user has called in it with "/name", and the skills that the
+ * agent may load itself.
  */
 export async function resolveSkills(
   skillStore: AiUsageStore,
@@ -53,7 +53,7 @@ export async function resolveSkills(
     () => addDefaultSkills([], [], DEFAULT_SKILLS),
   )
   const run = extractInvokedSkill(message, known)
-  // Without the tool that loads skills, their names would only mislead the agent.
+  // If the agent has no tool for loading skills, their names would only mislead it.
   const offered = TOOL_BY_NAME.has('get_skill') ? known.filter(({ enabled }) => enabled) : []
   return {
     prompt: run?.prompt ?? message,

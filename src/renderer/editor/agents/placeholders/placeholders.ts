@@ -3,7 +3,7 @@ import type { PlaceholderTarget } from './position.ts'
 
 /** How long a placeholder takes to fade out, in ms. */
 const FADE_MS = Number.parseFloat(motion['duration-fade']) || 0
-/** How long a placeholder takes to make way for its image, in ms. */
+/** How long the animation takes that replaces a placeholder with its image, in ms. */
 const REVEAL_MS = Number.parseFloat(motion['duration-reveal']) || 0
 
 export interface ImagePlaceholder {
@@ -79,7 +79,10 @@ export class ImagePlaceholders {
     return waiting
   }
 
-  /** Reserves the oldest waiting placeholder for an image. No other image can use it unless `release` returns it. */
+  /**
+   * Reserves the oldest waiting placeholder for an image. No other image can use the placeholder, unless `release`
+   * makes it available again.
+   */
   reserveOldest(turnId: string): ImagePlaceholder | undefined {
     const [next] = this.#waiting(turnId)
     if (next) this.#patch(next.id, { state: 'placing' })

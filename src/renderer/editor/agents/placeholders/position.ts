@@ -10,7 +10,10 @@ import {
 
 /** Calculates where in the document an agent's new image goes. */
 
-/** Longer side of an image that has no position yet, in page units. */
+/**
+ * Longer side of a placeholder that doesn't fill an existing layer, in page units. If there isn't enough space, the
+ * placeholder is smaller.
+ */
 const PLACEHOLDER_SIZE = 512
 /** Largest share of the visible canvas that an image may take up. */
 const MAX_VIEW_SHARE = 0.6
@@ -32,7 +35,7 @@ export interface PlaceholderTarget {
   page: string
   /** The existing layer that the image will fill. */
   nodeId?: string
-  /** If no layer is filled, the parent for the new image. */
+  /** The parent of the new layer, if the image doesn't fill an existing one. */
   parentId?: string
   box: Box
   /** Bounding box of the image on the page. */
@@ -55,7 +58,7 @@ export interface PlacementContext {
   page: string | null
   selection: readonly string[]
   read(id: string): PlacementLayer | null
-  /** A page position × `zoom` + (`x`, `y`) is the position on the canvas in px. */
+  /** Converts page coordinates to canvas pixels: multiply them by `zoom`, then add `x` and `y`. */
   camera: { x: number; y: number; zoom: number }
   viewport: Size
   /** The part of the canvas that no panel covers, in canvas pixels. */
@@ -107,7 +110,10 @@ const targetInParent = (page: string, parentId: string, m: Matrix, box: Box): Pl
 
 const MAX_MOVES = 100
 
-/** Positions a placeholder in `box`, or further to the right if others are there already. */
+/**
+ * Positions a placeholder in `box`. If other placeholders are there already, it moves to the right until there is
+ * space.
+ */
 function findFreeTarget(
   pageId: string,
   parentId: string,
@@ -160,7 +166,8 @@ export function findPlaceholderTarget(context: PlacementContext, aspect = 1): Pl
 }
 
 /**
- * Adapts a placeholder to an image with another aspect ratio. If the image fills an existing layer, nothing changes.
+ * Changes a placeholder's size to suit an image with another aspect ratio. If the image fills an existing layer,
+ * nothing changes.
  */
 export function changeTargetAspect(
   target: PlaceholderTarget,
@@ -176,7 +183,7 @@ export function changeTargetAspect(
   return targetInParent(page, parentId, m, centerIn(size, box))
 }
 
-/** Returns the aspect ratio that the image should have. */
+/** Returns the aspect ratio with which to generate the image: that of the layer that it fills, or else 1. */
 export const targetAspect = ({ nodeId, box }: PlaceholderTarget): number =>
   nodeId ? box.width / Math.max(1, box.height) : 1
 

@@ -85,7 +85,7 @@ const MAX_VIEW_SHARE = 0.7
 const MAX_ZOOM = 2
 const MIN_ZOOM = 0.002
 
-/** Returns the view that shows an agent's layers. */
+/** Returns the view that shows all of an agent's layers, in the centre and with some space around them. */
 function viewOfLayers({ x, y, width, height }: Box, { w, h }: { w: number; h: number }): View {
   const fits = MAX_VIEW_SHARE * Math.min(w / Math.max(width, 1), h / Math.max(height, 1))
   return { x: x + width / 2, y: y + height / 2, zoom: Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, fits)) }
@@ -197,7 +197,7 @@ export class AgentPresence {
     own.redraw = this.clock.setTimeout(() => this.#requestFrame(), CURSOR_SHOWS_MS + 50)
   }
 
-  /** Removes an agent. With `delayMs` in ms, its last outline stays visible for a moment. */
+  /** Removes an agent from the canvas. A delay lets the user still see the agent's last outline. */
   leave(key: string, delayMs = 0): void {
     const own = this.#drawingStates.get(key)
     if (!own || !this.#find(key)) return
@@ -218,7 +218,10 @@ export class AgentPresence {
     this.#requestFrame()
   }
 
-  /** Updates the programs that are connected to this file. They are listed even if they haven't called a tool yet. */
+  /**
+   * Adds and removes agents to match the programs that are connected to this file. A program is listed even if it
+   * hasn't called a tool yet.
+   */
   syncClients(clients: readonly { key: string; name: string }[]): void {
     const there = new Set(clients.map(({ key }) => key))
     for (const { key, name } of clients) if (!this.#find(key)) this.join({ key, name, kind: 'client' })
@@ -236,8 +239,8 @@ export class AgentPresence {
     const places = touchedLayerIds.slice(0, MAX_OUTLINED).map((id) => ({ id, page: this.host.pageOf(id) }))
     const page = places.find((place) => place.page)?.page
     if (!page) {
-      // The call changed nothing visible. Agents read a lot, and updating the state each time would render the page
-      // again.
+      // There are no layers to outline. Don't update the state: agents make many such calls, and each update would
+      // render the page again.
       peer.lastAt = lastAt
       return
     }
@@ -281,7 +284,7 @@ export class AgentPresence {
     if (this.#state.agents.length > 0) this.#requestFrame()
   }
 
-  /** Requests the next frame. No frames are requested while nothing moves. */
+  /** Draws the agents in the next frame, and continues as long as something moves. */
   #requestFrame() {
     if (!this.#isStarted || this.#frame !== null) return
     this.#frame = this.clock.frame(() => {
@@ -390,8 +393,8 @@ export class AgentPresence {
   }
 
   /**
-   * Moves the view. Meanwhile, `stopFollowingIfViewMoved` and `stopFollowingIfPageChanged` ignore events, because the
-   * user didn't cause them.
+   * Moves the view or changes the page for the user. Meanwhile, `stopFollowingIfViewMoved` and
+   * `stopFollowingIfPageChanged` do nothing, because the user didn't cause the change.
    */
   #move(go: () => void) {
     this.#isMoving = true

@@ -11,7 +11,7 @@ function keyStopsFollowing({ key, target }: Pick<KeyboardEvent, 'key' | 'target'
   return !field?.closest?.('input, textarea, select, [contenteditable]:not([contenteditable="false"])')
 }
 
-/** Shows agents on the canvas. While the user follows an agent, using the canvas or the keyboard stops that. */
+/** Shows agents on the canvas. If the user is following an agent, using the canvas or the keyboard ends that. */
 export function startAgentPresence(ed: EditorController): () => void {
   const presence = agentPresenceOf(ed)
   const end = new AbortController()

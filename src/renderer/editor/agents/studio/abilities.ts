@@ -10,16 +10,19 @@ type Args = Record<string, unknown>
 
 /** The abilities of the manager agent. Each is a module that is loaded when it is first needed. */
 export interface ManagerAbilities {
-  /** Write the manager's instructions: all of them, or a reminder if the conversation already contains the rest. */
+  /**
+   * Loads the functions that write the manager's instructions. `managerPrompt` writes all of them, and
+   * `managerReminder` a short version for conversations that already contain them.
+   */
   loadPrompts(): Promise<{
     managerPrompt(context: ManagerContext): string
     managerReminder(context: ManagerContext): string
   }>
-  /** The tools that only the manager may use, and a function that runs one of its tasks again. */
+  /** Loads the tools that only the manager may use, and the functions that run them. */
   tools(): Promise<{
     MANAGER_TOOLS: readonly ToolDescription[]
     runManagerTool(env: ManagerEnv, name: string, args: Args): Promise<ToolResult>
-    /** Throws with the reason if the task can't run again. */
+    /** Runs one of the manager's tasks again. Throws an error with the reason if that isn't possible. */
     runAgain(env: ManagerEnv, task: StudioTask, prompt: string): Promise<StudioTask>
   }>
   /** Runs the tools for the library of brands. */
@@ -43,7 +46,8 @@ export interface ManagerAbilities {
 }
 
 /**
- * The abilities that exist. A missing one isn't offered to the user; without `prompts` and `tools` there is no manager.
+ * The abilities that are available. The user isn't offered any others. Without `loadPrompts` and `tools`, there is no
+ * manager at all.
  */
 export const MANAGER_ABILITIES: Partial<ManagerAbilities> = {
   loadPrompts: () => import('./prompts.ts'),

@@ -19,7 +19,7 @@ type Post = Pick<BoardPost, 'id' | 'name' | 'data'>
 
 const openAgentsPanel = (ed: EditorController) => ed.ui.set({ railTab: 'agents', uiHidden: false })
 
-/** Fixes a problem of a post. If that can't be done directly, an agent does it. */
+/** Fixes a problem of a post directly, or asks an agent to fix it if that isn't possible. */
 export async function fixProblemOrAskAgent(
   ed: EditorController,
   post: Post,
@@ -41,10 +41,16 @@ export async function fixProblemOrAskAgent(
   ed.ui.set({ socialDraft: label })
 }
 
-/** The problems that a task is already fixing, by post and problem, so that no fix is paid for twice. */
+/**
+ * The problems that an agent is already fixing, by post and problem. A second task for the same problem would cost the
+ * user money again.
+ */
 const problemsBeingFixed = new Set<string>()
 
-/** Starts a task for the fix without asking the manager. Returns false if that isn't possible. */
+/**
+ * Starts a task that fixes the problem, without sending a message to the manager. Does nothing if such a task is
+ * running already. Returns false if the task can't start.
+ */
 async function startRelayoutOnce(manager: Manager, post: Post, problem: Problem): Promise<boolean> {
   const key = `${post.id} ${problem.id}`
   if (problemsBeingFixed.has(key)) return true

@@ -98,8 +98,8 @@ const throwUnavailable = (what: string): never => {
 }
 
 /**
- * Returns what the manager's tools can use during one tool call. Tasks keep using it after the manager's response has
- * ended. Only `signal` ends with the response: it cancels what waits for the user.
+ * Creates the environment in which the manager's tools run. Tasks that a tool has started can use it even after the
+ * manager's response has ended. Only `signal` is aborted then, to cancel questions that the user hasn't answered.
  */
 export function createManagerEnv(
   manager: Manager,
@@ -109,7 +109,7 @@ export function createManagerEnv(
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
   const { signal } = manager.getAbortController(abortKey)
-  /** Changes become steps in the user's own undo history, because they can't be undone from a chat. */
+  /** Makes each change a step in the user's own undo history, because it can't be undone from the chat. */
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
   const writer: UndoStepRunner = (label, fn) => write(label, fn)
   return {
@@ -189,7 +189,8 @@ export function createManagerEnv(
       null,
     posts: {
       problems: (id) => readPost(ed, id)?.problems ?? [],
-      // This may run after the manager's response has ended, when a task has fixed a problem.
+      // A task may call this after the manager's response has ended, while the user is editing. So wait until that edit
+      // is finished.
       setProblems: (id, change) =>
         changeWhenIdle(turns, () =>
           write('Review', () => {

@@ -57,8 +57,8 @@ export const testBrand: Brand = {
 const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', available: true, models: [] }
 
 /**
- * Creates a manager in a test file. The test determines in `world` how other agents, the image model and the user
- * behave.
+ * Creates the environment of a manager agent for tests. A test determines in `world` how other agents, the image model
+ * and the user behave.
  */
 export function createTestManagerEnv(ed: TestBoard) {
   const turns = new AgentTurns(ed)

@@ -3,7 +3,10 @@ import { LIBRARY_TOOL_NAMES } from '../../../../shared/agents/tools/library.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { findFeatureTool } from '../../registry.ts'
 
-/** Runs a tool for the library of brands, for callers that aren't an agent's response. Never throws. */
+/**
+ * Runs one of the tools for the library of brands. It can be called at any time, not only during an agent's response.
+ * Never throws.
+ */
 export async function runLibraryTool(
   ed: EditorController,
   name: string,

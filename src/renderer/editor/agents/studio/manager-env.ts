@@ -45,7 +45,7 @@ export interface ManagerEnv {
   readonly chatId: string
   /** Id of the message that contains the manager's response. */
   readonly messageId: string
-  /** Aborted when the manager's response ends, so that no tool keeps waiting. */
+  /** Aborted when the manager's response ends, so that no tool keeps waiting for the user. */
   readonly signal: AbortSignal
   settings(): ManagerSettings
   providers(): readonly ProviderInfo[]
@@ -75,11 +75,11 @@ export interface ManagerEnv {
   /** Runs one of the tools for the library of brands. */
   library(name: string, args: Record<string, unknown>): Promise<ToolResult>
   /**
-   * Creates the file that makes the brands' logos, colours and fonts available to designs. Updates it if it is the open
-   * file. Returns a description for the manager.
+   * Opens the library file that makes the brands' logos, colours and fonts available to designs, and creates it if
+   * necessary. If it is the current file, updates its contents instead. Returns a description for the manager.
    */
   brandLibrary(): Promise<object>
-  /** Whether the file can use what the library file with this key has published. */
+  /** Whether the library with this file key is published, and turned on in the current file. */
   hasLibrary(fileKey: string): Promise<boolean>
 
   runImage(request: StudioImageRequest, signal: AbortSignal): Promise<StudioImage>
@@ -108,17 +108,20 @@ export interface ManagerEnv {
   /** Moves the user's view to this part of the page. */
   show(box: Box): void
   read(id: string): LayerBox | null
-  /** Returns a layer's image, encoded as base64. */
+  /** Returns the image that fills a layer, encoded as base64. */
   pictureOf(id: string): Promise<string | null>
-  /** For a post made from a template, returns the layer that takes its image. */
+  /**
+   * Returns the id of the layer that is meant for a post's image, if the post was made from a template with such a
+   * layer.
+   */
   pictureSlot(id: string): string | null
   /** Whether this is a Social file, whose board contains social media posts. */
   social(): boolean
   readonly posts: {
     problems(id: string): readonly PostProblem[]
     /**
-     * Changes the problems that are pinned to a post, in one undo step and as soon as the user isn't in the middle of
-     * an edit. `change` therefore receives the problems as they are then. Frames that aren't posts don't store any.
+     * Changes the list of problems that are pinned to a post, in one undo step. Waits until the user isn't in the
+     * middle of an edit, and then calls `change` with the current problems. Does nothing for frames that aren't posts.
      */
     setProblems(id: string, change: (now: readonly PostProblem[]) => readonly PostProblem[]): Promise<void>
   }

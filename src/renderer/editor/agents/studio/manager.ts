@@ -43,7 +43,7 @@ export class Manager implements ManagerPanelApi {
   readonly queue: TaskQueue
   readonly #cards = new OpenCards()
   readonly #workers: TaskAgents
-  /** For each running response, cancels what still waits for the user or for tasks. */
+  /** Controllers that cancel what a running response is still waiting for, such as the user's answer to a question. */
   readonly #abortControllers = new Map<string, AbortController>()
   /** Images of frames, by card and layer. */
   readonly #thumbnails = new Map<string, Promise<string | null>>()
@@ -113,8 +113,8 @@ export class Manager implements ManagerPanelApi {
   }
 
   /**
-   * Restores the tasks of stored chats; those that were running when the file was closed count as stopped. Also adds
-   * images that were still waiting to their posts.
+   * Restores the tasks of stored chats. Tasks that were running when the file was closed count as stopped. Images that
+   * were generated but not added to their posts yet are added now.
    */
   restore(): void {
     for (const { id, tasks = [], posts = [] } of this.parts.state.get().chats) {
@@ -141,7 +141,7 @@ export class Manager implements ManagerPanelApi {
   }
 
   runWorker = (job: WorkerJob) => this.#workers.run(job)
-  /** Returns false if the event doesn't belong to one of the tasks. */
+  /** Handles an event from an agent that works on a task. Returns false if the event comes from another agent. */
   onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)
   /** Updates a task when its changes were undone, redone, or overwritten by others. */
   updateTaskChanges(record: TurnRecord): void {
@@ -152,7 +152,7 @@ export class Manager implements ManagerPanelApi {
   isWorker = (turnId: string): boolean => this.#workers.taskOf(turnId) !== undefined
   stopTask = (taskId: string): void => this.queue.stop(taskId)
 
-  /** Returns the agent behind a response as users see it, or null if the response doesn't belong to a task. */
+  /** Returns the agent that works on a task, as users see it. Returns null if the response doesn't belong to a task. */
   actorOf(turnId: string): AgentActor | null {
     const task = this.#workers.taskOf(turnId)
     return task ? this.#workerActor(task) : null
@@ -240,8 +240,8 @@ export class Manager implements ManagerPanelApi {
   }
 
   /**
-   * Returns what the manager's tools can use. `key` is the id of the manager's response, or another unique name for
-   * work that belongs to no response.
+   * Creates the environment in which the manager's tools run. `key` is the id of the manager's response, or another
+   * unique name for work that belongs to no response.
    */
   async createEnv(key: string, place: ManagerMessageRef): Promise<ManagerEnv> {
     const { createManagerEnv } = await import('./create-env.ts')

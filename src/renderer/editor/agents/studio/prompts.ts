@@ -4,8 +4,8 @@ import { createSocialPrompt } from '../chats/social-prompt.ts'
 import type { ManagerContext } from './manager-env.ts'
 
 /**
- * Writes the manager agent's instructions. Any rewording can change how it behaves, so only edit these texts to change
- * what they say.
+ * Writes the manager agent's instructions. Don't change the wording just to improve the style, because any change can
+ * affect how the agent behaves.
  */
 
 const MODELS_NAMED = 6
@@ -41,8 +41,8 @@ const describeDelegation = (parallel: number) =>
 const TEAM_RULES = `Your team — give each task to the member whose role fits it: delegate_task {member: its id, title, prompt}. The member brings its own instructions, Skills, agent and model, so the prompt only says the task. A task no member fits goes to general work (no member). Split work by job: the design to the post designer, the animation to the reels maker, the texts to the copywriter, a check to the reviewer — with dependsOn where one needs another's result. make_posts already does this split: its pictures and frames are the post designer's, a Reel's animation the reels maker's ("a reel and a post" means the formats "instagram.reel" and "post"). After make_posts, give the captions, hashtags and alt text to the copywriter in one delegate_task with the frames' ids, the brand's tone and the request; don't write them yourself.`
 
 /**
- * Returns the instructions about the team. They start with line breaks, because other text precedes them. Empty for a
- * team without members.
+ * Returns the manager's instructions about its team, or an empty text if the team has no members. They start with line
+ * breaks, to separate them from the text before.
  */
 export function createTeamInstructions(team: readonly TeamMember[] = []): string {
   const lines = describeTeamForManager(team)

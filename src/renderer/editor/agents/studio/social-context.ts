@@ -3,7 +3,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { socialOf } from '../../social/board.ts'
 import type { SocialContext } from '../chats/social-prompt.ts'
 
-/** Returns the facts about the current board that the manager's instructions contain. */
+/** Returns the data about the current board that is included in the manager's instructions. */
 export async function readSocialContext(ed: EditorController): Promise<SocialContext> {
   const { brandId, groups } = socialOf(ed).get()
   const id = brandId ?? ed.ui.get().socialBrandId

@@ -9,7 +9,7 @@ import type { Responder } from '../chats/conversations.ts'
 import type { Manager } from './manager.ts'
 import { readSocialContext } from './social-context.ts'
 
-/** The manager or team member that responds to a message, instead of the agent chosen for the chat. */
+/** The manager or team member that responds to a message in place of the agent chosen for the chat. */
 export interface ChosenResponder {
   as: Responder
   /** The agent through which the manager or team member responds. By default, it is the one chosen for the chat. */
@@ -21,14 +21,14 @@ export interface ChosenResponder {
 const availableProviderOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
   usableProviders(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
-/** Returns the agent and model that a team member uses, or null if neither its own nor the general one can run. */
+/** Returns the agent and model for a team member: its own, or else the general one. Returns null if neither can run. */
 function availableRouteOf(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
   return [route, manager.settings().general].find((each) => availableProviderOf(manager, each)) ?? null
 }
 
 /**
- * Whether the manager responds. In Social files it does unless the user has chosen an agent; in other files, only if
- * the user has chosen the manager.
+ * Whether the manager responds to the user's messages. In Social files, it does unless the user has chosen an agent
+ * instead. In other files, it does only if the user has turned it on.
  */
 function managerResponds(manager: Manager): boolean {
   const { ed, state } = manager.parts
@@ -80,8 +80,8 @@ export async function chooseResponder(
   const sessionKey = `manager:${provider.id}`
   const speaker = { sessionKey, name: managerNameOf(settings) }
   const found = resolveRoute(manager, settings.manager)
-  // A model server doesn't remember the conversation, so it gets all instructions with each request. As they hardly
-  // change, that costs little.
+  // A model server doesn't remember the conversation, so send the full instructions with each request. That costs
+  // little, because they hardly change and servers can cache them.
   if (provider.kind === 'openai-compatible')
     return {
       ...found,

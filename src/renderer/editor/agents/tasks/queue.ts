@@ -1,7 +1,7 @@
 import type { StudioTask } from '../../../../shared/agents/chats.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 
-/** Runs the tasks of agents and image models, in an order that respects their dependencies. */
+/** Runs the tasks of agents and image models. A task starts when the tasks that it depends on are done. */
 
 export interface TaskOutcome {
   summary?: string
@@ -82,8 +82,8 @@ export class TaskQueue {
   }
 
   /**
-   * Changes a task. When the task ends, everyone waiting for it receives its final state, so it must not change
-   * afterwards.
+   * Changes a task. When the task ends, everything that waits for it receives its final state, so the state must not
+   * change afterwards.
    */
   #changeTask(entry: Entry, patch: Partial<StudioTask>) {
     entry.task = { ...entry.task, ...patch }
@@ -101,7 +101,7 @@ export class TaskQueue {
 
   /** Starts all tasks that can run now. Call this after the limits have changed, too. */
   startReadyTasks(): void {
-    // Repeat this, because a failed task also fails those that depend on it.
+    // Repeat this until no more tasks fail: each failed task also fails those that depend on it.
     while (this.#pass());
   }
 
@@ -140,7 +140,7 @@ export class TaskQueue {
     this.#changeTask(entry, { state: 'running', startedAt: this.#now() })
     const isRunning = () => entry.task.state === 'running'
     try {
-      // Wait for a moment, so that a task that is stopped immediately never starts.
+      // Wait for a microtask, so that a task that is stopped immediately never starts.
       await Promise.resolve()
       if (!isRunning() || !entry.run) return
       const { summary, nodeIds, credits } = await entry.run(abort.signal, entry.task)

@@ -60,7 +60,10 @@ export interface WorkerJob {
   member?: TeamMember
 }
 
-/** Lets agents work on tasks. Each task gets a response of its own, which isn't part of the chat. */
+/**
+ * Lets agents work on tasks. Each task is a separate request to an agent, whose response isn't shown as a message in
+ * the chat.
+ */
 export class TaskAgents {
   readonly #turns = new Map<string, WorkerTurn>()
 
@@ -139,7 +142,7 @@ export class TaskAgents {
     this.parts.note(worker.task.id, { worker: worker.log })
   }
 
-  /** Returns false if the event doesn't belong to a task. */
+  /** Handles an event from an agent. Returns false if the agent isn't working on a task. */
   onEvent({ turnId, event }: TurnEvent): boolean {
     const worker = this.#turns.get(turnId)
     if (!worker) return false
@@ -149,7 +152,7 @@ export class TaskAgents {
 
   #follow(worker: WorkerTurn, event: AgentEvent) {
     const { log, provider } = worker
-    // The agent's conversation isn't continued, because a task consists of a single request.
+    // Ignore the id for continuing the conversation, because a task consists of a single request.
     if (event.type === 'session') return
     if (event.type === 'usage') return this.#log(worker, { usage: addTokens(log.usage, event.usage) })
     if (event.type === 'limits') return storeUsageLimits(this.parts.state, provider.id, event.windows)
@@ -158,7 +161,7 @@ export class TaskAgents {
     this.#log(worker, applyAgentEvent(log, event))
   }
 
-  /** Records which model actually responds. A server that no longer has the requested one uses another. */
+  /** Records which model actually responds. If a server no longer has the requested model, it uses another one. */
   #recordModel(worker: WorkerTurn, model: string) {
     const { id, route } = worker.task
     worker.model = model

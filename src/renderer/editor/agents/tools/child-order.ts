@@ -2,7 +2,7 @@ import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { isAutoLayoutMode } from '../../../../shared/document/layer-kinds.ts'
 import { boxOf } from './responsive/reading-order.ts'
 
-/** Changes the order of a container's layers, from back to front, with as few moves as possible. */
+/** Changes the order of a container's layers, with as few moves as possible. Both lists go from back to front. */
 export function reorderChildren(
   engine: Pick<Engine, 'moveNodes'>,
   parentId: string,
@@ -19,8 +19,8 @@ export function reorderChildren(
 }
 
 /**
- * Keeps layers where they are when their frame becomes a row or a column, by sorting them by position. If layers
- * overlap, their order is visible and stays as it is.
+ * Sorts a frame's layers by position before the frame becomes a row or column, so that they stay where they are. If
+ * layers overlap, their order determines which one is in front, so it stays the same.
  */
 export function sortChildrenForAutoLayout(
   engine: Pick<Engine, 'moveNodes' | 'readNode' | 'readNodes'>,

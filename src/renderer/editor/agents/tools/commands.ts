@@ -14,8 +14,8 @@ const HOW_TO_RUN =
   'run_command {command: "<editor id>", nodeIds?} runs a menu / shortcut command on those layers (never the user\'s selection: without nodeIds nothing is selected); run_command {engineCommand: "<NAME>", args: {...}} runs an engine command with its arguments (refs: layer ids; created ids come back).'
 
 /**
- * For each tool, the commands that it replaces for agents, because they need the pointer, the clipboard or a window. A
- * star matches any ending.
+ * Commands that agents can't run, because they need the pointer, the clipboard or a window. The key is the tool that
+ * agents use instead. A star matches any ending.
  */
 const REPLACED_COMMANDS: Readonly<Record<string, string>> = {
   create_nodes:
@@ -56,8 +56,8 @@ const ENGINE_COMMANDS = Object.keys(ENGINE_COMMAND_DOCS) as CommandName[]
 const OFFERED_ENGINE_COMMANDS = ENGINE_COMMANDS.filter((name) => !USER_ONLY_COMMANDS.has(name))
 
 /**
- * Returns the commands whose names contain the most words of the query. Used if no command contains the whole query, as
- * with "make a component".
+ * Returns the commands that contain the most words of the query. This is for queries such as "make a component", which
+ * no command contains as a whole.
  */
 function searchCommandsByWords(query: string): {
   editor: EditorCommand[]
@@ -95,7 +95,7 @@ export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
       label: command.label,
       ...(shortcut && { shortcut }),
       enabled,
-      // Nothing is selected, so whether the command applies depends on the layers that the agent will pass.
+      // No layer is selected, so the command may only be disabled because it needs layers. Tell the agent to pass some.
       ...(!enabled && command.agents === 'write' && isUnselected && { needs: 'nodeIds' }),
     }
   })
@@ -119,7 +119,7 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, layerIds: readon
     const before = ed.engine.refusal
     command.run(ed)
     const { refusal } = ed.engine
-    // The command itself would report the reason only to the user.
+    // Return the reason to the agent. The command itself would show it only to the user.
     if (ed.store.isAgentWriting && refusal && refusal !== before)
       rejectCall(refusedFor(`"${label}"`, refusal))
     return [...ed.selection]

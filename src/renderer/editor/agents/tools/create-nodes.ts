@@ -28,17 +28,23 @@ import {
 
 export const MAX_LAYERS = 5000
 const MAX_DEPTH = 24
-/** Distance between new layers for which the agent named no position. */
+/** Distance between new layers for which the agent has given no position, in page units. */
 const GAP = 100
-/** Distance from the edge of the visible area to new layers that are larger than this area. */
+/** If new layers are larger than the visible area, they start at this distance from its edge, in page units. */
 const MARGIN = 40
 const MAX_NAME_LENGTH = 60
-/** Maximum number of characters in all SVGs of a tool call. A single longer path would block the editor for seconds. */
+/**
+ * Maximum number of characters in all SVGs of a tool call together. Even a single path that is longer would block the
+ * editor for seconds.
+ */
 const MAX_SVG_CHARS = 500_000
 
 type Spec = Readonly<Record<string, unknown>>
 
-/** A new group. It is stored as a frame that is as large as its contents and has no appearance of its own. */
+/**
+ * Fields of a new group. Groups are stored as frames that are always as large as their contents and have no appearance
+ * of their own.
+ */
 const GROUP_FIELDS: EngineNodeChange = {
   type: 'FRAME',
   name: 'Group',
@@ -62,7 +68,7 @@ const transformOf = (spec: Spec) => {
 const validSize = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= MAX_EXACT_NUMBER ? value : undefined
 
-/** The layers of an SVG, which are placed into a new frame. */
+/** An SVG that was converted into layers. They will be placed into a new frame. */
 interface SvgDrawing {
   id: string
   message: EngineMessage
@@ -83,15 +89,15 @@ interface CreationPlan {
   read: number
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
-  /** Nested frames that are white because the agent named no fills. */
+  /** Nested frames that were filled with white because the agent didn't specify fills. The agent is told about them. */
   white: string[]
-  /** Names of properties that can't be set when creating a layer, but were passed. */
+  /** Names of properties that the agent has passed but that can't be set when creating a layer. */
   described: Set<string>
 }
 
 /**
- * Fields with which `get_design_context` describes a layer but which `create_nodes` can't set, each with the tool that
- * can.
+ * Fields that `get_design_context` returns but `create_nodes` can't set. The value is the tool that can set the field,
+ * if any.
  */
 const NOT_CREATABLE: Readonly<Record<string, string | null>> = {
   id: null,
@@ -110,8 +116,8 @@ const NOT_CREATABLE: Readonly<Record<string, string | null>> = {
 }
 
 /**
- * Returns only the properties that can be set. The names of others are collected in `removedNames`, because agents
- * often pass on a description that they have read.
+ * Returns only the properties that can be set when creating a layer. Agents often pass on a whole description that they
+ * have read. The names of the other properties are added to `removedNames`.
  */
 function pickSettableProperties(
   { type, children, svg, ...rest }: Record<string, unknown>,
@@ -232,7 +238,7 @@ type Engine = ToolEnv['ed']['engine']
 
 const throwRefused = (status: Status) => rejectCall(`The engine refused the layers (status ${status}).`)
 
-/** Returns a position to the right of everything on the page, at the height of the rightmost layer. */
+/** Returns a free position on a page: to the right of all its layers, at the height of the rightmost one. */
 function findFreePosition(
   { engine }: Pick<ToolEnv['ed'], 'engine'>,
   pageId: string,
@@ -320,7 +326,7 @@ const describeIgnored = (names: ReadonlySet<string>) =>
 
 const hasPosition = (spec: unknown) => isObject(spec) && (spec.x !== undefined || spec.y !== undefined)
 
-/** Creates layers with everything inside them, as one change. Images must have been imported before. */
+/** Creates layers with everything inside them, as one change. Images in the descriptions must already be imported. */
 export function createNodes(
   env: ToolEnv,
   args: { parentId?: unknown; nodes?: unknown; missingFonts?: string[] },
@@ -336,7 +342,7 @@ export function createNodes(
       `parentId: ${parent.guid} is ${layerTypeWithArticle(parent)} and can't hold layers (use a frame, group, section or page).`,
     )
   const isPage = parent.type === 'CANVAS'
-  // Read this now, because during the change, `page` and `selection` are those of the agent.
+  // Read these now. During the change, the current page and the selection are those of the agent, not of the user.
   const isSeen = isPage && env.ed.store.page === parent.guid
   const isEmpty = !engine.readNode(parent.guid, { fields: [], childIds: true })?.childIds?.length
   const view = isSeen && isEmpty && specs.every((spec) => !hasPosition(spec)) ? engine.viewBox() : null
@@ -400,8 +406,8 @@ export function createNodes(
 }
 
 /**
- * Runs `create`, and zooms out if a page gets its first layers outside the user's view. Agents like to start at 0, 0,
- * which may be behind a panel.
+ * Runs `create`. If this adds the first layers of a page outside the user's view, zooms out to show them. Agents like
+ * to start at 0, 0, which may be behind a panel.
  */
 export function createAndRevealFirstLayers(
   { ed }: Pick<ToolEnv, 'ed'>,

@@ -59,7 +59,8 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const targets = [...new Set(requireNamedLayerIds(env, { nodeIds }, 'delete_nodes'))]
   const { engine } = env.ed
-  // Check this before deleting. Undoing the deletion would restore the text, but the user could no longer type in it.
+  // If the user is typing in one of these layers, reject the call before deleting anything. Undoing the deletion later
+  // would restore the text, but the user could no longer type in it.
   const writing = engine.textEdit?.ref
   if (writing)
     for (const { guid } of layerAndAncestors(env.ed, writing))
@@ -71,13 +72,13 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   const before = read()
   env.write('Delete layers', () => engine.command('DELETE', { refs: targets }), targets)
   const after = read()
-  // A main component that still has instances isn't removed but moved out of sight. It counts as deleted if its parent
-  // has changed.
+  // A main component that still has instances isn't removed, but moved out of sight. So a layer also counts as deleted
+  // if its parent has changed.
   const there = targets.filter(
     (id) => after.has(id) && after.get(id)?.parentIndex?.guid === before.get(id)?.parentIndex?.guid,
   )
   const deleted = targets.length - there.length
-  // Layers of an instance can't be deleted there, so the engine has hidden them.
+  // Layers inside an instance can't be deleted. The engine has hidden them instead.
   const isHidden = (id: string) => before.get(id)?.visible !== false && after.get(id)?.visible === false
   const hidden = there.filter(isHidden)
   const left = there.filter((id) => !isHidden(id))
@@ -90,7 +91,7 @@ export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
   return createTextResult({ ...done, notDeleted: left, reason }, left.length === targets.length)
 }
 
-/** Returns how many layers copies of these layers would create, including everything inside them. */
+/** Returns how many layers are created by duplicating these layers, including all layers inside them. */
 function countLayersInside({ ed: { engine } }: ToolEnv, ids: readonly string[]): number {
   const sizes = new Map<string, number>()
   for (const id of new Set(ids)) sizes.set(id, engine.readNodes([id], { subtree: true, fields: [] }).length)
@@ -101,8 +102,8 @@ function countLayersInside({ ed: { engine } }: ToolEnv, ids: readonly string[]):
 const MAX_COPIES = 500
 
 /**
- * Splits a list with repeated ids into lists without repetitions. An agent that names a layer three times gets three
- * copies.
+ * Splits a list with repeated ids into lists without repetitions. An agent that passes the same id three times gets
+ * three copies of the layer.
  */
 function splitIntoUniquePasses(ids: readonly string[]): string[][] {
   const passes: string[][] = []
@@ -133,8 +134,8 @@ export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
       const isElsewhere = parentId !== null || typeof args.x === 'number' || typeof args.y === 'number'
       let last: readonly string[] = []
       const copies = passes.flatMap((asked) => {
-        // Copy the previous copy instead of the original. Each copy comes directly after its source, so several copies
-        // of a layer stay in order.
+        // If there is only one layer, copy its latest copy instead of the original. Each copy is placed directly after
+        // its source, so the copies stay in order.
         const refs = asked.length === 1 && last.length === 1 ? last : asked
         engine.setSelection(refs)
         engine.command('DUPLICATE', { refs, keepsSize: isElsewhere })

@@ -11,7 +11,7 @@ const DOCUMENT = [
   { guid: '0:9', type: 'CANVAS', name: 'Page 2', parentIndex: { guid: '0:0', position: '"' } },
 ]
 
-/** Creates a test file with two pages, and an outside agent that calls tools in it. */
+/** Creates a test file with two pages, and an agent outside the application that calls tools in it. */
 export async function createTestAgent(layers: object[] = []) {
   const ed = await createTestEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
   const turns = new AgentTurns(ed)

@@ -9,8 +9,8 @@ import { type FontName, fonts } from '../../fonts/index.ts'
 import { normalizeLayerId, type ToolEnv } from '../calls/tool-env.ts'
 
 /**
- * How long to wait for fonts before writing a text, in ms. Without its font, a text is measured wrongly and moves
- * later.
+ * How long to wait for fonts before writing a text, in ms. Without its font, the text would be measured wrongly and
+ * would move later.
  */
 const FONT_TIMEOUT_MS = 5000
 
@@ -19,7 +19,10 @@ type FontOf = (spec: Spec) => FontName
 
 const NEW_TEXT: FontName = { family: BUNDLED_FAMILY, style: 'Regular' }
 
-/** Returns the specifications that name a font or create a text, at any depth, each with its current font. */
+/**
+ * Returns those descriptions of layers that name a font or create a text, at any depth, each with the layer's current
+ * font.
+ */
 function* textSpecs(specs: unknown, fontOf: FontOf, depth = 0): Generator<[spec: Spec, now: FontName]> {
   if (!Array.isArray(specs) || depth > 24) return
   for (const spec of specs) {
@@ -43,8 +46,8 @@ export function readFontOf({ ed }: ToolEnv, id: unknown): FontName {
 }
 
 /**
- * Returns the name that a font family itself uses for a style. Agents may write "SemiBold" or "600" for "Semi Bold".
- * Null if the family has no similar style.
+ * Returns a font family's own name for the style that an agent has requested: "Semi Bold", for example, if the agent
+ * has written "SemiBold" or "600". Returns null if the family has no such style.
  */
 function matchFontStyle(styles: readonly string[], wanted: string): string | null {
   const style = closestStyleName(styles, wanted)
@@ -55,8 +58,8 @@ function matchFontStyle(styles: readonly string[], wanted: string): string | nul
 }
 
 /**
- * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
- * aren't available. `currentFontOf` returns a layer's font if the agent's description of the layer names none.
+ * Loads the fonts that new or changed layers need, and returns those that aren't available. Corrects the names of font
+ * styles in `specs`. If the description of a layer names no font, `currentFontOf` provides it.
  */
 export async function loadFontsForSpecs(
   specs: unknown,

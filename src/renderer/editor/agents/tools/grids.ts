@@ -5,8 +5,8 @@ import type { ToolEnv } from '../calls/tool-env.ts'
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 
 /**
- * Returns additional settings for a new grid, so that its layers fill the cells one after the other instead of all
- * being in the first. A new frame without a size becomes as large as its grid.
+ * Returns additional settings for a frame that becomes a grid. They distribute its layers over the cells, because
+ * otherwise all would be in the first cell. A new frame without a size becomes as large as its grid.
  */
 export function defaultsForNewGrid(
   spec: Readonly<Record<string, unknown>>,

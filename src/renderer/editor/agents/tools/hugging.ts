@@ -13,8 +13,8 @@ type Engine = Pick<ToolEnv['ed']['engine'], 'readNode' | 'readNodes'>
 type Write = { refs: string[]; fields: WrittenFields }
 
 /**
- * Returns changes for the children of a frame that will hug its content from now on. Children that filled the frame
- * must hug their own content; otherwise the frame would stay as small as before and cut them off.
+ * Returns changes for the children of a frame whose size is changed to "hug content". Children that filled the frame
+ * must hug their own content, too. Otherwise the frame would keep its old size and could cut them off.
  */
 export function fillToHugWrites(engine: Engine, node: NodeRecord, written: WrittenFields): Write[] {
   const now = { ...node, ...written } as NodeRecord

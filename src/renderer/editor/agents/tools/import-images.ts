@@ -23,8 +23,8 @@ export interface PlacedImage {
 }
 
 /**
- * Key for the imported image in an agent's description of a layer. As a symbol, it can't clash with a property that
- * an agent passes.
+ * Key under which the imported image is stored in an agent's description of a layer. It is a symbol, so no property
+ * that an agent passes can have the same name.
  */
 export const IMAGE_KEY = Symbol('image')
 type Spec = Record<string | symbol, unknown>
@@ -88,7 +88,7 @@ export function completeSizeFromImage(
   spec: Spec,
   { width, height }: { width: number; height: number },
 ): void {
-  // The layer fills its parent, whose size determines that of the image.
+  // The layer's size depends on its parent, which it fills.
   if (spec.layoutSizingHorizontal === 'FILL' || spec.layoutSizingVertical === 'FILL') return
   const [w, h] = [spec.width, spec.height]
   if (typeof w !== 'number' && typeof h !== 'number') Object.assign(spec, { width, height })
@@ -100,7 +100,7 @@ const PARALLEL_IMPORTS = 4
 const MAX_DEPTH = 24
 
 /**
- * Imports the images in the specifications of layers, a few at a time. Returns copies of the specifications with the
+ * Imports the images in descriptions of layers, a few at a time. Returns copies of the descriptions that contain the
  * imported images.
  */
 export async function importSpecImages(

@@ -19,8 +19,8 @@ const readBoxArgs = (args: Args): Partial<Box> =>
   Object.fromEntries(SIDES.flatMap((side) => (Number.isFinite(args[side]) ? [[side, args[side]]] : [])))
 
 /**
- * Runs the tool `place_image`. `placeholderBox` is the position of the placeholder that waits for this image, relative
- * to its parent.
+ * Runs the tool `place_image`. If a placeholder is waiting for this image on the canvas, `placeholderBox` is its
+ * position and size within its parent.
  */
 export async function placeImageTool(env: ToolEnv, args: Args, placeholderBox?: Box): Promise<ToolResult> {
   const image = await importImageArg(env, isImageArg(args) ? args : {}, 'place_image')

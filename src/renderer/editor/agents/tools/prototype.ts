@@ -15,8 +15,8 @@ import type { ToolEnv } from '../calls/tool-env.ts'
 type Engine = ToolEnv['ed']['engine']
 
 /**
- * Converts interactions that an agent passes for a layer into the form that the document stores. Null removes all
- * interactions; if `value` is missing, `errors` says why.
+ * Converts a layer's prototype interactions from the agent's form into the form that the document stores. A `value` of
+ * null removes all interactions. If the returned `value` is missing, `errors` contains the reason.
  */
 export function parseInteractions(
   engine: Engine,
@@ -44,12 +44,13 @@ export function parseInteractions(
   if (!source) return { overlays }
   const interactions = reactionsToInteractions(list, old, lookup, source, path, errors, overlays)
   if (errors.length === before) return { value: interactions, overlays }
-  // Reject the whole list: an interaction that was only partly understood would do something else in the prototype.
+  // Reject the whole list. If an interaction were only partly understood, the prototype would do something else than
+  // the agent intended.
   errors.push(`${path}: add_interaction takes one interaction in the same shape (describe_schema Reaction)`)
   return { overlays: [] }
 }
 
-/** Returns the starting points of a page's prototype, in the order of the list of flows. */
+/** Returns the starting points of a page's prototype, in the order in which the list of flows shows them. */
 export function describeFlows(nodes: readonly NodeRecord[]) {
   const flows = nodes.flatMap(({ guid, name = '', prototypeStartingPoint: flow }) =>
     flow ? [{ nodeId: guid, nodeName: name, flow }] : [],

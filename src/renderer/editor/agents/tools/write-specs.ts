@@ -33,7 +33,7 @@ export interface LayerSpec {
   image?: PlacedImage
 }
 
-/** What became of the properties that an agent wanted to set on a layer. */
+/** The result of setting properties on a layer, which is reported to the agent. */
 export interface LayerWriteResult {
   nodeId: string
   name?: string
@@ -43,13 +43,13 @@ export interface LayerWriteResult {
   notApplied: UnappliedProperty[]
   /** Current values of the requested properties. */
   values: Record<string, unknown>
-  /** Whether at least some of the requested component properties were set on an instance. */
+  /** Whether some of the requested component properties were set, even if others were rejected. */
   isPartly?: boolean
-  /** By property, how many characters of the old text remain after the new one. */
+  /** By property, how many characters of the old text were kept after the new text. */
   kept?: Record<string, number>
 }
 
-/** Properties that are set last, when all layers have their layout and their children. */
+/** Properties for size and position. They are set last, when all layers have their layout and their children. */
 const GEOMETRY_PROPERTIES: ReadonlySet<string> = new Set([
   ...['width', 'height', 'x', 'y', 'rotation', 'layoutSizingHorizontal', 'layoutSizingVertical'],
 ])
@@ -91,8 +91,8 @@ const emptyResult = (nodeId: string): LayerWriteResult => ({
 })
 
 /**
- * Sets properties on many layers within one change, parents before their children. All fields are calculated first and
- * written together, because after every separate write the layout of the whole page would be computed again.
+ * Sets properties on many layers within one change, first on parents and then on their children. Calculates all fields
+ * first and writes them together. Otherwise the layout of the whole page would be computed again after each layer.
  */
 export function writeLayerSpecs(
   engine: Engine,
@@ -143,8 +143,8 @@ function writeProperties(
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
-    // Pass the complete description, because properties influence each other: a frame without a size, for example,
-    // hugs its content.
+    // Pass all properties, even those that aren't set now, because they influence each other. A frame without a size,
+    // for example, hugs its content.
     const skip = Object.keys(job.spec).filter((name) => !includesProperty(name))
     if ('characters' in job.spec && includesProperty('characters')) {
       const isWritten = engine.textEdit?.ref === job.id
@@ -175,13 +175,13 @@ function writeProperties(
     if (typeof characters === 'string' && fields.textData?.characters)
       recordKeptText(job.result, 'characters', characters, fields.textData.characters, knownTexts)
     const written = { ...node, ...fields } as NodeRecord
-    // The layers inside this one are then calculated with its new layout.
+    // Children that are handled later need the new layout of this layer.
     nodes.set(job.id, written)
     job.expected = { ...job.expected, ...fields } as NodeRecord
-    // New layers were created at their requested position. A group around them has moved to fit them since, so don't
-    // set the position again.
+    // A new layer already has its requested position, so don't set it again. A group around the layer has adapted to
+    // its contents since, so the same numbers would now mean another position.
     if (creating) delete fields.transform
-    // Writing the characters of a new text must not move it either, whichever way it is aligned.
+    // A new text must stay where it is when its characters are written, whatever its alignment.
     if (creating && isText(node.type)) fields.transform = node.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
@@ -203,7 +203,10 @@ function writeProperties(
   }
 }
 
-/** Corrects new layers with constraints. They moved when the frames around them got their sizes. */
+/**
+ * Corrects the size and position of new layers with constraints, which have changed because the frames around them were
+ * resized.
+ */
 function restoreRequestedGeometry(engine: Engine, jobs: readonly WriteJob[], options: WriteOptions) {
   const bound = jobs.filter(({ spec }) => spec.constraints !== undefined)
   if (bound.length === 0) return
@@ -219,14 +222,14 @@ function restoreRequestedGeometry(engine: Engine, jobs: readonly WriteJob[], opt
     const is = readProps(node, parent, asked)
     return asked.some((name) => !isEquivalentForAgents(spec[name], is[name]))
   })
-  // The results were recorded by the first pass already.
+  // The results were already recorded when the properties were first set, so ignore them now.
   const again = strayed.map((job) => ({ ...job, result: emptyResult(job.id) }))
   if (again.length > 0) writeProperties(engine, again, now, { ...options, creating: false }, isGeometry)
 }
 
 /**
- * Returns the requested sizes of groups, and removes them from the fields to write. A group is always as large as its
- * contents, so the contents are scaled instead.
+ * Removes the sizes of groups from the fields to write, and returns them. A group is always as large as its contents,
+ * so the caller scales the contents instead.
  */
 function extractGroupResizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
   return writes.flatMap(({ before, fields }) => {
@@ -257,8 +260,8 @@ function explainUnreadTextLoss(
 }
 
 /**
- * Records how much of the old text remains after the new one. An agent that has read only the beginning may have wanted
- * to replace all of it.
+ * Records how many characters of the old text were kept after the new text. The agent must know this: it may have
+ * wanted to replace the whole text, but has read only its beginning.
  */
 function recordKeptText(
   result: LayerWriteResult,
@@ -273,8 +276,8 @@ function recordKeptText(
 }
 
 /**
- * Whether a position can differ from the requested one because of a group. A new group starts where its first layers
- * are, so positions in it are relative to another point.
+ * Whether a layer's position can differ from the requested one because of a group. Positions in a group are relative to
+ * its corner, which depends on the layers in it.
  */
 const isMovedByGroup = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
   (property === 'x' || property === 'y') && (isGroup(node) || (parent !== null && isGroup(parent)))
@@ -358,7 +361,8 @@ function setComponentProps(
 // ---------------------------------------------------------------- results
 
 /**
- * Returns the arguments that a tool doesn't have, as rejected properties. Agents often try arguments of similar tools.
+ * Returns arguments that the tool doesn't have, in the form of rejected properties. Agents often try the arguments of
+ * similar tools.
  */
 export function findUnknownArgs(toolName: string, args: object): RejectedProperty[] {
   const takes = Object.keys(TOOL_BY_NAME.get(toolName)?.inputSchema.properties ?? {})
@@ -367,14 +371,14 @@ export function findUnknownArgs(toolName: string, args: object): RejectedPropert
   return unused.map((property) => ({ property, reason }))
 }
 
-/** Returns a tool's unknown arguments as an entry in a list of results for layers. */
+/** Returns a tool's unknown arguments as an additional entry for its list of results. */
 export function createUnknownArgsResults(toolName: string, args: object): LayerWriteResult[] {
   const rejected = findUnknownArgs(toolName, args)
   if (rejected.length === 0) return []
   return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
 }
 
-/** Returns a tool's unknown arguments for a result that isn't a list of layers. */
+/** Returns a tool's unknown arguments as an additional field, for tools that don't return a list of layers. */
 export function unknownArgsNote(tool: string, args: object): { notApplied?: string[] } {
   const notApplied = findUnknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
   return notApplied.length > 0 ? { notApplied } : {}
@@ -384,12 +388,14 @@ const MAX_PROBLEMS = 12
 /** Maximum number of layers that a result describes. Thousands of them would fill the agent's context. */
 export const MAX_DESCRIBED = 100
 const MAX_NAMED = 500
-/** If a result contains more layers than this, it doesn't repeat properties that were set as requested. */
+/** If more layers than this were changed, the result leaves out properties that were set as requested. */
 const MAX_REPEATED = 12
 
 const hasNoProblems = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
 
-/** Limits the number of results. Layers with problems have priority, but the order stays the same. */
+/**
+ * Limits the number of layers in a result. Layers with problems are kept first, without changing the order of the list.
+ */
 function selectResultsToReport(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
   if (results.length <= MAX_DESCRIBED) return results
   const partly = results.filter((each) => !hasNoProblems(each)).slice(0, MAX_DESCRIBED)

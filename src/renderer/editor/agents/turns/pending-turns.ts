@@ -1,14 +1,17 @@
 import type { AgentEvent, TurnEvent } from '../../../../shared/agents/turns.ts'
 
 /**
- * Responses that the page has requested from the main process but whose ids it doesn't know yet. Their first events are
- * kept until then.
+ * Responses of agents that the page has requested but whose ids it doesn't know yet. Events that arrive before the id
+ * are kept until then.
  */
 export class PendingTurns {
   readonly #pendingStarts = new Set<Promise<void>>()
   readonly #earlyEvents = new Map<string, AgentEvent[]>()
 
-  /** Runs `requestTurn`, which requests an agent's response from the main process and stores the id of the response. */
+  /**
+   * Runs `requestTurn`, which requests a response from the main process and stores its id. Until it has finished,
+   * events of unknown responses are kept.
+   */
   async run(requestTurn: () => Promise<void>): Promise<void> {
     let over = () => {}
     const starting = new Promise<void>((resolve) => {
@@ -24,7 +27,7 @@ export class PendingTurns {
     }
   }
 
-  /** Keeps an event of a response that the page doesn't know yet. */
+  /** Keeps an event of an unknown response, if one has been requested and its id hasn't arrived yet. */
   keepEvent({ turnId, event }: TurnEvent): void {
     if (this.#pendingStarts.size > 0)
       this.#earlyEvents.set(turnId, [...(this.#earlyEvents.get(turnId) ?? []), event])
@@ -35,7 +38,7 @@ export class PendingTurns {
     return early
   }
 
-  /** Resolves when the page knows a response, or when no requests are pending anymore. */
+  /** Resolves when `isKnown` returns true, or when the page isn't waiting for the id of any response anymore. */
   async waitUntilKnown(isKnown: () => boolean): Promise<void> {
     while (!isKnown() && this.#pendingStarts.size > 0) await Promise.race(this.#pendingStarts)
   }

@@ -28,7 +28,7 @@ export interface TurnRecord {
   readonly actor: number
   /** The page on which the agent works; null until it chooses one. */
   page: string | null
-  /** How many of its changes to the document can be undone. */
+  /** How many undoable changes the response has made to the document. */
   steps: number
   state: TurnState
   /** The changed layers that others have changed again since. */
@@ -49,7 +49,7 @@ const READ_ONLY = 'The file is read-only.'
 export const USER_IS_TYPING =
   'Nothing was changed: the user is writing in a text that this would take away. Ask them, or try again later.'
 
-/** A user's request to an AI feature, which may change the document several times. */
+/** One use of an AI feature by the user. It may change the document several times. */
 export interface AiAction {
   readonly actor: number
   isBegun: boolean
@@ -113,8 +113,8 @@ export class AgentTurns {
   }
 
   /**
-   * Changes the document for an agent. A response in a chat has a `turnId`. Without it, the changes are those of an
-   * outside agent and become steps in the user's undo history.
+   * Changes the document for an agent. Changes of a chat response, which has a `turnId`, are undone in the chat.
+   * Without a `turnId`, they come from an agent outside the application and are steps in the user's undo history.
    */
   write<T>(turnId: string | null, client: string, fn: () => T, options: WriteOptions = {}): T {
     if (options.signal?.aborted || (turnId && this.#endedTurns.has(turnId))) throw new Error(RESPONSE_ENDED)
@@ -137,8 +137,8 @@ export class AgentTurns {
   }
 
   /**
-   * Returns a function that tells whether the text in which the user is typing is still in its place. Otherwise, the
-   * next characters would be lost.
+   * Remembers the text in which the user is typing, if any. Returns a function that checks whether this text still
+   * exists on the same page. If an agent had removed it, the user's next characters would be lost.
    */
   #createTypingCheck(): () => boolean {
     const { engine } = this.ed
@@ -166,8 +166,8 @@ export class AgentTurns {
   }
 
   /**
-   * Removes what an AI feature had begun, because the user has continued to work. This isn't an undo step: the user's
-   * own change remains the latest, and undoing it doesn't restore the AI's text.
+   * Removes the unfinished changes of an AI feature, because the user has continued to work. This isn't an undo step.
+   * When the user next undoes something, that is their own change, and the AI's changes don't come back.
    */
   discardAction(label: string, fn: () => void, { actor } = this.newAction()): void {
     this.#run(actor, { label, merge: false, undoTo: actor }, {}, fn)
@@ -234,7 +234,7 @@ export class AgentTurns {
     return status
   }
 
-  /** Forgets a response whose chat was deleted, so that its changes can't be undone anymore. */
+  /** Deletes the record of a response whose chat was deleted. Its changes can then no longer be undone. */
   forgetTurn(turnId: string): void {
     const record = this.#turns.get(turnId)
     if (!record || record.state === 'running') return

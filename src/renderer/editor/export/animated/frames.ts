@@ -19,14 +19,14 @@ export interface FrameOptions {
 }
 
 export interface FramesOfEngine extends GifFrames {
-  /** How many images and texts were missing in the frames so far. */
+  /** The number of images and texts that couldn't be loaded and are missing in the frames drawn so far. */
   readonly lacking: MissingContent
   /** Frees the threads that draw frames. No frame can be requested afterwards. */
   end(): void
 }
 
 /**
- * Draws the frames of an animation one by one. For some time, it waits for images and fonts that are still loading.
+ * Draws the frames of an animation one by one. Waits a limited time for images and fonts that are still loading.
  * Returns null if the first frame can't be drawn.
  */
 export async function createFrameSource(
@@ -70,7 +70,7 @@ export async function createFrameSource(
       let picture: ReturnType<typeof draw> = (await threads?.getFrame(index, last.picture.pixels)) ?? null
       if (!goesOn()) return null
       picture ??= draw(index, true, last.picture.pixels)
-      // an image or text is missing that earlier frames didn't show: wait for it
+      // more images or texts are missing than in earlier frames, so wait until they are loaded
       if (picture && !isKnown(picture.lacking)) picture = await ready(index)
       if (picture) last = { index, picture }
       return picture

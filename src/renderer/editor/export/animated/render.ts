@@ -26,7 +26,9 @@ export interface ProgressOptions {
   onFrame?: (done: number, all: number) => void
   signal?: AbortSignal
 }
-/** The exported file or the reason why there is none. `notes` say what the file couldn't contain. */
+/**
+ * The exported file or the reason why there is none. `notes` are messages about content that is missing in the file.
+ */
 export type AnimatedFile =
   | { bytes: Uint8Array; error?: undefined; notes: string[] }
   | { bytes?: undefined; error: string; notes?: undefined }
@@ -38,8 +40,8 @@ export const joinFirstNames = (names: readonly string[]): string =>
   names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
 /**
- * Exports an animation as one file. It shows the document as it was at the start, whatever changes meanwhile. Errors
- * are returned, never thrown.
+ * Exports an animation as one file. Changes made to the document during the export don't appear in the file. Errors are
+ * returned, never thrown.
  */
 export async function renderAnimated(
   ed: EditorController,
@@ -106,7 +108,7 @@ async function encodeAnimation(
     error: signal?.aborted ? t('Export cancelled') : t('Couldn’t draw the animation'),
   })
   const wanted = { root, plan, scale, run, film: isVideo, signal }
-  // drawing the first frame waits for fonts and images, which every format needs
+  // create this for every format, because it draws the first frame and so waits until fonts and images are loaded
   const frames = await createFrameSource(engine, wanted)
   if (!frames) return failed()
   const told = (done: number) => onFrame(done, plan.frames)

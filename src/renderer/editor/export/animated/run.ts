@@ -8,7 +8,7 @@ import { saveExportedFiles } from '../run.ts'
 import { type AnimatedJob, joinFirstNames, renderAnimated } from './render.ts'
 
 /**
- * The editors that are exporting an animation, each with the id of its progress message, or 0 if another part of the
+ * Maps each editor that is exporting an animation to the id of its progress message. The id is 0 if another part of the
  * editor shows the progress.
  */
 const progressToasts = new Map<EditorController, number>()
@@ -40,7 +40,7 @@ async function renderAndSaveAnimations(ed: EditorController, jobs: readonly Anim
   const done = reserveAnimatedExport(ed)
   if (!done) {
     const message = t('An animation is already being exported')
-    // the progress message of the running export hides all others, so its text is replaced
+    // the progress message of the running export hides all others, so show the text there
     const shown = progressToasts.get(ed)
     if (shown) updateToast(shown, { message })
     else showToast({ kind: 'error', message })
@@ -74,7 +74,10 @@ async function renderAndSaveAnimations(ed: EditorController, jobs: readonly Anim
 }
 
 const NOTE_DURATION_MS = 10_000
-/** The least time between two updates of the progress message, in ms. Each update takes time from drawing frames. */
+/**
+ * The least time between two updates of the progress message, in ms. More frequent updates would slow down the drawing
+ * of frames.
+ */
 const PROGRESS_INTERVAL_MS = 200
 
 /**

@@ -5,8 +5,8 @@ import { findAudibleSpans, isAudible, scheduleSpans } from '../../timeline/audio
 import { audioLibraryOf } from '../../timeline/motion-host.ts'
 
 /**
- * Mixes all sounds of a timeline into one. Returns null for `sound` if there is nothing to hear, and in `lost` the
- * names of sounds that can't be played.
+ * Mixes all sounds of a timeline into one. `sound` is null if there is nothing to hear, and `lost` contains the names
+ * of sounds that can't be played.
  */
 export async function renderSoundtrack(
   ed: EditorController,

@@ -13,8 +13,8 @@ const MAX_THREADS = 6
  */
 const MAX_RECORDING_BYTES = 4 * 2 ** 20
 /**
- * How many bytes of recordings a thread may receive before a new thread replaces it. The drawing library keeps their
- * fonts in memory for a while.
+ * How many bytes of recordings a thread may receive before a new thread replaces it. The thread's memory would fill up
+ * otherwise, because the drawing library keeps the fonts of each recording for a while.
  */
 const MAX_BYTES_PER_THREAD = 128 * 2 ** 20
 /** After this time without a response, in ms, a thread counts as crashed. */
@@ -24,21 +24,21 @@ const startWorker = () =>
   new Worker(new URL('../../../workers/film.ts', import.meta.url), { type: 'module', name: 'Film' })
 
 /**
- * Draws the frames of a video in several threads while the page records the next frames. As soon as the threads fail to
- * draw a frame, the page has to draw it and all later ones.
+ * Draws the frames of a video in several threads, while the page records the next frames. If the threads fail to draw a
+ * frame, the page has to draw this frame and all later ones.
  */
 export class FrameThreads {
   readonly #threads: { line: WorkerClient<FrameToPaint, PaintedFrame>; bytes: number }[]
   readonly #coming = new Map<number, Promise<GifFrame | null>>()
   #next = 0
   /**
-   * By how many ms recording the frames took longer than drawing them. If it is above 0, threads only slow down the
-   * export.
+   * How much longer the page has taken to record the frames than the threads to draw them, in ms. If it is above 0, the
+   * threads only slow down the export and are no longer used.
    */
   #lost = 0
   #isOver = false
 
-  /** `record` returns null for frames that can only be drawn by the page. */
+  /** `record` returns null for a frame that can only be drawn by the page. */
   constructor(
     readonly count: number,
     readonly record: (index: number) => RecordedFrame | null,
@@ -84,7 +84,8 @@ export class FrameThreads {
       const files = isNew ? await listFetchedFiles() : undefined
       const { signal } = this
       const { ms, ...picture } = await thread.line.ask({ files, frame, into }, { transfer, signal })
-      // recording noise effects and fonts can take longer than drawing a small frame
+      // for small frames, recording noise effects and fonts can take longer than drawing; threads don't save any time
+      // then
       this.#lost += took - ms
       if (this.#lost > 0) this.#isOver = true
       if (thread.bytes > MAX_BYTES_PER_THREAD) {

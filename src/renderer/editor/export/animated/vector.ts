@@ -22,7 +22,9 @@ export interface VectorScene {
   lost: string[]
 }
 
-/** Converts an animation to shapes that move. Returns null if it has none or the export was cancelled. */
+/**
+ * Converts an animation to vector shapes that move. Returns null if there are no shapes or the export was cancelled.
+ */
 export async function buildVectorScene(
   engine: Engine,
   {

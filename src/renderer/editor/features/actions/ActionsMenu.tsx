@@ -40,7 +40,7 @@ import { useParameterPrompt, usePlugins } from './use-plugins.ts'
 
 /** How long the menu stays open after a setting was switched on or off, so that the user sees its new state. In ms. */
 const TOGGLE_CLOSE_MS = 350
-/** The maximum number of components in the list. Users find the others by typing more of the name. */
+/** The maximum number of components in the list. Users find further components by typing more of the name. */
 const MAX_COMPONENTS = 200
 
 type Tab = 'actions' | 'plugins' | 'assets'
@@ -141,7 +141,7 @@ function ActionsMenu() {
     return [...own, ...listSearchableActions(ed)]
   }, [ed, aiState, toggled])
 
-  // the user may close the menu before a plugin has started
+  // whether the menu was closed; a plugin that is still starting then has to be stopped
   const isClosed = useRef(false)
   useEffect(() => {
     isClosed.current = false
@@ -151,8 +151,8 @@ function ActionsMenu() {
   }, [])
 
   /**
-   * Whether a plugin is starting that will ask for parameters. Until its first question is shown, Enter does nothing,
-   * because the user means the question.
+   * Whether a plugin is starting that will ask for parameters. Until its first question is shown, Enter is ignored,
+   * because the user presses it to answer that question.
    */
   const starting = useRef(false)
   const ask = async ({ ref, command }: PluginRow, parameters: readonly PluginParameter[]) => {
@@ -161,7 +161,7 @@ function ActionsMenu() {
       const run = await plugins?.run(ref, command, { awaitParameters: true })
       if (!run) return
       if (isClosed.current) return run.stop()
-      // what the user has typed since is already the answer to the plugin's question
+      // the user has already typed the answer to the plugin's question after the search text, so keep only this part
       setQuery((typed) => (typed.startsWith(query) ? typed.slice(query.length) : ''))
       setActive(null)
       begin(run, ref, parameters)
@@ -271,7 +271,7 @@ function ActionsMenu() {
     else if (IS_MAC && ctrlKey && !metaKey && !altKey && (key === 'n' || key === 'p'))
       move(key === 'n' ? 1 : -1)
     else if (key === 'Enter' && event.target instanceof HTMLInputElement) {
-      // holding Enter a little longer mustn't also answer the next question
+      // if the user holds Enter too long, it mustn't also answer the next question
       if (!event.repeat) pick(current)
     } else return false
     return true
@@ -288,8 +288,8 @@ function ActionsMenu() {
   const isRunning = !!aiState?.run
   const placement = {
     ...(page && aiState?.draft ? menuPlacementAtCanvasEdge() : { ...at, width: MENU_WIDTH, ...height }),
-    // keep the height, otherwise the second click of a double-click hits the canvas, which closes the menu and stops
-    // the action
+    // keep the menu's height while the action is running; otherwise the second click of a double-click could hit the
+    // canvas, which closes the menu and stops the action
     ...(isRunning && { minHeight: lastHeight.current }),
   }
   useLayoutEffect(() => {
@@ -313,7 +313,7 @@ function ActionsMenu() {
         lang={getLocale()}
         style={placement}
         onKeyDownCapture={(event) => {
-          // lists and pickers that were opened from the menu handle their own keys
+          // ignore keys in lists and pickers that were opened from the menu, because these handle their own keys
           const isHere = panel.current?.contains(event.target as Element)
           if (!isHere || event.nativeEvent.isComposing || !take(event)) return
           event.preventDefault()
@@ -343,7 +343,7 @@ function ActionsMenu() {
                 tabs={tabs}
                 onChange={turnTo}
                 className="actions-tabs"
-                // after choosing a tab, the user can go on typing
+                // move the focus to the text field, so that the user can go on typing
                 onClick={() => panel.current?.querySelector('input')?.focus()}
               />
             )}
@@ -397,7 +397,7 @@ function ActionsMenu() {
   )
 }
 
-/** Adds a plugin to the saved plugins, which are also listed in menus, or removes it from them. */
+/** A button that saves a plugin or removes it from the saved plugins. Menus also list the saved plugins. */
 function SavePluginButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plugins: PluginService }) {
   const t = useT()
   const isSaved = plugins.isSaved(ref)
@@ -407,7 +407,7 @@ function SavePluginButton({ plugin: { ref }, plugins }: { plugin: PluginRow; plu
       icon={isSaved ? '24.star' : '24.star.outline'}
       label={isSaved ? t('Remove from saved plugins') : t('Save plugin')}
       data-on={isSaved ? '' : undefined}
-      // the keyboard focus stays in the text field
+      // keep the keyboard focus in the text field
       tabIndex={-1}
       onPointerDown={(event) => event.preventDefault()}
       onClick={(event) => {

@@ -40,7 +40,10 @@ export function addRun(history: Frecency, label: string, now: number): Frecency 
 }
 
 const HOUR = 3_600_000
-/** How much a run counts, by its age in ms: the first entry with a higher age applies. */
+/**
+ * The weight of a run by its age. Each entry contains the maximum age in ms and the weight. The first entry that fits
+ * applies.
+ */
 const RUN_WEIGHT_BY_AGE = [
   [4 * HOUR, 1],
   [24 * HOUR, 0.7],

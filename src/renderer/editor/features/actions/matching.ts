@@ -41,7 +41,10 @@ function startsWithOneTypo(word: string, typed: string): boolean {
   )
 }
 
-/** Scores a name by its words. Returns 0 unless each typed word matches one of them. */
+/**
+ * Scores how well a name matches the typed words. Returns 0 if a typed word matches none of the name's words. A single
+ * typed word can also match the initials.
+ */
 function labelScore(label: string, typedWords: readonly string[]): number {
   const words = labelWords(label)
   let sum = 0
@@ -68,7 +71,10 @@ const initialsScore = (words: readonly string[], typed: string): number =>
 
 /** The factor for matches with synonyms, which count less than matches with the name on the screen. */
 const SYNONYM_FACTOR = 0.85
-/** Added if the whole name was typed. It is high enough to rank the action before others that are used more often. */
+/**
+ * Added to the score if the user has typed the whole name. It is high enough to rank the action above actions that are
+ * used more often.
+ */
 const WHOLE_NAME_BONUS = 0.5
 
 export function matchScore(query: string, label: string, alternates: readonly string[] = []): number {

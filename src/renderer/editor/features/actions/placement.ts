@@ -4,7 +4,7 @@ export const MENU_WIDTH = 400
 export const MENU_HEIGHT = 420
 /** The least distance of the menu from the toolbar and the window's edges, in px. */
 export const MENU_GAP = 12
-/** The space to leave free at the bottom of the window if the toolbar isn't on the screen, in px. */
+/** The space to leave free at the bottom of the window if there is no toolbar to measure, in px. */
 const DEFAULT_TOOLBAR_HEIGHT = 60
 
 /** Returns the menu's position in the window: above the toolbar and aligned with its left edge. */

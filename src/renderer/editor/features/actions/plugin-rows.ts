@@ -14,7 +14,7 @@ export interface PluginRow {
   label: string
   section: string
   ref: PluginReference
-  /** The command of the plugin's menu that this row runs. Empty if the row runs the plugin itself. */
+  /** The command in the plugin's menu that this row runs. Empty if the row runs the plugin itself. */
   command: string
   parameters: readonly PluginParameter[] | null
   /** The reason why the plugin can't run in this file, or null if it can. */
@@ -50,8 +50,8 @@ const pluginScore = (label: string, query: string): number => {
 }
 
 /**
- * The least number of typed letters that can identify a plugin by the start of its name. Fewer letters may as well mean
- * a command.
+ * At least this many letters of a plugin's name have to be typed before the plugin is listed first. Fewer letters could
+ * just as well be the start of a command's name.
  */
 const MIN_LETTERS_OF_NAME = 4
 

@@ -9,7 +9,7 @@ export interface ParameterPrompt {
   values: Readonly<Record<string, unknown>>
   /** The values that the plugin suggests for the current parameter. */
   suggestions: readonly Suggestion[]
-  /** The text that the user had typed when the plugin made these suggestions. */
+  /** The typed text for which the plugin has made the suggestions. Null if there are none yet. */
   offeredFor: string | null
   error: string | null
   loading: string | null
@@ -41,8 +41,8 @@ export function defaultSuggestionIndex({ defs, index, offeredFor }: ParameterPro
 }
 
 /**
- * Returns the prompt after the user has answered with a suggestion or with typed text. Returns the same prompt if the
- * answer isn't valid, and `done` after the last parameter, when the plugin runs.
+ * Returns the prompt for the next parameter, after the user has answered with a suggestion or with typed text. If the
+ * answer isn't valid, returns the same prompt. After the last parameter, runs the plugin and returns `done`.
  */
 export function answerPrompt(
   prompt: ParameterPrompt,

@@ -9,7 +9,10 @@ import type { PluginRow } from './plugin-rows.ts'
 import { POPULAR_ACTIONS, synonymsOf } from './synonyms.ts'
 
 export interface ActionRow {
-  /** Identifies the row. The same action can have two rows, one of them among the recent actions. */
+  /**
+   * Identifies the row. The action's id wouldn't be unique, because a recent action can have a second row in another
+   * section.
+   */
   key: string
   label: string
   /** The heading of the section that contains the row, or empty if it has none. */
@@ -65,8 +68,8 @@ function toActionRow(item: ActionItem, section: string, run: (id: string) => boo
 }
 
 /**
- * Returns the rows for a search text. Without one, returns recent actions and AI actions, or all actions. `run` runs
- * the action with an id and returns whether it could run.
+ * Returns the rows for a search text. If the text is empty, returns recent actions and AI actions, or all actions if
+ * `all` is set. `run` runs the action with an id and returns whether it could run.
  */
 export function actionRows(
   items: readonly ActionItem[],

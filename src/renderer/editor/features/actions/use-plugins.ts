@@ -23,8 +23,8 @@ export function usePlugins(ed: EditorController) {
 }
 
 /**
- * Returns the plugin that is asking for its parameters, with its suggestions for the typed text, and functions to
- * answer or cancel.
+ * Returns the plugin that is asking the user for parameters, with its suggestions for the typed text. Also returns
+ * functions to answer or cancel.
  */
 export function useParameterPrompt(query: string) {
   const [prompt, setPrompt] = useState<ParameterPrompt | null>(null)

@@ -50,7 +50,7 @@ export function AgentAvatars() {
   const labelOf = ({ key, name }: AgentPeer) =>
     following === key ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
   const toggle = (key: string) => (following === key ? presence.stopFollowing() : presence.follow(key))
-  // the number of remaining agents takes the space of one avatar
+  // the button with the number of remaining agents takes the space of one avatar
   const shown = agents.length > most ? agents.slice(0, most - 1) : agents
   const others = agents.slice(shown.length)
   return (

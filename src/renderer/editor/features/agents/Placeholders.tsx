@@ -9,7 +9,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
 import './agents.css'
 
-/** Placeholders that are smaller than this on the screen, in px, have no space for a caption. */
+/** Placeholders that are smaller than this on the screen have no caption, because there is no space for it. In px. */
 const MIN_SIZE_FOR_CAPTION = 120
 
 function positionPlaceholder(ed: EditorController, element: HTMLElement, { target }: ImagePlaceholder) {
@@ -25,7 +25,8 @@ function positionPlaceholder(ed: EditorController, element: HTMLElement, { targe
   style.transform = `matrix(${m.m00}, ${m.m10}, ${m.m01}, ${m.m11}, ${m.m02 * zoom + x}, ${m.m12 * zoom + y})`
   style.borderRadius = ellipse ? '50%' : (radius?.map((corner) => `${corner * zoom}px`).join(' ') ?? '')
   element.toggleAttribute('data-small', Math.min(w, h) < MIN_SIZE_FOR_CAPTION)
-  // the caption of a round placeholder is in its middle, where it can't be cut off
+  // a round placeholder has its caption in the middle; all other captions are moved to stay in the visible part of the
+  // canvas
   if (ellipse) return
   const view = visibleCanvasRect()
   const around = ed.canvas?.getBoundingClientRect()

@@ -20,8 +20,8 @@ export type ChatAgents = Pick<
 > & { studio: ManagerPanelApi | null }
 
 /**
- * Provides the agents service to the components of the chat panel. The component gallery provides another one, because
- * it shows them without an open file.
+ * Provides the agents service to the components of the chat panel. The component gallery provides a substitute, because
+ * it shows these components without an open file.
  */
 export const AgentsContext = createContext<ChatAgents | null>(null)
 

@@ -6,8 +6,7 @@ import type { AiRunApi } from '../../ai/run-once.ts'
 import { editorBridge } from '../../route/spare-page.ts'
 
 /**
- * What AI actions need from outside of the document: models, rules of the organisation, credits and the usage log.
- * Tests provide their own.
+ * The services that AI actions use: models, the organisation's rules, credits and the usage log. Tests replace them.
  */
 export interface AiBackend {
   /** Runs requests to models. Null in a browser without the desktop application. */

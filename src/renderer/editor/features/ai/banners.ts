@@ -6,7 +6,10 @@ import type { AiRunner } from './runner.ts'
 
 type Change = EngineEvents['DOCUMENT_CHANGED']
 
-/** Whether the user made a change, and not an AI. Undoing an AI's change counts as the user's. */
+/**
+ * Whether a change was made by the user and not by an AI. If the user undoes an AI's change, this counts as a change by
+ * the user.
+ */
 const isUserChange = ({ kind, actor }: Pick<Change, 'kind' | 'actor'>): boolean =>
   kind !== 'SYSTEM' && (!actor || kind !== 'USER')
 
@@ -25,7 +28,7 @@ function duplicatedLayersWithText(
 ): string[] {
   if (change.kind !== 'USER' || change.actor || !change.label?.startsWith('Duplicate')) return []
   const { refs, message } = change
-  // the message is read in its present form, because converting one with thousands of layers is slow
+  // read the engine's message without converting it, because this would be slow with thousands of layers
   const changes: readonly { phase?: string; type?: string }[] = message.nodeChanges ?? []
   const isMade = (i: number) => changes[i]?.phase === 'CREATED'
   if (!changes.some(({ type }, i) => type === 'TEXT' && isMade(i))) return []
@@ -35,7 +38,7 @@ function duplicatedLayersWithText(
 
 /**
  * Offers to replace the texts in layers that were just duplicated, and closes banners that no longer apply. The offer
- * only appears if an AI service is known to be available; duplicating a layer doesn't search for one.
+ * only appears if an AI service is already known to be available. No search for a service is started.
  */
 export function attachBannerUpdates(ai: AiRunner & { offersContent: boolean }): () => void {
   const { ed } = ai
@@ -43,7 +46,7 @@ export function attachBannerUpdates(ai: AiRunner & { offersContent: boolean }): 
   return ed.engine.on('DOCUMENT_CHANGED', (change) => {
     const { banner, enabled, run } = ai.get()
     if (banner?.kind === 'interactions' && banner.isNewest && isUserChange(change))
-      // after an undo of the links, the banner about them is closed
+      // if the user undoes the links, close the banner that reports them
       ai.state.set({ banner: change.kind === 'UNDO' ? null : { ...banner, isNewest: false } })
     if (run || !enabled || !ai.offersContent) return
     const refs = duplicatedLayersWithText(ed, change)

@@ -27,10 +27,10 @@ export class AiActionsController extends AiRunner implements AiActions {
   constructor(ed: EditorController, backend?: AiBackend) {
     super(ed, backend)
     const works = () => this.get().run !== null
-    // saving before a copy or before closing waits until incomplete AI answers have been removed from the document
+    // before the file is copied or closed, remove incomplete AI answers from the document
     const flush = async (why: FlushReason) => {
-      // restoring waits for the end of a drag; if that takes too long, the file is closed anyway and restored when it
-      // is opened again
+      // the original values can only be restored after a drag has ended; if that takes too long, close the file anyway
+      // and restore them when it is opened again
       if (why === 'leave')
         await Promise.race([this.end(), new Promise((done) => setTimeout(done, MAX_CLOSING_DELAY_MS))])
       else if (why === 'copy') await this.end()
@@ -70,7 +70,7 @@ export class AiActionsController extends AiRunner implements AiActions {
   /** Closes an error message. If the action has a form, shows it again; otherwise runs the action again. */
   async retry(): Promise<unknown> {
     const { form, error } = this.get()
-    // the user may have connected an AI service in the settings
+    // the user may have connected an AI service in the settings, so search again
     if (error && isSolvedInSettings(error)) await this.lookForProviders()
     this.dismissError()
     return form ? null : (this.#again?.() ?? null)

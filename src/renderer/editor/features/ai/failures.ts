@@ -23,7 +23,7 @@ export class AiActionError extends Error {
   }
 }
 
-/** An error for an answer of a model that can't be used. The user only sees a general message. */
+/** Thrown if a model's answer can't be used. The user only sees a general message instead of this error's text. */
 export class AnswerError extends Error {
   override readonly name = 'AnswerError'
 }

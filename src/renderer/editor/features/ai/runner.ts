@@ -33,8 +33,8 @@ export interface StartOptions {
 }
 
 /**
- * The least time between two calls of `onText`, in ms, because it would be too slow to read the answer again after each
- * character.
+ * The least time between two calls of `onText`, in ms. Reading the whole answer again after each character would be too
+ * slow.
  */
 const READ_INTERVAL_MS = 60
 
@@ -210,7 +210,7 @@ export class AiRunner {
         signal,
         onEvent(event) {
           if (event.type === 'usage') usage = event.usage
-          // the request is being repeated, so the answer starts from the beginning
+          // the request is being repeated, so discard the text received so far
           else if (event.type === 'status') raw = ''
           else if (event.type === 'delta') {
             raw += event.text
@@ -253,14 +253,15 @@ export class AiRunner {
    * step. `refs` are the layers that the action is about.
    */
   writeAsUser<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: AiAction): T {
-    // tools that are called here would make undo steps of their own; this makes their changes part of the present one
+    // by default, each tool creates its own undo step; with this `write`, the changes of all tools become part of the
+    // current step
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
   }
 
   /**
-   * Returns the function with which an action writes texts or names while they are arriving. All its writes are one
-   * undo step, except those with `aside`, which restore original values without an undo step.
+   * Returns a function with which an action writes texts or names while the answer is still arriving. All its writes
+   * form one undo step. Writes with `aside` restore original values and create no undo step.
    */
   createUndoStepWriter(label: string): WriteStep {
     const { turns } = agentsOf(this.ed)

@@ -14,12 +14,12 @@ export type AiBanner =
   /** Offers to replace the texts in layers that the user has just duplicated. */
   | { kind: 'replace-content'; refs: readonly string[] }
   /**
-   * Reports how many links were added. `start` is the first screen. `isNewest` means that nothing has been changed
-   * since, so the links can be undone with one click.
+   * Reports how many links were added. `start` is the first screen. `isNewest` means that the document hasn't changed
+   * since then, so the links can be undone with one click.
    */
   | { kind: 'interactions'; count: number; start: string; isNewest: boolean }
 
-/** The state of the AI actions in an open file. It is never modified, but replaced with each change. */
+/** The state of the AI actions in an open file. Each change replaces this object. */
 export interface AiActionsState extends AiState {
   /** Whether AI actions are available at all, which is only so in the desktop application. */
   available: boolean

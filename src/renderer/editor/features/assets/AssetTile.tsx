@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import type { PanelAsset } from './panel-assets.ts'
 
 const LIST_PREVIEW_PX = 24
-/** The space around the preview in a tile, both sides together, in px. */
+/** The space that a tile leaves around its preview, in px. This is the sum of two opposite sides. */
 const TILE_PADDING_PX = 16
 
 export interface TileActions {
@@ -53,7 +53,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       onContextMenu={(event) => actions.menu(asset, event)}
       onKeyDown={onKeyDown}
       aria-description={hint}
-      // a click without a pointer comes from a screen reader
+      // the pointer is handled elsewhere; a click without a pointer comes from a screen reader
       onClick={(event) => event.detail === 0 && actions.insert(asset)}
       {...tooltipProps(description ? `${name}\n${markdownToPlainText(description)}` : name)}
     >

@@ -102,7 +102,7 @@ export function handleAssetPress(
   window.addEventListener('keydown', key, true)
 }
 
-/** Zooms out if a component is too large for the view, so that it fills half of the view when it is dropped. */
+/** Zooms out if a component is larger than the view. The dropped component then takes up half of the view. */
 function zoomOutForAsset(ed: EditorController, { remote, target }: PanelAsset): void {
   const view = dropTargets.get(ed)?.getBoundingClientRect()
   const size = !remote && ed.engine.readNode(target, { fields: ['size'] })?.size

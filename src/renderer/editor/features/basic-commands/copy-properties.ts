@@ -50,15 +50,15 @@ async function writeToClipboard(formats: Readonly<Record<string, string>>) {
 
 interface FoundProperties extends CopiedProperties {
   /**
-   * The images that the properties use. Set if they were copied in the other application, because the images then have
-   * to be fetched.
+   * The images that the properties use. Only set if the properties were copied in another design application, because
+   * the clipboard doesn't contain the images then, and they have to be fetched.
    */
   report?: VuzirPasteReport
 }
 
 /**
- * Reads copied properties from the clipboard, in our own format or that of the other application. Returns null if there
- * are none.
+ * Reads copied properties from the clipboard, in this application's own format or in that of another design
+ * application. Returns null if there are none.
  */
 export async function readCopiedProperties(readType: ReadClipboardType): Promise<FoundProperties | null> {
   const own = decodePropertiesClipboard(readType)
@@ -80,8 +80,8 @@ export async function readCopiedProperties(readType: ReadClipboardType): Promise
  */
 async function readPropertiesFromClipboard(): Promise<FoundProperties | null | undefined> {
   try {
-    // sanitised HTML would lack the attribute that contains the properties; the HTML is never added to the page, so
-    // this is safe
+    // request unsanitised HTML, because sanitising removes the attribute that contains the properties; this is safe, as
+    // the HTML is never added to the page
     const read = navigator.clipboard.read as (options: object) => Promise<ClipboardItem[]>
     for (const item of await read.call(navigator.clipboard, { unsanitized: ['text/html'] })) {
       if (!item.types.includes('text/html')) continue
@@ -96,8 +96,8 @@ async function readPropertiesFromClipboard(): Promise<FoundProperties | null | u
 }
 
 /**
- * Returns these fields with null for missing ones. Null removes the field from the target, which then looks exactly
- * like the source.
+ * Returns the given fields of a copied appearance, with null for missing ones. Null removes the field from the target
+ * layer, so that it looks exactly like the copied layer.
  */
 const pickOrNull = (look: Appearance, fields: readonly (keyof EngineNodeChange)[]) =>
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
@@ -111,7 +111,7 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
   const found = await readPropertiesFromClipboard()
   const look = found === undefined ? copiedAppearances.get(ed) : found && appearanceForFile(ed, found)
   if (!look || !(await ed.whenFree())) return
-  // `chosen` is used instead of the present selection, because the user may have selected another layer meanwhile
+  // use `chosen` instead of the current selection, because the user may have selected another layer meanwhile
   const layers: NodeRecord[] = ed.engine.readNodes(chosen, { fields: [] })
   if (layers.length === 0) return
   const refs = layers.map(({ guid }) => guid)

@@ -23,8 +23,8 @@ import { undoLimitOf } from '../../session/undo-limit.ts'
 import { copyProperties, pasteProperties } from './copy-properties.ts'
 
 /**
- * Runs undo or redo. If the content that was added last is still loading, waits for it. The next paste then waits, too,
- * so that everything happens in the order of the key presses.
+ * Runs undo or redo. If the user has just added content that is still loading, waits for it first. The next paste then
+ * waits as well, so that everything happens in the order of the key presses.
  */
 function runUndoOrRedo(ed: EditorController, run: () => void, isRedo = false): void {
   const waiting = ed.pendingContent.undoOrRedoWhenReady(() => ed.engine.destroyed || run(), isRedo)
@@ -107,8 +107,8 @@ export const editCommands: readonly EditorCommand[] = [
       if (deleteNonLayerSelection(ed)) return
       const { selection } = ed
       const isDone = runEngineCommand(ed, 'DELETE')
-      // if the selection is the same as before, the engine has deleted something else that was selected, such as a grid
-      // column; pressing Delete again mustn't delete the layers
+      // if the same layers are still selected, the engine has deleted something else, such as a grid column; protect
+      // the layers, so that pressing Delete again doesn't delete them
       if (isDone && !ed.store.isAgentWriting && ed.selection.join() === selection.join())
         protectSelectedLayers(ed)
     },
@@ -121,8 +121,8 @@ export const editCommands: readonly EditorCommand[] = [
   createEngineCommand('edit.select-all', 'Select all', 'SELECT_ALL', {
     run(ed) {
       runEngineCommand(ed, 'SELECT_ALL')
-      // if all layers were already selected, there is no change of the selection that tells the editor that the next
-      // command is for layers
+      // if all layers were already selected, the selection doesn't change; tell the editor explicitly that the next
+      // command is meant for layers
       if (!ed.store.isAgentWriting) onLayersChosen(ed)
     },
   }),

@@ -63,8 +63,8 @@ export function canUseSelectionAsThumbnail(ed: EditorController): boolean {
 }
 
 /**
- * Changes the layout of the selected frame. If the selection isn't a single frame with auto layout, puts it into a new
- * one first.
+ * Applies auto layout in this direction to the selection. If this isn't a single frame with auto layout, a new frame is
+ * created around it first.
  */
 export function applyAutoLayoutToSelection(ed: EditorController, flowDirection: Direction): void {
   if (ed.selection.length === 0) return

@@ -36,13 +36,16 @@ const selectedOutsideInstances = (ed: EditorController) =>
   firstSelectedLayers(ed).filter((layer) => !layer.derived)
 const hasLayerOutsideInstances = anySelected((layer) => !layer.derived)
 
-/** Whether the selection can be converted or wrapped. Variants can't, because they have to stay in their set. */
+/**
+ * Whether the selected layers can be converted to another type or wrapped in a new layer. Variants can't, because they
+ * have to stay in their set.
+ */
 const canConvert = (ed: EditorController) =>
   hasLayerOutsideInstances(ed) && !firstSelectedLayers(ed).some(({ inSet }) => inSet)
 
 /**
- * Returns whether at least `least` layers are selected that can be arranged, because at least one of them isn't placed
- * by auto layout.
+ * Returns a check for whether the selection can be arranged. It needs at least `least` layers, and auto layout mustn't
+ * determine the position of all of them.
  */
 const canArrange = (least: number) => (ed: EditorController) => {
   const layers = hasSeveralSelected(ed) ? selectedOutsideInstances(ed) : []
@@ -59,13 +62,13 @@ const canCombine = (ed: EditorController) =>
 /** Whether a selected layer has an outline that can be simplified or offset. */
 const hasOutline = anySelected(({ type, derived }) => !derived && (isShape(type) || type === 'TEXT_PATH'))
 
-/** Whether all selected layers are directly on the page or in a section. Others can't be put into a section. */
+/** Whether all selected layers are directly on the page or in a section. Only such layers can be put into a section. */
 const isOnPageOrInSection = (ed: EditorController) =>
   everySelected(({ parent }) => parent === ed.store.page || ed.store.readNode(parent)?.type === 'SECTION')(ed)
 
 /**
- * Whether auto layout can be added to the selection. Sections can't have it, and a single variant only if it has none
- * yet.
+ * Whether auto layout can be added to the selection. Sections can't have auto layout. A single variant can get it if it
+ * has none yet.
  */
 const canAddAutoLayout = (ed: EditorController) =>
   hasLayerOutsideInstances(ed) &&
@@ -92,8 +95,9 @@ const layoutCommand = (
 type Alignment = 'LEFT' | 'HORIZONTAL_CENTER' | 'RIGHT' | 'TOP' | 'VERTICAL_CENTER' | 'BOTTOM'
 
 /**
- * Whether the selection can be aligned in this direction: layers with each other or with their parent, or the points of
- * a path. Layers in auto layout can only be aligned across its direction.
+ * Whether the selection can be aligned in this direction. While a path is being edited, its points are aligned.
+ * Otherwise layers are aligned with each other or with their parent. Layers in auto layout can only be aligned across
+ * its direction.
  */
 const canAlign = (alignment: Alignment) => (ed: EditorController) => {
   if (ed.vector.state.get().active) return hasLayerOutsideInstances(ed)
@@ -113,7 +117,7 @@ const alignCommand = (id: string, label: string, alignment: Alignment): EditorCo
   },
 })
 
-/** Returns a command that cuts overlapping shapes apart. The user's options for cutting apply. */
+/** Returns a command that cuts overlapping shapes apart, with the options that the user has set for this. */
 const pathfinderCommand = (id: string, label: string, name: CommandName): EditorCommand => ({
   id: `vector.pathfinder-${id}`,
   label,

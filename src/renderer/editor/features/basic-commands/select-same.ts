@@ -1,4 +1,4 @@
-// Selects by appearance. Selecting by position in the layer tree: engine/commands/select.ts
+// Selects layers by their appearance. For selecting by position in the layer tree, see engine/commands/select.ts.
 
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isEquivalentToAbsent, valueOrDefault } from '../../../../shared/document/index.ts'
@@ -20,8 +20,8 @@ const DEFAULT_ITEMS: Readonly<Fields> = {
 const COLOR_CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b', 'a'])
 
 /**
- * Makes equal values produce equal JSON. Numbers are rounded to 32 bits as in files, colour channels to 8 bits, and
- * keys are sorted.
+ * Converts values for `JSON.stringify`, so that equal values produce equal JSON. Numbers are rounded to 32 bits as in
+ * files, colour channels to 8 bits, and keys are sorted.
  */
 function canonicalJsonReplacer(key: string, value: unknown) {
   if (typeof value === 'number')
@@ -57,8 +57,8 @@ function radiusOf(node: NodeRecord): unknown {
 }
 
 /**
- * Returns a text that is equal for layers that look the same in these fields, or null if the layer has no values in
- * them.
+ * Returns a string that is equal for layers that look the same in these fields. Returns null if the layer has no values
+ * in them.
  */
 export function appearanceKey(node: NodeRecord, fields: readonly string[]): string | null {
   const values = fields.map((field) => (RADIUS_FIELD_SET.has(field) ? null : comparableValue(node, field)))
@@ -69,7 +69,7 @@ export function appearanceKey(node: NodeRecord, fields: readonly string[]): stri
 /** Selects all layers on the page that look the same as a selected layer in these fields. */
 function selectLayersWithSameProperties(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
-  // most layers on a large page look like others, and computing the text for comparison is slow, so it is cached
+  // cache the computed keys, because computing one is slow and most layers on a large page look like others
   const known = new Map<string, string | null>()
   const lookOf = (read: NodeRecord) => {
     const node = withVisibleStyle(read)
@@ -94,7 +94,7 @@ function selectLayersWithSameProperties(ed: EditorController, fields: readonly s
     holders.set(node.guid, holder)
     if (node.locked === true || locked.has(holder)) locked.add(node.guid)
   }
-  // a layer can't be selected together with its ancestors; the ancestors of the original selection are left out
+  // leave out the ancestors of the original selection, because a layer can't be selected together with its ancestors
   const around = new Set<string>()
   for (const { guid } of begun)
     for (let at = holders.get(guid); at && !around.has(at); at = holders.get(at)) around.add(at)

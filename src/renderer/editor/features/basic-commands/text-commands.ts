@@ -25,16 +25,16 @@ const fontStyleName = ({ weight, italic }: WeightAndSlant) =>
 
 const FINAL = { final: true }
 /**
- * Returns the formatting of the selected characters. The first entry decides whether a command turns its formatting on
- * or off.
+ * Returns each different formatting among the selected characters. The first one decides whether a command turns its
+ * formatting on or off.
  */
 const selectedFormatting = (ed: EditorController, refs: string[]) => [
   ...distinctFormattings(ed.engine, ed.engine.readNodes(refs)),
 ]
 
 /**
- * Changes the font style of the selected characters to the most similar one in their own font family. `computeStyle`
- * returns the wanted weight and slant.
+ * Changes the weight and slant of the selected characters as `computeStyle` returns them. The characters keep their
+ * font family and get its most similar style.
  */
 async function changeFontStyleOfSelection(
   ed: EditorController,
@@ -82,8 +82,8 @@ const textAlignCommand = (id: string, label: string, value: NodeRecord['textAlig
   )
 
 /**
- * Returns a command that turns the selected paragraphs into a list, or back into plain text if they already are such a
- * list.
+ * Returns a command that turns the selected paragraphs into a list. If they already are a list of this type, turns them
+ * back into plain text.
  */
 const createListToggle = (id: string, label: string, type: ListType) =>
   agentTextCommand(id, label, (ed) => {
@@ -134,7 +134,7 @@ export const textCommands: readonly EditorCommand[] = [
       componentForSlot('over.canvas-windows') !== undefined &&
       (ed.engine.textEdit?.active === true || hasText(ed)),
     run: openLinkEditor,
-    // without a text for the link, the same shortcut opens the Actions menu
+    // if there is no text to link, the same shortcut opens the Actions menu
     whenDisabled: (ed) => void runEditorCommand(ed, 'tool.actions'),
   },
 ]

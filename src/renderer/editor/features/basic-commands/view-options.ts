@@ -12,13 +12,12 @@ const OPTION_MESSAGES: readonly [Option, on: string, off: string][] = [
 ]
 
 /**
- * The id of the last message about each option. It is closed when the option changes again, because it is no longer
- * true.
+ * The id of the last message about each option. When the option changes again, the message is outdated and is closed.
  */
 const lastMessages = new Map<Option, number>()
 
 /**
- * Changes what the canvas shows, and tells the user about it in a message. The engine is updated through the UI state.
+ * Changes view options of the canvas and shows a message about each change. The engine is updated through the UI state.
  */
 export function setViewOptionsWithToast(
   ed: EditorController,

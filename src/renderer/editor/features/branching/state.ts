@@ -27,7 +27,10 @@ export interface BranchingState {
  */
 const NOTICE_QUIET_MS = 10 * 60_000
 
-/** The branch state of an open file: its own branch record if it is a branch, and what is known about the main file. */
+/**
+ * The branch state of an open file. If the file is a branch, this includes its branch record and the state of its main
+ * file.
+ */
 export class Branching {
   readonly state = new Store<BranchingState>({
     record: null,
@@ -49,7 +52,8 @@ export class Branching {
     this.#store = store
     this.#stops = [
       store.branches.watch((event) => this.#follow(event)),
-      // A branch whose changes the service refuses becomes an ordinary file. It then no longer has a branch record.
+      // If the service refuses the changes of a branch, the branch becomes an ordinary file. It then no longer has a
+      // branch record.
       store.workspace.watch((event) => {
         const isFreed = event.type === 'file.updated' && event.file.fileKey === fileKey && !event.file.branch
         if (isFreed && this.state.get().record) void this.#take(null, ++this.#lastRequest)
@@ -116,8 +120,8 @@ export class Branching {
   }
 
   /**
-   * Opens the review window, for people who come from a review notification. Does nothing if the branch is merged or
-   * archived.
+   * Opens the review window after the user has clicked a notification about the review. Does nothing if the branch is
+   * merged or archived.
    */
   async showReview(): Promise<void> {
     const record = await this.branches.get(this.fileKey).catch(() => null)

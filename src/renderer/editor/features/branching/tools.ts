@@ -8,8 +8,8 @@ import {
 import { branchingOf } from './state.ts'
 
 /**
- * Runs the agents' tool `file_action` for the action "branch", which needs the open file. The main process handles its
- * other actions.
+ * Creates a branch of the open file for an agent. This is the action "branch" of the tool `file_action`. The main
+ * process handles the tool's other actions.
  */
 async function createBranchForAgent(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { ed } = env

@@ -17,7 +17,7 @@ const translateToolError = (text: string): string =>
       ? t(text)
       : t("The label couldn't be read")
 
-/** What users can start from the Brands window with the help of the open file's agents. */
+/** The actions in the Brands window that need the open file and its agents. */
 export const editorBrandsActions = perFileService(
   (ed: EditorController): BrandsActions => ({
     askAgent: (text) => startAgentMessage(ed, text),

@@ -55,7 +55,7 @@ function menuEntriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry
 /** The context menu of the canvas, of its rulers and of rows in the Layers panel. */
 export function CanvasContextMenu() {
   const menu = useUi((ui) => ui.contextMenu)
-  // A menu that opens at another position is a new one, and doesn't keep the state of the previous one.
+  // The key creates a new menu when the position changes, so that it doesn't keep the state of the previous one.
   return menu && <Menu key={`${menu.x} ${menu.y}`} menu={menu} />
 }
 

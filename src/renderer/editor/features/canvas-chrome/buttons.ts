@@ -12,8 +12,8 @@ import './ui.ts'
 const MAX_CLICK_MOVE = 4
 
 /**
- * Returns the button at a point, if the frontmost layer there (`hitLayerIds[0]`) is one or is inside one. Returns null
- * if the button or a layer inside it is selected, because the user is then editing it.
+ * Returns the button that is or contains the frontmost layer at a point (`hitLayerIds[0]`). Returns null if there is
+ * none, or if the user is editing the button, which means that it or a layer inside it is selected.
  */
 export function findPressableButton(ed: EditorController, hitLayerIds: readonly string[]): string | null {
   for (const node of layerAndAncestors(ed, hitLayerIds[0])) {

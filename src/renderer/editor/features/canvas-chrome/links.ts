@@ -57,8 +57,8 @@ export function attachCanvasLinksAndButtons(ed: EditorController): () => void {
 
   const isActive = () =>
     !engine.destroyed && ed.store.tool === MOVE && !engine.textEdit && ui.get().mode !== 'dev'
-  // Buttons only react while the canvas shows the default cursor. Any other means that the user is panning, for
-  // example, or over a handle.
+  // Buttons only react while the canvas shows the default cursor. Another cursor means, for example, that the user is
+  // panning or that the pointer is over a handle.
   let cursor = 'DEFAULT'
   const buttonIn = (hits: readonly string[]) =>
     cursor === 'DEFAULT' && !ui.get().placingImages ? findPressableButton(ed, hits) : null
@@ -66,7 +66,7 @@ export function attachCanvasLinksAndButtons(ed: EditorController): () => void {
     const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
     return { x: clientX - left, y: clientY - top }
   }
-  // The hand cursor comes from an attribute and leaves the engine's own cursor unchanged, which returns as soon as the
+  // Show the hand cursor with an attribute. This leaves the engine's own cursor unchanged, so it returns as soon as the
   // pointer leaves the button.
   const showHand = (on: boolean) => ed.canvas?.toggleAttribute('data-button', on)
 

@@ -16,7 +16,10 @@ const DEFAULT_FONT_SIZE = 12
 /** Line height relative to the font size, for texts without computed lines. */
 const AUTO_LINE_HEIGHT = 1.2
 
-/** Returns the height of the line at a character as it is drawn now, in px, even if it is set to "Auto". */
+/**
+ * Returns the actual height of the line that contains a character, in px. This also works if the line height is set to
+ * "Auto".
+ */
 function lineHeightAt(
   { engine }: EditorController,
   layerId: string,
@@ -28,7 +31,10 @@ function lineHeightAt(
   return line?.height ?? fontSize * AUTO_LINE_HEIGHT
 }
 
-/** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
+/**
+ * Returns the next heavier style of the font family if `step` is 1, or the next lighter one if it is -1. Returns the
+ * same style if there is none.
+ */
 function stepFontWeight(styleName: string, step: number, availableStyles: readonly string[]): string {
   const { weight, italic } = parseStyleName(styleName)
   const alike = availableStyles.filter((each) => parseStyleName(each).italic === italic)

@@ -83,8 +83,8 @@ const isOpaqueColor = (value: unknown): value is Rgb => {
 }
 
 /**
- * Whether a variable or a fill style has this colour on the layer `contextLayerId`. Variables can have another colour
- * in another mode.
+ * Whether a variable or a fill style has this colour. The value of a variable can depend on the mode, so the mode of
+ * the layer `contextLayerId` applies.
  */
 function resolvesToColor(
   { engine }: EditorController,

@@ -75,7 +75,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
   // Read the text selection now, because it is lost when the link field gets the focus.
   const [linked] = useState(() => findTextsToLink(ed))
   const [current] = useState(() => commonLinkOf(ed, linked))
-  /** The last input that wasn't a valid link, and how often that happened. */
+  /** The last input that wasn't a valid link, and how many invalid inputs there were. */
   const [unread, setUnread] = useState({ text: '', count: 0 })
   const failed = useRef(false)
   const close = () => {

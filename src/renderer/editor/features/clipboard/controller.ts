@@ -55,8 +55,8 @@ export const encodeForClipboard = (ed: EditorController, cut = false): Clipboard
 const COPY_ID_TYPE = 'application/x-mirelo-copy'
 
 /**
- * Larger copies, in characters, are written to the system's clipboard only once. Each time takes the page and the
- * browser half a second.
+ * If the copied layers have more characters than this, they are written to the system's clipboard in one format instead
+ * of two. Each format takes the page and the browser half a second.
  */
 const MAX_DUPLICATED_LENGTH = 2 ** 20
 

@@ -10,7 +10,7 @@ import { hasClipboardReadPermission, ORIGINAL_PNG_TYPE } from './system-clipboar
 
 /** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 
-/** Rendered at double size, to be sharp on high-resolution screens. */
+/** Renders at double size, so that the image is sharp on high-resolution screens. */
 const PNG_SETTING: Setting = {
   imageType: 'PNG',
   constraint: { type: 'CONTENT_SCALE', value: 2 },

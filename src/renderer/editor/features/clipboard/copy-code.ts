@@ -38,7 +38,7 @@ export async function generateCodeForLayers(
   const all = format === 'css-all'
   const pause = createYielder()
   const found: string[] = []
-  // A stack of layers, with the next one at the end.
+  // The layers that still have to be processed, in reverse order: the next one is at the end.
   const left = [...layerIds].reverse()
   for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
     await pause()
@@ -57,7 +57,7 @@ export async function generateCodeForLayers(
   return found.join('\n\n')
 }
 
-/** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
+/** Returns the CSS properties that a layer only needs because its parent or children are copied, too. */
 function extraCssForNesting(
   doc: ViewerDoc,
   { node }: InspectInput,
@@ -74,8 +74,8 @@ function extraCssForNesting(
     layerCss.includes('\n  position: absolute;') ||
     doc.isAboveAbsoluteSibling(id)
   if (isHeld && !/^position: absolute;/m.test(layerCss)) lines.push('position: relative;')
-  // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
-  // the next one slightly.
+  // The canvas rounds the width of a text with automatic width up to whole pixels. Without this minimum, each text in a
+  // row would shift the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
     lines.push(convertCssLineUnits(`min-width: ${formatPixels(node.size.x)};`, units))
   return lines.map((line) => `${line}\n`).join('')

@@ -89,7 +89,7 @@ export const currentPasteTarget = (ed: EditorController): PasteTarget => ({
   middle: ed.engine.viewCenter(),
 })
 
-/** Pastes the first of these that works: spreadsheet cells, a drawing, files or text. */
+/** Pastes the first kind of content that works, in this order: spreadsheet cells, a drawing, files, text. */
 export async function pasteForeignContent(
   ed: EditorController,
   foreign: ForeignContent,
@@ -114,7 +114,7 @@ export async function pasteForeignContent(
 export const reportNothingPasted = () =>
   showToast({ message: t('Nothing on the clipboard can be pasted here') })
 
-/** Returns the top left corner with which a layer of this size is in the middle of the view. */
+/** Returns the position of the top left corner that puts a layer of this size in the middle of the view. */
 function centredPosition(ed: EditorController, size = { x: 0, y: 0 }) {
   const centre = ed.engine.viewCenter()
   return { x: centre.x - size.x / 2, y: centre.y - size.y / 2 }

@@ -5,13 +5,13 @@ import { createDomEvent, replayEvent } from '../../input/early-input.ts'
 import { isCanvasOutOfUse, isEditable } from '../../input/key-targets.ts'
 
 /**
- * Keys that are pressed within this time after pasting are meant for the pasted layers. Later, users have noticed that
- * nothing was pasted yet, and mean the layers that are still selected.
+ * Keys that are pressed within this time after pasting, in ms, are meant for the pasted layers. Later, users have
+ * noticed that nothing was pasted yet, and mean the layers that are still selected.
  */
 const HOLD_KEYS_MS = 1000
 /**
- * After this time, held keys are discarded and the keyboard works normally again. Reading from a network drive can take
- * minutes or never end.
+ * After this time, in ms, held keys are discarded and the keyboard works normally again. Reading from a network drive
+ * can take minutes or never end.
  */
 const MAX_HOLD_MS = 10_000
 

@@ -15,7 +15,7 @@ import { parseCopiedProperties } from '../design-panel/copied-properties.ts'
 import { pastePropertyRows } from '../design-panel/selected-properties.ts'
 import { handleVuzirPasteReport } from '../vuzir-images/pasted-images.ts'
 
-/** Copied paints and effects are small. A copy of this size or more, in bytes, must contain layers. */
+/** A copy of this size or more, in bytes, is assumed to contain layers, because copied paints and effects are small. */
 const MAX_PROPERTIES_BYTES = 2 ** 20
 
 /**

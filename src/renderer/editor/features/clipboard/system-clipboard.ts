@@ -23,8 +23,8 @@ export interface CopiedDrawing {
 }
 
 /**
- * Reads HTML without sanitising it, which would remove the copied layers that it contains. The HTML is never inserted
- * into the page.
+ * Makes the browser return HTML without sanitising it. Sanitising would remove the copied layers in it. This is safe,
+ * because the HTML is never inserted into the page.
  */
 const UNSANITIZED_HTML = { unsanitized: ['text/html'] }
 
@@ -88,8 +88,8 @@ async function readPngImage(
 }
 
 /**
- * Returns a copied drawing or image that paste events don't contain. Those only include text, and images without their
- * resolution.
+ * Returns a copied drawing or image that paste events don't contain. Paste events only include text, and images without
+ * their resolution.
  */
 export async function readDrawingOrImage(): Promise<CopiedDrawing | CopiedImage | null> {
   if (!window.quorix && !(await hasClipboardReadPermission())) return null

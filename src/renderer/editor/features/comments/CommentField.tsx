@@ -119,7 +119,7 @@ export function CommentField({
   const isDragging = useRef(false)
   const [text, setText] = useState(initialContent?.message ?? '')
   const [files, setFiles] = useState<readonly CommentAttachment[]>(initialContent?.attachments ?? [])
-  /** How many comments were submitted. Each gets a new field. */
+  /** The number of comments submitted so far. After each one, the field is replaced with a new one. */
   const [round, setRound] = useState(0)
   const [isBusy, setBusy] = useState(false)
   const [isAdding, setAdding] = useState(false)
@@ -144,7 +144,7 @@ export function CommentField({
     // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
     if (!autoFocus || (!isEditing && initialContent && isTextField(document.activeElement))) return
     focusAtEnd(element)
-    // `initialContent` is only the initial content, so the effect runs once.
+    // Run this only once, because `initialContent` only matters when the field is created.
   }, [])
 
   const now = (attachments: readonly CommentAttachment[] = files): CommentContent => ({
@@ -157,7 +157,7 @@ export function CommentField({
     setText(plainTextOfSegments(readSegments(element)))
     onChange?.(now())
   }
-  /** Remembers the position of the caret. Returns false if it isn't in this field. */
+  /** Remembers the position of the caret. Returns false if the caret isn't in this field. */
   const noteCaret = () => {
     const selection = getSelection()
     if (!selection?.anchorNode || !field.current?.contains(selection.anchorNode)) return false
@@ -251,10 +251,10 @@ export function CommentField({
     // blocks its field until it is saved.
     setBusy(isEditing)
     const sent = now()
-    // Empty the field immediately, so that the user can write the next comment.
+    // Empty the field before the comment is saved, so that the user can write the next one.
     if (!isEditing) {
       const isWriting = field.current === document.activeElement
-      // This needs a new field, because undo would bring the sent text back into the old one.
+      // Create a new field. In the old one, undo would bring back the sent text.
       flushSync(() => {
         setRound(round + 1)
         setFiles([])

@@ -39,7 +39,7 @@ function Pins() {
   const layer = useRef<HTMLDivElement>(null)
   const { data, open, draft, showResolved } = useCommentsView()
   const zoom = useTopic(store, 'camera', ({ camera }) => camera.zoom)
-  // While a single social media post is shown, hide the pins of the others.
+  // While a single social media post is shown, hide the pins of all other posts.
   const alone = useFocusedPostId()
   const threads = useMemo(
     () =>

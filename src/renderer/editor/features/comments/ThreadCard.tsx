@@ -161,7 +161,8 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   }, [thread.unread, thread.id, comments])
   const close = () => {
     comments.openThread(null)
-    // Also do this if the thread was opened from the panel, so that the next shortcut applies to the canvas.
+    // Move the focus to the canvas even if the thread was opened from the panel, so that the next shortcut applies to
+    // the canvas.
     ed.focusCanvas()
   }
   return (

@@ -1,9 +1,9 @@
 import type { CommentAnchor } from '../../../../shared/comments/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 
-/** The information about layers that is needed to place comments. */
+/** Gives access to the layers' positions in the document, which are needed to place comments. */
 export interface LayerPositionReader {
-  /** Returns null for pages and unknown ids. */
+  /** Returns the id of the layer's parent. Null for pages and unknown ids. */
   parentOf(id: string): string | null
   /**
    * Returns a layer's type, its page, and the position of its top left corner there. Null if the layer has no position.
@@ -18,7 +18,10 @@ export interface LayerPositionReader {
 const ATTACHABLE_TYPES: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'GROUP', 'SECTION'])
 const MAX_DEPTH = 256
 
-/** Returns the anchor of a comment at a point of the page. `topLayerId` is the topmost layer at this point. */
+/**
+ * Creates the anchor for a comment at a point of the page. `topLayerId` is the topmost layer at this point, to which
+ * the comment is attached if possible.
+ */
 export function createAnchorAt(
   layers: LayerPositionReader,
   page: string,

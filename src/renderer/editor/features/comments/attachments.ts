@@ -14,7 +14,7 @@ interface Size {
   height: number
 }
 
-/** What attachments need from the browser and from the file's storage. Tests replace it. */
+/** The functions of the browser and of the file's storage that attachments need. Tests replace them. */
 export interface AttachmentHost {
   /** Stores data with the file and returns its hash. */
   store(bytes: Uint8Array, mime: string): Promise<string>

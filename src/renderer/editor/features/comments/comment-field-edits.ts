@@ -34,8 +34,8 @@ const textOfLines = (lines: readonly InlineSegment[][]) =>
 type TextSelection = [anchor: TextPosition, focus: TextPosition]
 
 /**
- * The selection before and after each change, by the field's HTML at that time. It is restored on undo and redo, when
- * browsers would select everything that the change has replaced.
+ * The selection before and after each change of the field. The keys are the field's HTML at that time. Undo and redo
+ * restore this selection, because browsers would select everything that the change has replaced.
  */
 const selectionHistory = new WeakMap<
   Element,
@@ -105,7 +105,10 @@ function runWithSelectionHistory(field: Element, change: () => void): void {
   steps.historyRedo.set(field.innerHTML, readLinesAndSelection(field).selected)
 }
 
-/** Called before text is typed. When typing is undone, the browser itself restores the right selection. */
+/**
+ * Removes the selection that was stored for undo. To be called before text is typed, because the browser itself
+ * restores the right selection when typing is undone.
+ */
 export function forgetSelectionBeforeTyping(field: Element): void {
   selectionHistory.get(field)?.historyUndo.delete(field.innerHTML)
 }
@@ -249,7 +252,10 @@ export function pasteText(field: HTMLElement, text: string): void {
   endUndoStep()
 }
 
-/** Ends the current undo step. Browsers combine everything that is typed until the selection changes. */
+/**
+ * Ends the current undo step by setting the selection again. Otherwise browsers combine everything that is typed into
+ * one step.
+ */
 function endUndoStep(): void {
   const selection = getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}

@@ -6,9 +6,10 @@ import {
   type TextSegment,
 } from '../../../../shared/comments/records.ts'
 
-// Reads the content of the comment field as the lines that users see, whichever elements the browser has created.
+// Splits the content of the comment field into the lines that users see. Browsers create different elements for the
+// same lines, and this module hides the differences.
 
-/** The properties of DOM nodes that are needed for reading. Tests use plain objects. */
+/** The part of a DOM node that this module reads. Tests pass plain objects instead of DOM nodes. */
 export interface FieldNode {
   /** The tag name in upper case, or "#text" for text. */
   readonly nodeName: string
@@ -21,20 +22,20 @@ export type ListKind = 'ol' | 'ul'
 
 export interface Line {
   list: ListKind | null
-  /** Whether the line continues the list item of the previous line. */
+  /** Whether the line belongs to the same list item as the line before it. */
   isWithin: boolean
   children: InlineSegment[]
 }
 
-/** A position between two characters of a line. */
+/** A position in the text: the index of a line, and the number of characters before the position in that line. */
 export interface TextPosition {
   line: number
   letter: number
 }
 
 /**
- * A part of a line's text and the DOM node that contains it. If `length` is 0, this is a position between elements at
- * which the caret can be.
+ * Maps a part of a line's text to the DOM node that contains it. `length` is 0 for positions between elements, where
+ * the caret can also be.
  */
 export interface NodePosition extends TextPosition {
   node: FieldNode
@@ -175,8 +176,8 @@ function groupLines(lines: readonly Line[], startsGroup: (line: Line, last: Line
 }
 
 /**
- * Converts lines to the segments of a message. `correctEnd` corrects the end of each text and list item, for example by
- * removing line breaks.
+ * Converts lines to the segments of a message. `correctEnd` is called for each text and each list item, for example to
+ * remove line breaks at its end.
  */
 export const linesToSegments = (
   lines: readonly Line[],
@@ -190,11 +191,17 @@ export const linesToSegments = (
     return [{ styles: [list] as ['ol'] | ['ul'], children }]
   })
 
-/** Adds a line break to a text that is empty or ends with one. Browsers wouldn't show the empty last line otherwise. */
+/**
+ * Adds a line break to a text that is empty or already ends with a line break. Otherwise, browsers wouldn't show the
+ * text's empty last line.
+ */
 export const keepLastLineOpen = (text: InlineSegment[]): InlineSegment[] =>
   text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
 
-/** Turns the lines `firstLine` to `lastLine` into list items. If they already are, turns them into normal lines. */
+/**
+ * Turns the lines from `firstLine` to `lastLine` into items of a list. If all of them already are such items, turns
+ * them back into normal lines.
+ */
 export function toggleListItems(
   lines: readonly Line[],
   firstLine: number,
@@ -243,7 +250,7 @@ export const contentBetween = (
     return at > 0 ? till : splitLineAt({ ...line, children: till }, from.letter)[1]
   })
 
-/** Returns the new position of `position` after the text between `from` and `to` was deleted. */
+/** Adjusts a position after the text between `from` and `to` was deleted. */
 export function positionAfterRemoval(
   position: TextPosition,
   from: TextPosition,
@@ -259,8 +266,8 @@ export const isPositionBefore = (one: TextPosition, other: TextPosition): boolea
   (one.line - other.line || one.letter - other.letter) < 0
 
 /**
- * Replaces the content between two positions with the lines `newLines`, and returns the position after them. In a list,
- * each new line becomes an item.
+ * Replaces the text between two positions by `newLines`. Returns all lines, and the caret position after the inserted
+ * text. In a list, each new line becomes an item.
  */
 export function replaceRangeWithLines(
   lines: readonly Line[],
@@ -287,7 +294,10 @@ export function replaceRangeWithLines(
 
 export const LINE_BREAK = /\r\n?|\n/
 
-/** Splits a text into lines, and formats it as if it had been typed at the given position. */
+/**
+ * Splits a text into lines, and gives it the style of the text before the given position, as if it had been typed
+ * there.
+ */
 export function formatLikePrecedingText(
   lines: readonly Line[],
   { line, letter }: TextPosition,

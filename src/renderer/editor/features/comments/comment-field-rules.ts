@@ -11,23 +11,24 @@ import type { ListCommand } from '../../../design/index.ts'
 import { hasFormatting } from './segments.ts'
 import type { CommentContent } from './view.ts'
 
-// Rules of the comment field for mentions, shortcuts and links. They don't access the field itself.
+// Functions for the comment field's mentions, shortcuts and links. They don't access the DOM.
 
 /**
- * Matches an "@" and the start of a name at the end of a text. The "@" must follow a space or a script without spaces,
- * such as Chinese. In email addresses it doesn't.
+ * Matches a mention that is being typed: an "@" and the start of a name, at the end of the text. The "@" must be at the
+ * start or follow a space, so email addresses don't match. In scripts without spaces, such as Chinese, it may follow
+ * any character.
  */
 const MENTION_BEFORE_CARET = new RegExp(`(?:^|[\\s${UNSPACED_SCRIPTS}])@([^\\s@]*)$`, 'u')
 
-/** Returns what was typed after an "@" before the caret, or null if no mention is being typed. */
+/** Returns the start of a name that the user has typed after an "@", or null if no mention is being typed. */
 export const typedMention = (textBeforeCaret: string): string | null =>
   MENTION_BEFORE_CARET.exec(textBeforeCaret)?.[1] ?? null
 
 const MAX_SUGGESTIONS = 6
 
 /**
- * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
- * rarely mention themselves, so `currentUserId` comes last among equal matches.
+ * Suggests people to mention. Names that start with `query` come first, then names in which another word starts with
+ * it, then other matches. People rarely mention themselves, so the current user comes last among equal matches.
  */
 export function suggestMentions(
   query: string,
@@ -89,7 +90,9 @@ const MAC_LINE_MOVES: Record<string, LineMove> = {
   'Meta ArrowRight': 'end',
 }
 
-/** Returns where a key moves the caret: to another line, or to the start or end of its own. Null for other keys. */
+/**
+ * Returns how a key moves the caret: one line up or down, or to the start or end of its line. Null for all other keys.
+ */
 export function caretMoveForKey(
   { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
   isMac: boolean,
@@ -106,7 +109,7 @@ export function normalizeTypedLink(typed: string): string | null {
   return isCommentLink(whole) ? whole : null
 }
 
-/** Removes empty items from the end of a list. Pressing Enter there creates one. */
+/** Removes empty list items from the end of a message. Pressing Enter after the last item leaves one behind. */
 function trimTrailingEmptyItems(segments: MessageSegment[]): MessageSegment[] {
   const last = segments.at(-1)
   if (!last || !isListSegment(last)) return segments
@@ -116,8 +119,8 @@ function trimTrailingEmptyItems(segments: MessageSegment[]): MessageSegment[] {
 }
 
 /**
- * Converts the field's content to a message that can be sent. Formatting is included only if there is some and
- * `allowFormatting` is true.
+ * Converts the field's content to a comment that can be sent. `messageMeta` contains the formatting. It is missing if
+ * the text has none or if `allowFormatting` is false.
  */
 export function segmentsToCommentContent(
   fieldSegments: MessageSegment[],
@@ -134,7 +137,10 @@ export function segmentsToCommentContent(
   }
 }
 
-/** Splits a plain-text message at the names of mentioned people. `person` is the id of the person whom a part names. */
+/**
+ * Splits a plain-text message into mentions and the text between them. For a mention, `person` is the id of the
+ * mentioned person, otherwise null.
+ */
 export function splitAtMentions(
   message: string,
   people: readonly Mentionable[],
@@ -157,7 +163,8 @@ export function splitAtMentions(
 }
 
 /**
- * Restores mentions in plain text, where only the people's names are stored, so that the field shows them as mentions.
+ * Turns the names of mentioned people in a plain text back into mentions. Comments without formatting are stored as
+ * plain text, which only contains the names.
  */
 export const restoreMentions = (
   segments: readonly MessageSegment[],

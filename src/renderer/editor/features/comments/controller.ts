@@ -29,7 +29,10 @@ import {
 
 type CommentsResult = Promise<CommentsState>
 
-/** The comments of one file in the store. Each method that changes them resolves to the file's updated comments. */
+/**
+ * Reads and changes the comments of one file in the store. Methods that change something resolve to the file's updated
+ * comments.
+ */
 export interface CommentsRepository {
   list(): CommentsResult
   add(input: NewComment): CommentsResult
@@ -50,7 +53,10 @@ export interface CommentsRepository {
 
 /** What the comments need from the editor, such as positions on the canvas and messages to the user. */
 export interface CommentsHost {
-  /** Returns the anchor for a point of the canvas, given in CSS pixels. */
+  /**
+   * Returns the position to store for a comment that is added at this point of the canvas. `x` and `y` are in CSS
+   * pixels.
+   */
   anchorAt(x: number, y: number): CommentAnchor
   /** Opens the anchor's page, if it still exists, and moves the anchor to the middle of the view. */
   showAnchor(anchor: CommentAnchor): void
@@ -62,8 +68,8 @@ export interface CommentsHost {
   linkTo(threadId: string): Promise<string>
   copy(text: string): Promise<void>
   /**
-   * Stores what isn't sent yet after each change, because the page may crash or be closed before that. Null if there is
-   * nothing to store.
+   * Stores the comments that aren't sent yet, because the page may crash or be closed. Called after each change. Null
+   * if there are none.
    */
   keep?(unsent: UnsentComments | null): void
 }
@@ -72,12 +78,12 @@ const PREF_KEYS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notification
 const LONG_TOAST_MS = 15_000
 
 /**
- * Returns the key under which an unsent change of a comment is kept. Unsent replies are kept under the id of their
- * thread.
+ * Returns the key under which an unsaved edit of a comment is stored among the unsent texts. Unsent replies are stored
+ * under the id of their thread.
  */
 export const unsentChangeKey = (commentId: string) => `change:${commentId}`
 
-/** Combines two texts, with the second one below the first. */
+/** Joins two comments into one, with the second text below the first. */
 const joinTexts = (first: CommentContent, second: CommentContent): CommentContent => ({
   message: `${first.message}\n${second.message}`,
   mentions: [...new Set([...first.mentions, ...second.mentions])],
@@ -91,8 +97,8 @@ const NEXT_LINE: CommentContent = { message: '\n', mentions: [] }
 interface ReplyInFlight {
   isSaved: Promise<boolean>
   /**
-   * The next reply to the same thread, which waits for this one. Resolves once it is saved or, after a failure, back in
-   * the reply field.
+   * The next reply to the same thread, which is only sent after this one was saved. The promise resolves when that
+   * reply has been saved or, after a failure, is back in the reply field.
    */
   next?: Promise<boolean>
 }
@@ -121,16 +127,16 @@ export class CommentsController {
   /** The latest comments from the store, without those that are still being sent. */
   #answer: CommentsState | null = null
   #pending: readonly PendingComment[] = []
-  /** The content of the new comment's field. */
+  /** What the user has typed for the new comment, updated after each change. */
   #draftText: CommentContent | null = null
   /**
-   * Unsent replies and changes, by thread id or `unsentChangeKey()` key. They are kept here because the card with their
-   * field may close at any time.
+   * Unsent replies by the id of their thread, and unsaved edits of comments by `unsentChangeKey()`. They are stored
+   * here because the card that contains the text field may close at any time.
    */
   readonly #unsentReplies = new Map<string, CommentContent>()
-  /** The latest reply to each thread, unless it failed. The next reply waits for it. */
+  /** The latest reply to each thread. The next reply is only sent after it, so that replies keep their order. */
   readonly #lastReplies = new Map<string, ReplyInFlight>()
-  /** New comments that aren't sent and are hidden now, because another comment is being written or a thread is open. */
+  /** Unsent new comments that are hidden while the user is writing another one or has a thread open. */
   readonly #hiddenDrafts: NonNullable<CommentsView['draft']>[] = []
   /** The positions of deleted threads. An unsent reply to one of them becomes a new comment there. */
   readonly #gone = new Map<string, CommentAnchor>()
@@ -153,7 +159,8 @@ export class CommentsController {
   /** Starts listening for changes. Resolves when the comments have been loaded for the first time. */
   start(): Promise<void> {
     this.#unwatch ??= this.comments.watch(() => void this.reload())
-    // Follow the preferences that other tabs save. All are saved together, so outdated values would overwrite theirs.
+    // Adopt preferences that are changed in other tabs. All preferences are saved together, so this tab would otherwise
+    // overwrite the new ones with outdated values.
     this.#unfollow ??= followPrefs(() => this.#view.set(loadPrefs()))
     this.#started ??= this.reload()
     return this.#started
@@ -180,7 +187,7 @@ export class CommentsController {
   }
 
   reload(): Promise<void> {
-    // A reload that is waiting to start also covers this call. Sharing a file can cause hundreds of calls.
+    // If a reload is already waiting to start, don't add another one. Sharing a file can cause hundreds of calls.
     this.#waitingReload ??= this.#lastReload.then(async () => {
       this.#waitingReload = null
       try {
@@ -211,8 +218,8 @@ export class CommentsController {
   }
 
   /**
-   * Turns unsent replies to deleted threads into new comments at the same position. If the user is writing such a reply
-   * (`open` is its thread), they can continue with the new comment.
+   * Turns unsent replies to deleted threads into new comments at the same position. If the user is just writing such a
+   * reply (`open` is the id of its thread), shows the new comment, so that they can continue there.
    */
   #moveRepliesOfDeletedThreads(open: string | null): void {
     for (const [id, written] of [...this.#unsentReplies]) {
@@ -232,7 +239,10 @@ export class CommentsController {
     this.set({ data, open: data?.threads.some(({ id }) => id === open) ? open : null })
   }
 
-  /** Shows the result of a change once the store has saved it. If that fails, shows the error and returns null. */
+  /**
+   * Waits until the store has saved a change, and then shows the updated comments. If saving fails, shows the error and
+   * returns null.
+   */
   async showResultOf(
     write: CommentsResult,
     onError = t("Couldn't save the comment"),
@@ -249,8 +259,8 @@ export class CommentsController {
   }
 
   /**
-   * Shows a comment and sends it to the store. `after` is the previous reply to the thread, which must be saved first.
-   * Returns false if either isn't saved.
+   * Shows a comment immediately and sends it to the store. `after` is the previous reply to the thread, which must be
+   * saved first. Returns false if one of the two couldn't be saved.
    */
   async #sendComment(
     written: CommentContent,
@@ -300,7 +310,8 @@ export class CommentsController {
   }
 
   /**
-   * Hides the comment that is being written, but keeps its text. It will be the first hidden draft to be shown again.
+   * Hides the comment that the user is writing, but keeps its text. Of all hidden drafts, it will be the first one to
+   * be shown again.
    */
   #hideDraft(): void {
     const { draft } = this.get()
@@ -310,15 +321,15 @@ export class CommentsController {
       this.#hiddenDrafts.unshift({ anchor: draft.anchor, written })
   }
 
-  /** Remembers the content of the new comment's field, which calls this after each change. */
+  /** Stores what the user has typed for the new comment. The text field calls this after each change. */
   readonly setDraftText = (written: CommentContent): void => {
     this.#draftText = written
     this.#storeUnsent()
   }
 
   /**
-   * Returns everything that is written but not saved, to restore it when the page is opened again. Null if there is
-   * nothing.
+   * Returns all comments, replies and edits that aren't saved yet, to restore them when the page is opened again. Null
+   * if there are none.
    */
   unsent(): UnsentComments | null {
     const { draft, open } = this.get()
@@ -331,22 +342,22 @@ export class CommentsController {
   }
 
   /**
-   * Turns comments that were being sent when the page was closed into unsent ones, except those that the store has
-   * received.
+   * Checks the comments that were being sent when the page was closed. Those that never reached the store become unsent
+   * comments again.
    */
   convertLostToUnsent({ drafts, answers, sent = [], open }: UnsentComments): UnsentComments {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
-    // Make sure that the stored text is updated. Otherwise, comments that did arrive would stay stored, and reappear if
-    // a user deletes them.
+    // Force an update of the stored comments. Otherwise, comments that did reach the store would stay there as unsent
+    // ones, and reappear after they are deleted.
     this.#kept = ''
     const found: UnsentComments = { drafts: [...drafts], answers: [...answers], open }
     for (const { comment, anchor } of lost)
       if (anchor) found.drafts.push({ anchor, written: contentOf(comment) })
-    // Start with the last reply, because each one is later placed above the previous one.
+    // Start with the last reply, because each restored reply is placed above those that are already in the reply field.
     for (const { comment, anchor } of lost.reverse()) {
       if (!anchor) {
         found.answers.push([comment.threadId, contentOf(comment)])
-        // Open the thread, because the reply's author believes that it was sent.
+        // Open the thread, so that the author notices that the reply wasn't sent.
         found.open ??= comment.threadId
       }
     }
@@ -354,13 +365,14 @@ export class CommentsController {
   }
 
   /**
-   * Restores unsent comments. If `keepHidden` is true, the view doesn't change, and drafts appear the next time the
-   * user comments.
+   * Restores unsent comments. If `keepHidden` is true, nothing is shown yet, and drafts appear the next time the user
+   * selects the comment tool.
    */
   restoreUnsentComments({ drafts, answers, open }: UnsentComments, keepHidden = false): void {
     this.#hiddenDrafts.push(...drafts)
     this.#restoreReplies(answers)
-    // The user has opened another thread or is already writing. Drafts reappear when that is finished.
+    // If the user has opened another thread or is already writing a comment, the drafts appear later, once that is
+    // closed.
     if (keepHidden || this.get().open || this.get().draft) return
     if (open) this.openThread(open, true)
     else this.showHiddenDraft()
@@ -376,7 +388,7 @@ export class CommentsController {
     this.#moveRepliesOfDeletedThreads(null)
   }
 
-  /** Shows a hidden draft, if there is one and neither a thread nor another comment is open. */
+  /** Shows the next hidden draft, unless a thread or another new comment is open. */
   showHiddenDraft(): void {
     const { open, draft: now } = this.get()
     if (open || now || this.#hiddenDrafts.length === 0) return
@@ -385,7 +397,7 @@ export class CommentsController {
     if (draft) this.host.showAnchor(draft.anchor)
   }
 
-  /** Starts a comment at a point of the canvas. If the user is already writing one, it moves there with its text. */
+  /** Starts a new comment at a point of the canvas. If the user is already writing one, moves it there instead. */
   startDraft(canvasX: number, canvasY: number): void {
     void this.#loadMentionablePeople().catch(() => {})
     const { draft } = this.get()
@@ -400,10 +412,12 @@ export class CommentsController {
     this.set({ draft: this.#hiddenDrafts.shift() ?? null })
   }
 
-  /** Returns the unsent reply to a thread, or the unsent change of a comment (see `unsentChangeKey`). */
+  /**
+   * Returns the unsent reply to a thread. With a key from `unsentChangeKey()`, returns the unsaved edit of a comment.
+   */
   readonly unsentReply = (id: string): CommentContent | undefined => this.#unsentReplies.get(id)
 
-  /** Remembers an unsent reply or change. Null discards it. */
+  /** Stores an unsent reply, or an unsaved edit of a comment. Null discards it. */
   setUnsentReply(id: string, content: CommentContent | null): void {
     if (content && !isEmptyComment(content)) this.#unsentReplies.set(id, content)
     else this.#unsentReplies.delete(id)
@@ -423,7 +437,8 @@ export class CommentsController {
 
   async #finishReply(threadId: string, written: CommentContent, sent: ReplyInFlight): Promise<boolean> {
     if (await sent.isSaved) return true
-    // Later replies to this thread fail, too. Put them back first, so that this one is placed above them.
+    // If this reply fails, later ones to the same thread fail as well. Wait until they are back in the reply field, so
+    // that this one is placed above them.
     this.#lastReplies.delete(threadId)
     await sent.next
     // If the reply field is empty, add a line break, so that the user continues below the restored text.
@@ -445,7 +460,7 @@ export class CommentsController {
   }
 
   async remove(commentId: string): Promise<void> {
-    // An unsent reply to this thread is deleted with it.
+    // Deleting a thread also discards the unsent reply to it. If deleting fails, the reply is restored.
     const begun = this.unsentReply(commentId)
     this.#unsentReplies.delete(commentId)
     const isRemoved = await this.showResultOf(this.comments.remove(commentId))
@@ -463,10 +478,7 @@ export class CommentsController {
     this.host.showToast({ message: t('Comment resolved'), action: undo })
   }
 
-  /**
-   * Moves a thread's pin to a point of the canvas. If the comment belongs to a time in an animation, that doesn't
-   * change.
-   */
+  /** Moves a thread's pin to a point of the canvas. A comment on an animation keeps the time to which it refers. */
   async move(threadId: string, canvasX: number, canvasY: number): Promise<void> {
     const old = this.#answer?.threads.find(({ id }) => id === threadId)?.anchor
     const { timeMs: _, ...anchor } = this.host.anchorAt(canvasX, canvasY)
@@ -474,7 +486,10 @@ export class CommentsController {
     await this.showResultOf(this.comments.move(threadId, { ...anchor, ...time }))
   }
 
-  /** Opens a thread, or closes the open one if the id is null. If `showAnchor` is true, also moves the view to it. */
+  /**
+   * Opens a thread, or closes the open one if the id is null. If `reveal` is true, also moves the view to the thread's
+   * pin.
+   */
   openThread(threadId: string | null, reveal = false): void {
     this.#hideDraft()
     this.set({ open: threadId, draft: (threadId === null && this.#hiddenDrafts.shift()) || null })

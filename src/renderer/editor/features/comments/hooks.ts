@@ -8,7 +8,10 @@ import type { Pin } from './pins.ts'
 import { commentsOf, createLayerPositionReader } from './service.ts'
 import type { CommentsView } from './view.ts'
 
-/** Returns the file's comments. Use this only in components that aren't rendered for files without comments. */
+/**
+ * Returns the controller of the file's comments. Throws for documents that can't have comments, because they aren't
+ * stored as a file.
+ */
 export function useCommentsController(): CommentsController {
   const comments = commentsOf(useEditor())
   if (!comments) throw new Error('useComments: this file has none')
@@ -20,10 +23,7 @@ export const useCommentsView = (): CommentsView => {
   return useSyncExternalStore(subscribe, get)
 }
 
-/**
- * Returns the threads on the current page with their positions. These change when the layers move to which the threads
- * are attached.
- */
+/** Returns the pins of all threads on the current page. A pin moves with the layer to which its thread is attached. */
 export function usePins(threads: readonly CommentThread[]): Pin[] {
   const ed = useEditor()
   const { store } = ed

@@ -16,8 +16,8 @@ declare module '../../controller/ui-state.ts' {
 const MAX_CLICK_MOVE = 4
 
 /**
- * Starts a comment when the user clicks the canvas with the comment tool, and restores comments that weren't sent. The
- * engine ignores such clicks.
+ * Lets the user start a comment by clicking the canvas with the comment tool, because the engine ignores clicks with
+ * this tool. Also restores comments that weren't sent before the file was closed.
  */
 function attachComments(ed: EditorController): (() => void) | undefined {
   const comments = commentsOf(ed)

@@ -9,14 +9,17 @@ import {
 import { findMentionedIds } from '../../../../shared/comments/text.ts'
 import type { CommentContent } from './view.ts'
 
-/** Prefix of temporary ids. The store's ids never contain a colon. */
+/**
+ * Prefix of the temporary ids of comments that are still being sent. Ids from the store never contain a colon, so the
+ * two can't be confused.
+ */
 const PENDING_PREFIX = 'pending:'
 export const isPending = ({ id }: { id: string }): boolean => id.startsWith(PENDING_PREFIX)
 
 /** A comment that is being sent to the store. */
 export interface PendingComment {
   comment: Comment
-  /** The position, if the comment starts a new thread. */
+  /** The position of the new thread, if the comment starts one. Missing for replies. */
   anchor?: CommentAnchor
 }
 
@@ -43,8 +46,8 @@ export function createPendingComment(
 }
 
 /**
- * Adds the comments that are still being sent to those from the store. Replies go to the end of their thread, and new
- * threads to the end of the list.
+ * Combines the comments from the store with those that are still being sent. Replies are added at the end of their
+ * thread, and new threads at the end of the list.
  */
 export function addPendingComments(data: CommentsState, pending: readonly PendingComment[]): CommentsState {
   if (pending.length === 0) return data
@@ -73,8 +76,8 @@ export function addPendingComments(data: CommentsState, pending: readonly Pendin
 }
 
 /**
- * Whether the store has received this comment. It is recognised by author, text and position, because the store has
- * given it another id.
+ * Whether the store has received this comment. The store gives comments a new id, so they are recognised by author,
+ * text and position.
  */
 export function hasArrived({ comment, anchor }: PendingComment, data: CommentsState | null): boolean {
   const isIt = (each: Comment | undefined) =>
@@ -94,8 +97,8 @@ export const contentOf = ({ message, mentions, messageMeta, attachments }: Comme
 })
 
 /**
- * Returns the ids of all mentioned people: those picked from suggestions, also in lists, and those whose name was typed
- * in full.
+ * Returns the ids of all people mentioned in a comment. Mentions are either picked from the suggestions or typed as a
+ * full name.
  */
 export function collectMentionedIds(
   { message, mentions, messageMeta }: CommentContent,

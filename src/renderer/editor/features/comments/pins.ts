@@ -10,7 +10,7 @@ const CLUSTERING = {
   listedAvatars: 9,
   /** Maximum number of avatars on a pin. A number shows how many more people there are. */
   faces: 3,
-  /** How much of the view the comments of a combined pin fill after it was clicked. */
+  /** Fraction of the view that the comments of a combined pin fill after the user has clicked it. */
   fill: 0.7,
   zoomMax: 256,
 } as const
@@ -36,8 +36,8 @@ export function clusterPins(
   separateThreadId: string | null = null,
 ): PinCluster[] {
   const clusters: PinCluster[] = []
-  // A grid whose cells are as wide as the minimum distance. All pins that are too close are therefore in the same cell
-  // or the 8 around it.
+  // A grid whose cells are as wide as the minimum distance. To find all pins that are too close to a given one, it is
+  // enough to search its own cell and the 8 around it.
   const cells = new Map<string, PinCluster[]>()
   const cellOf = (value: number) => Math.floor(value / CLUSTERING.apart)
   for (const { thread, x, y } of pins) {
@@ -75,7 +75,7 @@ export function clusterPins(
 
 const distanceOf = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
 
-/** Returns the people who started these threads, each with the number of their threads that are unread. */
+/** Returns the people who started these threads, and how many unread threads each of them has started. */
 export function threadAuthors(threads: readonly CommentThread[]): { user: CommentUser; unread: number }[] {
   const people = new Map<string, { user: CommentUser; unread: number }>()
   for (const { comments, unread } of threads) {
@@ -87,7 +87,7 @@ export function threadAuthors(threads: readonly CommentThread[]): { user: Commen
   return [...people.values()].slice(0, CLUSTERING.listedAvatars)
 }
 
-/** Returns the avatars to show on a pin, and how many more people there are. */
+/** Returns the people whose avatars fit on a pin, and the number of remaining people. */
 export const limitAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
   shown: people.slice(0, CLUSTERING.faces),
   more: Math.max(0, people.length - CLUSTERING.faces),
@@ -100,8 +100,8 @@ export function pinWidth(people: number): number {
 }
 
 /**
- * Returns the zoom after a click on a combined pin, at which its comments fill the view. `clusterRadius` is the largest
- * distance of a comment from the pin, in page units.
+ * Returns the zoom at which the comments of a combined pin fill the view, for a click on that pin. `clusterRadius` is
+ * the distance from the pin to its farthest comment, in page units.
  */
 export function zoomForCluster(
   clusterRadius: number,
@@ -118,7 +118,7 @@ export function zoomForCluster(
 
 const MAX_SORTED_PINS = 100
 
-/** Sorts pins for keyboard navigation: from the top left, always on to the nearest pin. */
+/** Sorts pins for keyboard navigation. Starts at the top left, and always continues with the nearest remaining pin. */
 export function sortPinsByProximity<T extends Point>(pins: readonly T[]): T[] {
   const left = [...pins]
   if (left.length < 2 || left.length > MAX_SORTED_PINS) return left

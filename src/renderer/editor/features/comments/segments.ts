@@ -22,10 +22,10 @@ function trimTrailingLineBreaks(segments: readonly InlineSegment[]): InlineSegme
   return t ? [...segments.slice(0, -1), { ...last, t }] : segments.slice(0, -1)
 }
 
-/** An element or text in the comment field, before DOM nodes are created from it. */
+/** Describes a DOM node to create in the comment field: an element, or a string for plain text. */
 export type Markup = string | { tag: string; attributes?: Record<string, string>; children: Markup[] }
 
-/** Converts a message to the content of the comment field. Reading the field returns the same message. */
+/** Converts a message to the content of the comment field. `readSegments` converts it back to the same message. */
 export const segmentsToMarkup = (segments: readonly MessageSegment[]): Markup[] =>
   segments.flatMap((segment): Markup[] => {
     if (!isListSegment(segment)) return [inlineSegmentToMarkup(segment)].flat()
@@ -39,14 +39,15 @@ export const segmentsToMarkup = (segments: readonly MessageSegment[]): Markup[] 
 function inlineSegmentToMarkup(segment: InlineSegment): Markup[] {
   if (isMentionSegment(segment)) {
     const name = { tag: 'data', attributes: { [MENTION_ATTRIBUTE]: segment.user_id }, children: [segment.t] }
-    // Without the outer element, the caret can't be placed before a mention that starts a line, and jumps to the line
-    // above.
+    // Without the outer element, the caret can't be placed before a mention at the start of a line. It jumps to the
+    // line above instead.
     return [{ tag: 'span', attributes: { [MENTION_WRAPPER_ATTRIBUTE]: '' }, children: [name] }]
   }
   let inside = segment.t
     .split('\n')
     .flatMap((line, at): Markup[] => [...(at ? [{ tag: 'br', children: [] }] : []), ...(line ? [line] : [])])
-  // The first style becomes the outermost element, because reading returns styles in this order.
+  // Start with the last style, so that the first one becomes the outermost element. Reading the field then returns the
+  // styles in the same order.
   for (const style of [...(segment.styles ?? [])].reverse()) inside = [{ tag: style, children: inside }]
   return isCommentLink(segment.link)
     ? [{ tag: 'a', attributes: { href: segment.link }, children: inside }]

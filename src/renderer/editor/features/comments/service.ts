@@ -17,7 +17,7 @@ import {
   type UnsentComments,
 } from './controller.ts'
 
-/** Returns the store's comments of one file. */
+/** Gives access to the comments of one file in the store. */
 export function createCommentsRepository(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
   return {
@@ -48,14 +48,15 @@ export const createLayerPositionReader = (ed: EditorController): LayerPositionRe
 
 const unsentStorageKey = (fileKey: string) => `quorix.comments.unsent.${fileKey}`
 /**
- * Storage key for the unsent comments of visitors without an account. The file that they open gets another key each
- * time it is loaded, so the parameter `file` of the page's URL identifies it.
+ * Returns the storage key for the unsent comments of visitors without an account. It contains the `file` parameter of
+ * the page's URL, because visitors get a new `fileKey` each time the file is loaded.
  */
 const visitorStorageKey = () => unsentStorageKey(new URLSearchParams(location.search).get('file') ?? '')
 
 /** Returns comments that weren't sent when the file was last closed or its page crashed. */
 export function loadUnsentComments({ source: { fileKey } }: EditorController): UnsentComments | null {
-  // A visitor may have logged in to send a comment, so also look for what they wrote before that.
+  // The user may have written a comment as a visitor and then logged in to send it, so look for comments of visitors
+  // first.
   const visitors = readDeviceObject(visitorStorageKey(), true)
   if (!isWebVisitor()) writeDeviceValue(visitorStorageKey(), null, true)
   const found = visitors.drafts ? visitors : readDeviceObject(unsentStorageKey(fileKey ?? ''))
@@ -103,7 +104,7 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
   }
 }
 
-/** The comments of each open file in the workspace. Null for a document that only exists in the page. */
+/** Creates the comments controller of each open file. It is null for documents that aren't stored as a file. */
 const commentsIn = perFileService((ed: EditorController) => {
   const { fileKey } = ed.source
   const controller = fileKey

@@ -38,7 +38,10 @@ interface PinMenuProps {
   onClose: () => void
 }
 
-/** The context menu of a thread's pin. It also contains "Resolve", for which the open thread has a button. */
+/**
+ * The context menu of a thread's pin. In addition to the open thread's menu, it contains "Resolve", for which the open
+ * thread has a button.
+ */
 export function PinMenu({ thread, at, onClose }: PinMenuProps) {
   const t = useT()
   const comments = useCommentsController()

@@ -23,7 +23,10 @@ const MAX_MENTIONS = 50
 
 const toCoordinate = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
-/** Returns the anchor for an agent's comment: on a layer, where `offset` rotates with it, or at a point of a page. */
+/**
+ * Returns the position for a comment that an agent adds, either on a layer or at a point of a page. `offset` is
+ * relative to the layer and rotates with it.
+ */
 export function anchorFromArgs(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
   const { ed } = env
   const layers = createLayerPositionReader(ed)
@@ -58,7 +61,7 @@ const allComments = ({ threads }: CommentsState) => threads.flatMap(({ comments 
 
 const LIST_HINT = '(get_comments lists them)'
 
-/** Returns the comment with an id that an agent has passed. Refuses the call if there is none. */
+/** Returns the comment with the id that an agent has passed. Rejects the tool call if there is no such comment. */
 function requireComment(state: CommentsState, requestedId: unknown, argName = 'commentId') {
   const asked = requireText(requestedId, argName, 200)
   return (
@@ -111,7 +114,10 @@ async function getComments(comments: Repository, { pageId, includeResolved }: Ar
   })
 }
 
-/** Creates the agents' tools for comments. `changed` updates what the user sees after a tool has changed comments. */
+/**
+ * Creates the tools with which agents read and change comments. `changed` is called after each change, to update the
+ * comments that the user sees.
+ */
 export function createCommentTools(
   repositoryOf: (fileKey: string) => Repository,
   changed: (env: ToolEnv) => Promise<void> | undefined,
@@ -125,7 +131,8 @@ export function createCommentTools(
       const known = adds ? new Set(allComments(before).map(({ id }) => id)) : null
       const state = await write(comments, args, before, env)
       await changed(env)
-      // Other people may have commented at the same time, so look for a new comment by this user.
+      // Find the new comment, to return its id to the agent. Other people may have commented at the same time, so only
+      // search for comments by this user.
       const own =
         known && allComments(state).find(({ id, user }) => !known.has(id) && user.id === state.me.id)
       return createTextResult({

@@ -40,7 +40,9 @@ export interface CommentsView extends CommentPrefs {
   data: CommentsState | null
   open: string | null
   draft: Draft | null
-  /** Increases when unsent replies were restored. The reply field is then created again, with their text. */
+  /**
+   * Increases whenever unsent replies are restored. The reply field is then created again, so that it shows their text.
+   */
   returned?: number
   search: string
   people: readonly Mentionable[]
@@ -109,7 +111,7 @@ export interface TimeMark {
   timeMs: number
 }
 
-/** Returns the comments on a page's animation, to mark their times on the timeline. */
+/** Returns the comments on a page that refer to a time in its animation, to mark them on the timeline. */
 export function commentMarksOnTimeline(
   { data, showResolved }: Pick<CommentsView, 'data' | 'showResolved'>,
   pageId: string,

@@ -12,13 +12,14 @@ import { ZoomMenu } from '../header/ZoomMenu.tsx'
 /** The right panel of the design, draw and motion modes, with the tabs "Design" and "Prototype". */
 export function RightPanel() {
   const t = useT()
-  // Finish pending updates of the panel before the user edits a section that still shows the previous selection.
+  // `runAllNow` finishes pending updates of the panel before each click or key press. Otherwise, the user could edit a
+  // section that still shows the previous selection.
   const ed = useEditor()
   const { runAllNow } = ed.frameQueue
   const Prototype = panelPartForSlot('prototype')
   const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
   // After a mouse click on a button, return the focus to the canvas. Otherwise, Space and Enter would press the button
-  // again instead of panning and entering the layer.
+  // again instead of triggering the canvas shortcuts.
   const onClick = ({ detail, currentTarget }: MouseEvent) => {
     const { activeElement } = document
     if (

@@ -34,8 +34,8 @@ interface CopySource {
 const CARRIER_LAYER = '1:1'
 
 /**
- * Creates the clipboard message for copied paints or effects. The format requires a layer that has them, so the message
- * contains a rectangle.
+ * Creates the clipboard message for copied paints or effects. The format can only store them as part of a layer, so the
+ * message contains a rectangle that has them.
  */
 export function createPropertiesMessage(
   { section, items }: CopiedProperties,
@@ -87,7 +87,7 @@ export function createPropertiesMessage(
   }
 }
 
-/** Returns the paints or effects in a copied message, or null if it contains layers. */
+/** Reads copied paints or effects from a clipboard message. Returns null if layers were copied instead. */
 export function parseCopiedProperties({
   pasteAssetType,
   pasteFileKey,

@@ -19,8 +19,8 @@ const REMOVE_LABELS = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'R
 const PASTE_LABELS = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effect' } as const
 
 /**
- * Returns the layers that have the paints or effects listed in a section of the panel. Groups have effects but no
- * paints, so for paints their children are returned.
+ * Returns the layers whose paints or effects a section of the panel shows. Groups have effects but no paints, so for
+ * paints this returns their children.
  */
 function layersShownInSection(ed: EditorController, section: SelectableList): NodeRecord[] {
   const read = (refs: readonly string[], depth: number): NodeRecord[] =>
@@ -33,7 +33,8 @@ function layersShownInSection(ed: EditorController, section: SelectableList): No
 
 function propertyListOf(ed: EditorController, node: NodeRecord, section: SelectableList): readonly object[] {
   const own = node[FIELD_OF_SECTION[section]] ?? []
-  // All characters of a text may have fills that differ from the layer's own.
+  // The characters of a text can have other fills than the layer itself. If all characters have the same fills, the
+  // panel shows those.
   const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
   if (section !== 'fill' || !styleOverrideTable.some(({ fillPaints }) => fillPaints)) return own
   const range = ed.engine.textRangeStyle(node.guid, { from: 0, to: characters.length })
@@ -41,8 +42,8 @@ function propertyListOf(ed: EditorController, node: NodeRecord, section: Selecta
 }
 
 /**
- * Returns the paints or effects that all layers have in common. Null if they differ, because a row of the panel would
- * mean something else for each layer.
+ * Returns the paints or effects that all layers have in common. Null if the layers differ, because a selected row would
+ * then stand for a different paint in each of them.
  */
 function commonPropertyList(
   ed: EditorController,
@@ -77,8 +78,8 @@ export function encodeSelectedRows(ed: EditorController): ClipboardFormats | nul
 }
 
 /**
- * Deletes the paints or effects that are selected in the panel. Returns false if there are none: the shortcut is then
- * meant for layers.
+ * Deletes the paints or effects that are selected in the panel. Returns false if none are selected, because "Delete"
+ * then applies to the selected layers.
  */
 export function deleteSelectedRows(ed: EditorController): boolean {
   const selected = selectedPropertyRows(ed)
@@ -94,7 +95,10 @@ export function deleteSelectedRows(ed: EditorController): boolean {
   return true
 }
 
-/** Keeps the same paints or effects selected when other people change the list. */
+/**
+ * Rows are selected by their index. If another user changes the list, adjusts the indices, so that the same paints or
+ * effects stay selected.
+ */
 function remapRowSelectionOnChange(ed: EditorController): () => void {
   let selected: SelectedRows | null = null
   let list: readonly object[] = []
@@ -113,7 +117,8 @@ function remapRowSelectionOnChange(ed: EditorController): () => void {
     const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0
     selected = left.length > 0 ? { section, rows: left, anchor: after.length - 1 - start } : null
     ed.ui.set({ propertyRows: selected })
-    // The user may be about to press "Delete" for the removed row, which must not delete the layers instead.
+    // Another user has deleted the selected rows. If this user is just about to press "Delete" for them, the selected
+    // layers must not be deleted instead.
     if (!selected) protectSelectedLayers(ed)
   }
   const offs = [
@@ -147,8 +152,8 @@ export function attachRowSelection(ed: EditorController): () => void {
 }
 
 /**
- * Returns copied paints or effects for this file. Those from another file get fixed values instead of its variables and
- * styles, whose ids mean something else here.
+ * Prepares copied paints or effects for pasting into this file. If they come from another file, replaces references to
+ * that file's variables and styles by their current values, because the same ids can belong to something else here.
  */
 function stripForeignReferences(
   ed: EditorController,
@@ -164,7 +169,7 @@ function stripForeignReferences(
 
 /**
  * Adds copied paints or effects to the selected layers, above the selected rows or at the top. Returns false if the
- * layers' lists differ.
+ * layers have different paints or effects, because there is no common position for new ones.
  */
 export function pastePropertyRows(ed: EditorController, copied: CopiedProperties): boolean {
   const { section } = copied

@@ -24,8 +24,8 @@ const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
 ])
 
 /**
- * Decides what a command from the menu bar does while a text has the focus. "native" leaves it to the text, "run" runs
- * it in the editor, and "drop" ignores it.
+ * Decides what a command from the menu bar does while the user is editing a text. "native" lets the text field handle
+ * it, "run" runs it in the editor, and "drop" ignores it.
  */
 export function commandHandlingInTextField(
   commandId: string,
@@ -40,7 +40,10 @@ export function commandHandlingInTextField(
   return combo && !combo.mod && !combo.ctrl ? 'drop' : 'run'
 }
 
-/** Edits a text on the canvas by sending the engine the keys for this action. */
+/**
+ * Undoes, redoes, deletes or selects text that is being edited on the canvas, by sending the matching keys to the
+ * engine.
+ */
 function sendEditActionToCanvasText(ed: EditorController, action: string) {
   if (action === 'delete') return ed.engine.textInput('')
   const primary = MOD_PRIMARY | (IS_MAC ? MOD_META : MOD_CTRL)
@@ -48,7 +51,7 @@ function sendEditActionToCanvasText(ed: EditorController, action: string) {
   ed.engine.key('down', code, key, action === 'redo' ? primary | MOD_SHIFT : primary)
 }
 
-/** The only commands that a new undo step enables or disables. */
+/** The commands to update after a new undo step. It can't enable or disable any others. */
 const UNDO_COMMANDS = ['edit.undo', 'edit.redo']
 const isUndoOrRedo = (id: string) => UNDO_COMMANDS.includes(id)
 
@@ -61,7 +64,7 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   // Commands for the canvas must not run behind a dialog.
   const isBehindDialog =
     (accelerator || isCanvasCommand(id)) && document.querySelector('[aria-modal="true"]') !== null
-  // Undo and redo also work from a popover, because its changes are part of the document.
+  // Undo and redo also work while a popover has the focus, because changes made in popovers are part of the document.
   const canTravel = isUneditedField(target) || isInPopover(target)
   const isElsewhere =
     accelerator && isCanvasCommand(id) && isCanvasOutOfUse(ed, target) && !(canTravel && isUndoOrRedo(id))
@@ -105,7 +108,7 @@ function readMenuState(ed: EditorController, commandIds: readonly string[]): Men
   }
 }
 
-/** Returns the entries that have changed since the last state, or null if there are none. */
+/** Returns the menu entries that have changed since the previous state, or null if there are none. */
 export function diffMenuState(previous: MenuState | null, current: MenuState): MenuStatePatch | null {
   const changed = (key: keyof MenuState) => {
     const entries = Object.entries(current[key]).filter(([id, value]) => previous?.[key][id] !== value)
@@ -142,7 +145,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     }
     frame ||= requestAnimationFrame(() => {
       frame = 0
-      // Wait until a drag has ended, because nobody opens the menu bar before.
+      // During a drag, wait until it has ended, because the user can't open the menu bar before.
       if (ed.isUserDragging) soon(false)
       else dequeue = ed.frameQueue.add(publish)
     })
@@ -160,8 +163,8 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
   let changedAt = 0
   let settling: ReturnType<typeof setTimeout> | undefined
   /**
-   * Updates the menu bar once layers have stopped changing. Few entries depend on how layers look, and changes often
-   * follow each other quickly.
+   * Updates the menu bar once layers have stopped changing. Changes often follow each other quickly, and few menu
+   * entries depend on them, so an update after each change would be wasteful.
    */
   const onceQuiet = () => {
     changedAt = performance.now()
@@ -176,7 +179,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     menu.onCommand((command) => runMenuCommand(ed, command)),
     ...topics.map((topic) => ed.store.subscribe(topic, () => soon(true))),
     ed.store.subscribe('undo', () => soon(false)),
-    // No entry depends on the position of layers, their gaps or their size limits.
+    // Ignore changes that only affect the position or layout of layers, because no menu entry depends on them.
     ed.engine.on('NODES_CHANGED', ({ fieldGroupMask }) => {
       if (fieldGroupMask.some((mask) => mask & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) onceQuiet()
     }),
@@ -188,8 +191,8 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     clearTimeout(settling)
     dequeue()
     for (const off of offs) off?.()
-    // Disable all entries. The page that replaces the editor, for example with a message that the file is closed, can't
-    // run them.
+    // Disable all menu entries, because the page that replaces the editor can't run them. It may only show a message
+    // that the file is closed.
     menu.setState({ enabled: Object.fromEntries(MENU_COMMAND_IDS.map((id) => [id, false])) })
   }
 }

@@ -5,15 +5,15 @@ import { openLinkedItem } from '../sharing/link-target.ts'
 import { attachMenuBar } from './menu-bar.ts'
 
 /**
- * Gives the store a document for the file's local copy, with unsupported artwork replaced. Loaded on demand, because
- * few files contain such artwork.
+ * Gives the store a version of the document from which it can write the file's local copy. Unsupported artwork is
+ * replaced in it. The code is loaded on demand, because few files contain such artwork.
  */
 const provideLocalCopy = async (ed: EditorController): Promise<void> => {
   const { storeCompatibleDocument } = await import('../../export/compatible-document.ts')
   await storeCompatibleDocument(ed)
 }
 
-/** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */
+/** Leaves the file in a plain browser, and opens the file list instead. Saves everything that was typed until then. */
 async function saveAndOpenFileList(ed: EditorController): Promise<void> {
   const { body } = document
   try {
@@ -22,7 +22,7 @@ async function saveAndOpenFileList(ed: EditorController): Promise<void> {
     body.inert = true
     await ed.source.flush()
   } catch {
-    // Saving fails if the file was deleted permanently.
+    // Saving fails if the file was deleted permanently. Leave the file anyway.
     body.inert = false
   }
   location.assign(location.pathname)
@@ -56,11 +56,11 @@ export function syncTabWithFile(ed: EditorController): (() => void) | undefined 
 }
 
 function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, title: string) {
-  // The tab was opened in the background, only to create the file's local copy.
+  // If the tab was only opened in the background to create the file's local copy, create it now.
   if (new URLSearchParams(location.search).has('localCopy')) void provideLocalCopy(ed)
   tab.report({ title, status: 'ready' })
   return [
-    // If this fails, the tab stays open and the application shows an error message.
+    // If this callback fails, the tab stays open and the application shows an error message.
     tab.onFlush((reason, works) => {
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (reason === 'discard' && [...ed.backgroundWork].some((isBusy) => isBusy()))

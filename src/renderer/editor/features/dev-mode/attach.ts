@@ -8,7 +8,10 @@ import { runCleanups } from '../../run-cleanups.ts'
 import { reportDevModeViewOncePerHour } from './review/viewed.ts'
 import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
 
-/** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
+/**
+ * Keeps track of whether a user with view-only access has a developer seat. With this seat, they may add links to
+ * layers and connect components to code.
+ */
 function trackDeveloperSeat({ ui }: EditorController, fileKey: string): () => void {
   const { multiplayer } = getStoreClient()
   const read = async () => {
@@ -59,7 +62,8 @@ export function attachDevMode(ed: EditorController): () => void {
     endKeeping,
     fileKey && devMode ? trackDeveloperSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
-      // In Dev Mode, clicking an annotation's dot selects its layer, and the canvas then shows the annotation.
+      // In Dev Mode, clicking an annotation's dot only selects its layer. The canvas then shows the annotation, so the
+      // editor for it must not open.
       if (dot && ui.get().mode === 'dev') return
       if (canAnnotate(ed)) ui.set({ annotationEditor: { ref, index, ...onPage(box) } })
     }),
@@ -77,8 +81,7 @@ export function attachDevMode(ed: EditorController): () => void {
       if (before === 'dev' && mode !== 'dev')
         ui.set({ readyOpen: false, playground: null, codeConnect: null })
     }),
-    // The field for a measurement's text is at a position on the canvas, so close it when the canvas is moved or
-    // zoomed.
+    // The text field of a measurement doesn't move with the canvas, so close it when the user pans or zooms.
     engine.on('CAMERA_CHANGED', () => {
       if (ui.get().measurementEditor) ui.set({ measurementEditor: null })
     }),

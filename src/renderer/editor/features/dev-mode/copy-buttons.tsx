@@ -2,11 +2,11 @@ import type { ReactNode } from 'react'
 import type { ValueRow } from '../../../../shared/dev/panel/rows.ts'
 import { copyTextWithToast, Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 
-/** Elements with a value that is copied when the user clicks them. */
+/** Elements that show a value and copy it when the user clicks them. */
 
 interface CopyProps {
   text: string
-  /** The tooltip, if it isn't "Copy". */
+  /** The tooltip. "Copy" by default. */
   tip?: string
   className?: string
   label?: string

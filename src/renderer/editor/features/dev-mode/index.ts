@@ -20,10 +20,7 @@ import { ConnectAndPlaygroundWindows, StatusWindows } from './windows.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
-    /**
-     * Whether annotations and measurements are shown on the canvas. Unless the user chooses otherwise, only in Dev
-     * Mode.
-     */
+    /** Whether annotations and measurements are shown on the canvas. By default, they are only shown in Dev Mode. */
     notesShown?: boolean
   }
 }
@@ -35,8 +32,8 @@ const areAnnotationsShown = (ed: EditorController) => {
 provideForModes({ closeFocus: closeFocusView, annotationsShown: areAnnotationsShown })
 
 /**
- * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
- * they add.
+ * Creates the command that selects the annotation or measurement tool. If annotations are hidden, the command also
+ * shows them, so that users see what they add.
  */
 const createAnnotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,

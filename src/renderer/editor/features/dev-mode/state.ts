@@ -17,7 +17,10 @@ declare module '../../controller/ui-state.ts' {
     readySort?: string
     /** The id of the component that is open in the playground. */
     playground?: string | null
-    /** Whether the page only shows the document, to people who have its link. The editor's dialogs don't open then. */
+    /**
+     * Whether this page is a preview for people who have a link to the document. The editor's dialogs don't open in a
+     * preview.
+     */
     isPreview?: boolean
     /** The components that are being connected to code. */
     codeConnect?: { focus: readonly string[] } | null
@@ -25,8 +28,8 @@ declare module '../../controller/ui-state.ts' {
 }
 
 /**
- * Whether the user may add annotations and measurements, and set statuses. Everybody who can edit the file may, also in
- * Dev Mode.
+ * Whether the user may add annotations and measurements, and set statuses. Everybody who can edit the file may do this,
+ * even in Dev Mode.
  */
 export const canAnnotate = (ed: EditorController): boolean => !isViewOnly(ed)
 

@@ -35,7 +35,8 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
     env.write('Set status', write, nodes)
   }
   const mark = () => setStatusAndSaveVersion(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
-  // Wait until the version is saved, because an agent can't change the document any more after its response has ended.
+  // Wait until the version is saved and its id is stored in the designs. An agent can't change the document any more
+  // after its response has ended.
   await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {
     ...createTextResult({ status: status === 'BUILD' ? 'READY_FOR_DEV' : status, nodes }),

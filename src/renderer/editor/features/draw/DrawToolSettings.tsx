@@ -32,7 +32,7 @@ export function DrawToolSettings() {
   return tool === 'BRUSH' ? <BrushBar /> : null
 }
 
-/** Where to open a popover: above the button that opens it, and above the whole bar. */
+/** Position of a popover. It is aligned with the button that opens it, but is shown above the whole bar. */
 interface PopoverPosition {
   ignore: Element
   anchor: DOMRect
@@ -43,13 +43,13 @@ function popoverPositionAboveToolbar(button: Element): PopoverPosition {
   return { ignore: button, anchor: new DOMRect(left, bar.top, width, bar.height) }
 }
 
-/** The slider's maximum for the stroke weight. Thicker strokes can be typed. */
+/** Maximum stroke weight that the slider can set, in px. Users can type larger values. */
 const MAX_SLIDER_WEIGHT = 100
 const weightCurve = createExponentialScale(1, MAX_SLIDER_WEIGHT)
 
 /**
- * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
- * is visible on the background.
+ * Returns the colour for a stroke that starts at the pointer, if the user hasn't chosen one. The engine then uses a
+ * colour that is visible on the background.
  */
 function useContrastingInkColor(isEnabled: boolean): Color {
   const { engine, canvas } = useEditor()

@@ -12,7 +12,10 @@ import { perFileService } from '../../file-services.ts'
 import { type BrushEntry, ensureBrushInFile, listBrushSections } from '../../panel/strokes/brushes.ts'
 
 export interface Ink {
-  /** Null until the user chooses a colour. Each stroke then gets one that is visible where it starts. */
+  /**
+   * The colour that the user has chosen, or null. Without a chosen colour, each stroke gets one that is visible on the
+   * background where it starts.
+   */
   color: Color | null
   /** From 0 to 1. */
   opacity: number
@@ -116,7 +119,7 @@ interface SampledStroke extends Partial<Ink> {
   brush?: string
 }
 
-/** Takes over the settings of a stroke that the user has clicked to continue drawing in the same style. */
+/** Copies the settings of a stroke that the user has clicked, so that they can continue drawing in the same style. */
 export function adoptSampledStrokeSettings(ed: EditorController, event: SampledStroke): void {
   const state = drawToolsOf(ed).get()
   const { pencil, brush } = state.settings

@@ -34,7 +34,7 @@ interface ExportEntry {
   exportSettings: readonly Setting[]
 }
 
-/** Returns everything with export settings on the current page: the page itself, if it has any, and its layers. */
+/** Returns the layers on the current page that have export settings, and the page itself if it has some. */
 function useExportEntries(): ExportEntry[] {
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
@@ -45,7 +45,8 @@ function useExportEntries(): ExportEntry[] {
     const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
     const layers = ed.engine.exportList(page) as unknown as ExportEntry[]
     return [own, ...layers].flatMap((entry) => {
-      // A frame that was moved into another one no longer has an animation of its own.
+      // Ignore settings for animated formats if the layer has no animation of its own. A frame loses its animation when
+      // it is moved into another one.
       const plays = () => ed.engine.motionTimeline(entry.guid)?.root === entry.guid
       const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting) || plays())
       return exportSettings.length > 0 ? { ...entry, exportSettings } : []

@@ -5,7 +5,10 @@ import { ExportSection, PageExportSection } from '../../panel/export/ExportSecti
 import type { Feature } from '../../registry.ts'
 import { canExport, ExportDialog } from './ExportDialog.tsx'
 
-/** Exporting: the settings in the panel, the dialog for everything on a page, and frames as one PDF file. */
+/**
+ * Exporting: the settings in the right panel, the dialog that exports everything on a page, and the command that
+ * exports frames as one PDF file.
+ */
 export const feature: Feature = {
   places: { 'over.export': ExportDialog },
   panel: { export: ExportSection, 'page.export': PageExportSection },

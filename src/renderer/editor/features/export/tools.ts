@@ -47,8 +47,8 @@ function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
 }
 
 /**
- * Returns the visible layers directly on a page, which are exported as one image of the page. This also works for pages
- * that aren't open.
+ * Returns the visible layers directly on a page. To export a page as one image, these layers are exported together,
+ * which also works for pages that aren't open.
  */
 function requireVisibleTopLevelLayers({ ed: { engine } }: ToolEnv, { guid, name }: NodeRecord): string[] {
   const inside = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []

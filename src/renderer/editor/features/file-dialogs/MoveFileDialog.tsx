@@ -14,7 +14,10 @@ interface FolderOption {
   /** Id of the folder, or null for "Drafts". */
   id: string | null
   name: string
-  /** Whether the folder belongs to an organisation that doesn't have the file yet. Moving it there shares it. */
+  /**
+   * Whether the folder belongs to an organisation that doesn't have the file yet. Moving the file there shares it with
+   * the organisation's members.
+   */
   shares?: boolean
 }
 
@@ -65,7 +68,8 @@ export function MoveFileDialog() {
         close()
       },
     )
-    // A file that belongs to an organisation can only be moved between its folders.
+    // Only offer folders of organisations if the file doesn't belong to one yet. Otherwise, it can only be moved within
+    // its own organisation.
     if (!ed.source.fileSpace?.())
       void listDestinationsInAllOrgs(getStoreClient()).then(
         (found) => open && setShared(found.flatMap(folderOptionsOf)),

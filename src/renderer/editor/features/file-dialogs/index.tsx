@@ -29,7 +29,7 @@ export const feature: Feature = {
     {
       id: 'file.move',
       label: 'Move to folder…',
-      // All members see an organisation's files in the same folder, so people with view-only access can't move them.
+      // Moving an organisation's file moves it for all members, so people with view-only access can't do that.
       enabled: (ed) => ed.source.fileOps !== undefined && !(ed.source.fileSpace?.() && isViewOnly(ed)),
       run: (ed) => ed.ui.set({ moveFileDialog: true }),
     },

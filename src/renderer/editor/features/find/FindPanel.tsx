@@ -52,8 +52,8 @@ function settingsMenuEntries(finder: Finder): MenuEntry[] {
 }
 
 /**
- * Applies a choice from the settings menu. If the choice changes what is found, the search starts again before the
- * first result.
+ * Applies a choice from the settings menu. If the choice affects which layers are found, the user starts again before
+ * the first result.
  */
 function applySettingsMenuEntry(finder: Finder, entryId: string): void {
   const { state } = finder
@@ -69,7 +69,8 @@ function applySettingsMenuEntry(finder: Finder, entryId: string): void {
 }
 
 /**
- * Finds layers by their name or text, and replaces text. The panel takes the place of the lists of pages and layers.
+ * Panel that finds layers by their name or text, and replaces text. While it is open, it replaces the lists of pages
+ * and layers.
  */
 export function FindPanel() {
   const t = useT()
@@ -142,7 +143,8 @@ export function FindPanel() {
           entries={() => settingsMenuEntries(finder)}
           onSelect={(id) => {
             applySettingsMenuEntry(finder, id)
-            // Wait until the closing menu has returned the focus to its button.
+            // Focus the field for the new text. Wait for the next frame, because the closing menu first returns the
+            // focus to its button.
             if (id === 'mode:replace')
               requestAnimationFrame(() =>
                 panel.current?.querySelector<HTMLInputElement>('input:not([type=search])')?.select(),

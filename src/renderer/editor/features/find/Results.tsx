@@ -18,7 +18,7 @@ const PAGE_NAME_HEIGHT = 32
 interface ResultsProps {
   finder: Finder
   results: readonly FindResult[]
-  /** Whether the results are grouped by page, below the page's name. */
+  /** Whether the results are grouped by page, with the page's name above each group. */
   headed: boolean
   at: number
 }

@@ -21,10 +21,10 @@ const NOTHING_REPLACED: ReplaceResult = { changed: 0, driven: 0 }
 const LAYERS_PER_PART = 1000
 /** How often a long search shows its results so far, in ms. */
 const PROGRESS_MS = 150
-/** After a change of the document, the search is repeated once there were no further changes for this time, in ms. */
+/** For how long the document must stay unchanged, in ms, before the search is repeated. */
 const SEARCH_DELAY_MS = 250
 
-/** The layers of a page, as they were read for searching. */
+/** The layers of a page, cached for searching. */
 interface PageRows {
   rows: Promise<SearchableLayer[]>
   /** The complete list, or undefined while it is being read. */
@@ -45,13 +45,13 @@ const CLOSED: FindState = {
 /** Searches the document for the Find panel. Updates the results when the query or the document changes. */
 export class Finder {
   #searchResults = NO_RESULTS
-  /** Number of the latest search. Earlier ones stop when there is a newer one. */
+  /** Number of the latest search. A running search stops when a newer one has started. */
   #search = 0
   #searchKey = ''
   #lastState = CLOSED
   /**
-   * The texts in which the user has replaced matches one by one with `word`, by layer id. They must not be replaced
-   * again, although the new text may contain the query.
+   * The layers in which the user has already replaced matches by `word`, with their new texts. "Replace" skips these
+   * layers, because a new text may contain the query again.
    */
   #replaced = { word: '', texts: new Map<string, string>() }
   readonly #pages = new Map<string, PageRows>()
@@ -152,7 +152,7 @@ export class Finder {
     if (result && changed > 0) {
       const text = this.#textOf(result.id)
       texts.set(result.id, text)
-      // Instances without an override have changed with their component.
+      // Replacing text in a component also changes its instances, so mark their texts as replaced, too.
       for (const { id, label, inText } of this.#searchResults.results)
         if (inText && label === result.label && this.#textOf(id) === text) texts.set(id, text)
       const isOpen = ({ id }: FindResult) => !texts.has(id)
@@ -176,7 +176,7 @@ export class Finder {
     return this.state ? replaceInLayers(this.ed, this.state, this.#searchResults.results) : NOTHING_REPLACED
   }
 
-  /** Returns the layers of a page for searching. They are read once, and again after some have changed. */
+  /** Returns the layers of a page for searching. They are cached until some of them change. */
   #readPage(page: string): Promise<SearchableLayer[]> {
     const known = this.#pages.get(page)
     if (known) return known.rows
@@ -212,7 +212,7 @@ export class Finder {
     }
   }
 
-  /** Discards the stored layers of pages on which something has changed. */
+  /** Removes pages from the cache if something on them has changed. */
   #discardChangedPages(): void {
     const changes = this.#changedLayers
     this.#changedLayers = new Set()
@@ -265,7 +265,7 @@ export class Finder {
     const { state, ed } = this
     if (!state?.query) return this.#setResults(NO_RESULTS)
     const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
-    // The old results belong to another query.
+    // Clear the old results, because they belong to another query.
     if (fresh) this.#setResults({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()

@@ -5,7 +5,7 @@ import { postIdsContaining } from '../../social/board.ts'
 import { writeAndRenamePosts } from '../../social/post-names.ts'
 import { createSearchPattern, type FindOptions, type FindResult, findMatches } from './search.ts'
 
-/** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */
+/** A replacement in a text. The characters from `from` to `to` (exclusive) were replaced by `length` new ones. */
 export interface TextChange {
   from: number
   to: number
@@ -59,7 +59,10 @@ export interface ReplaceRequest extends FindOptions {
   replaceWith: string
 }
 
-/** Returns the level at which a layer is: 1 outside of instances, 2 inside an instance, 3 inside a nested one. */
+/**
+ * Returns how deeply a layer is nested in instances: 1 outside of instances, 2 inside an instance, 3 inside a nested
+ * one.
+ */
 const instanceDepthOf = (id: string) => id.split(';').length
 
 export interface ReplaceResult {
@@ -72,7 +75,10 @@ export interface ReplaceResult {
   driven: number
 }
 
-/** Replaces text in the results that were found by their text, as one undo step. */
+/**
+ * Replaces the matches in all results that were found by their text, as one undo step. Results that were found by their
+ * name stay unchanged.
+ */
 export function replaceInLayers(
   ed: EditorController,
   { query, replaceWith, ...options }: ReplaceRequest,
@@ -93,7 +99,7 @@ export function replaceInLayers(
       }
       const characters = textData?.characters
       if (characters !== before.get(guid)) {
-        // An instance without an override has already changed with its component.
+        // This text is part of an instance, and has already changed with the component.
         changed++
         continue
       }
@@ -107,7 +113,8 @@ export function replaceInLayers(
     changed += writes.length
   }
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
-    // Start with components. Instances that follow them change at the same time and need no override.
+    // Start with layers that aren't inside instances. If the text of a component changes, its instances change with it
+    // and need no override.
     const depths = new Set(refs.map(instanceDepthOf))
     writeAndRenamePosts(ed, postIdsContaining(ed, refs), () => {
       for (const depth of [...depths].sort((a, b) => a - b))

@@ -29,22 +29,26 @@ const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
 /** Matches invisible characters in a text: soft hyphens, and U+FE0F, which follows emoji. */
 const INVISIBLE_CHARACTERS = '[\\u00ad\\ufe0f]*'
-/** Matches what belongs to the preceding letter or emoji: separate accents, keycaps, skin tones and joined emoji. */
+/**
+ * Matches characters that belong to the preceding letter or emoji: separate accents, keycaps, skin tones and joined
+ * emoji. A match must not end in front of them.
+ */
 const CONTINUATION =
   '\\ufe0f?(?:[\\u0300-\\u036f\\u20e3\\p{Emoji_Modifier}]|\\u200d\\p{Extended_Pictographic})'
 const BEGINS_WITH_EMOJI = /^\p{Extended_Pictographic}/u
 const NEEDS_ESCAPE = /[\\^$.*+?()[\]{}|/]/
 
 /**
- * Quotation marks that match each other. The canvas turns typed ones into curly ones, but people type straight ones
- * when they search.
+ * Quotation marks that count as equal. The canvas turns typed quotation marks into curly ones, but people type straight
+ * ones when they search.
  */
 const QUOTES = ["'‘’", '"“”']
-/** The Turkish dotted and dotless i, with their capitals. They match each other unless case matters. */
+/** The Turkish dotted and dotless i, with their capitals. They count as equal unless the search is case-sensitive. */
 const LETTERS_I = 'iıIİ'
 
 function characterPattern(character: string, matchCase: boolean): string {
-  // Spaces match each other, because non-breaking and narrow ones look like any other.
+  // All kinds of spaces count as equal, because users can't see the difference between normal, non-breaking and narrow
+  // ones.
   if (/\p{Zs}/u.test(character)) return '\\p{Zs}'
   const alike =
     QUOTES.find((each) => each.includes(character)) ??

@@ -37,8 +37,8 @@ const SIBLINGS_PER_PART = 20
 const MAX_LAYERS_PER_PART = 1000
 
 /**
- * Returns a page's layers in depth-first order, in several parts. Between these, the caller can let the page handle
- * user input.
+ * Returns a page's layers in depth-first order, in several parts. This way, the caller can let the browser handle user
+ * input between two parts.
  */
 export function* readPageInParts(
   { engine }: Pick<EditorController, 'engine'>,
@@ -65,7 +65,8 @@ export function* readPageInParts(
         at += some.length
         continue
       }
-      // Because of the limit, layers may be missing in the last sibling. Read it again with the next part.
+      // Because of the limit, some layers inside the last sibling may be missing. Read this sibling again with the next
+      // part.
       const begun = new Set(some)
       const cut = nodes.findLastIndex(({ guid }) => begun.has(guid))
       if (cut > 0) {

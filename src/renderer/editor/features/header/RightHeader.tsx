@@ -14,7 +14,7 @@ import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 interface RightHeaderProps {
   /** Whether the header is inside a card, and needs no height, padding and border of its own. */
   compact?: boolean
-  /** The zoom menu, if it isn't next to the panel's tabs. */
+  /** The zoom menu, for panels that don't show it next to their tabs. */
   zoom?: ReactNode
 }
 

@@ -23,7 +23,10 @@ import { readAnnotationCategories } from '../dev-mode/notes/annotations.ts'
 /** Menu entries for the pixel preview, in the order of its values: 0 (off), 1 and 2. */
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
 const PROPERTY_LABELS = 'zoom.property-labels'
-/** Start of the menu entry ids for categories of annotations. Without a category's id, it means all categories. */
+/**
+ * Prefix of the menu entry ids for categories of annotations. The category's id follows, or nothing for "Show all
+ * categories".
+ */
 const CATEGORY_PREFIX = 'zoom.category:'
 
 const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 1e-6

@@ -33,8 +33,8 @@ export function EngineHealthMonitor() {
   const [closed, setClosed] = useState(false)
   const [gfxError, setGfxError] = useState(engine.gfxError)
   /**
-   * Saves changes and reloads the page. Saving may take up to `MAX_SAVE_MS`: if memory has run out, it would never
-   * finish after that.
+   * Saves changes and reloads the page. After `MAX_SAVE_MS`, the page is reloaded even if saving hasn't finished,
+   * because without free memory it never would.
    */
   const reload = async (inRecovery: boolean) => {
     const late = new Promise((resolve) => setTimeout(resolve, MAX_SAVE_MS))
@@ -190,8 +190,9 @@ const ACCELERATION_TOAST_MS = 8_000
 const MAX_WARNING_DELAY_MS = 2000
 
 /**
- * Shows a message if the browser draws without the graphics card. It is shown only once, until hardware acceleration
- * has worked again. The desktop app doesn't need this, because users can't change the settings of its browser.
+ * Shows a message if the browser draws without the graphics card. The message is shown only once, and again only if
+ * hardware acceleration has worked in between. The desktop app doesn't need it, because users can't change the settings
+ * of its browser.
  */
 function warnOnceIfSoftwareRendering(): void {
   if (!hasSoftwareWebGL2()) return void writeDeviceValue(ACCELERATION_SHOWN_KEY, null)

@@ -19,8 +19,8 @@ const HIGH_MEMORY_PERCENT = 85
 export const EXIT_RECOVERY_PERCENT = 60
 const MEMORY_POLL_MS = 5000
 /**
- * Reading the memory usage can take a tenth of a second, so it waits until the page is idle, but at most this long, in
- * ms.
+ * How long to wait for the page to become idle before reading the memory usage, in ms. Reading it can take a tenth of a
+ * second.
  */
 const MEMORY_POLL_WAIT_MS = 4000
 
@@ -105,7 +105,7 @@ export class MemoryMonitor {
     this.#update(used)
   }
 
-  /** Reports that the engine couldn't get more memory, whatever the last reading was. */
+  /** Called when the engine couldn't get more memory. Listeners are warned even if the last reading was low. */
   outOfMemory(): void {
     this.#out = true
     this.#update(this.#state.used)

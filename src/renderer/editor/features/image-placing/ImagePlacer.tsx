@@ -12,7 +12,7 @@ interface Point {
   x: number
   y: number
 }
-/** Minimum width of a box, in px. A narrower one counts as a click. */
+/** Minimum width of the box that the user drags for an image, in px. A drag with a narrower box counts as a click. */
 const MIN_BOX_WIDTH = 2
 
 /**

@@ -21,7 +21,7 @@ import { canReplaceImage, isImageLocked, replaceImageInPost } from '../../social
 /** How a layer's video plays unless the user changes it. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
 
-/** Shows one message if none of the files could be read. */
+/** Shows a single error message for all files. Used if none of them could be read. */
 const showUnreadableMessage = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
 function showImportFailures({ images, failed }: ImportResult, hasSvgs: boolean): void {
@@ -37,8 +37,8 @@ const canStoreImages = (ed: EditorController): boolean => {
 }
 
 /**
- * Reads drawings, images and videos. `result` is null if there are no images and videos, or if this file can't store
- * any. `isOpen` is false if the file was closed in the meantime.
+ * Imports SVG drawings, images and videos. `result` is null if there are no images and videos, or if this file can't
+ * store any. `isOpen` is false if the file was closed in the meantime.
  */
 const importSvgsAndMedia = (ed: EditorController, files: readonly File[], mediaFiles: readonly File[]) =>
   withAddingFilesToast(files, async () => ({
@@ -48,8 +48,8 @@ const importSvgsAndMedia = (ed: EditorController, files: readonly File[], mediaF
   }))
 
 /**
- * Lets the user choose images. They fill the selected shapes, and the user places the remaining ones on the canvas. SVG
- * drawings are added as layers.
+ * Lets the user choose image files. The images fill the selected shapes, and the user places the remaining ones on the
+ * canvas. SVG files are added as layers.
  */
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   const chosen = ed.selection
@@ -134,7 +134,7 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
       if (files.length === 0) return
       event.preventDefault()
       if (isCanvasCovered(ed.ui.get())) return
-      // A file's type is known without reading it. If the type is missing, the file may still be an image.
+      // Refuse files of other types before reading them. If a file's type is unknown, it may still be an image.
       if (!files.some(({ type }) => type === '' || /^(image|video)\//.test(type)))
         return showUnreadableMessage()
       const box = (ed.canvas ?? area).getBoundingClientRect()
@@ -158,7 +158,7 @@ async function addDroppedFiles(
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isRasterOrVideoFile(file)))
   if (!known.includes(true)) return showUnreadableMessage()
-  // This includes files of other types. They can't be added, and a message names them.
+  // This includes files that are neither images nor videos. They can't be added, so a message lists their names.
   const media = files.filter((file) => !isSvgFile(file))
   const { drawings, result, isOpen } = await importSvgsAndMedia(ed, files, media)
   if ((!result && drawings.length === 0) || !isOpen) return

@@ -26,7 +26,8 @@ export function usePlacementUndoTracker(
   const [all, setAll] = useState<readonly PlacedImage[]>([])
   const nodes = useNodes(useMemo(() => all.map(({ layer }) => layer), [all]))
   useEffect(() => {
-    // Redo is only possible after undo. Otherwise, the user has deleted the image and doesn't want to place it again.
+    // The image may be missing because of an undo, after which redo is possible. Otherwise, the user has deleted it and
+    // doesn't want to place it again.
     const isUndone = ed.store.undo.canRedo
     const at = all.findIndex(
       ({ image, isBack }, i) => hasImageFill(nodes[i], image) === isBack && (isBack || isUndone),

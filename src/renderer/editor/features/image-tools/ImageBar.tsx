@@ -79,7 +79,8 @@ function ImageToolButtons({ tools }: { tools: ImageTools }) {
     }
     const observer = new ResizeObserver(measure)
     observer.observe(element)
-    // The bar is as wide as its buttons. How much space there is depends on the window, so observe that, too.
+    // The bar is only as wide as its buttons, so its size doesn't show how much space is available. That depends on the
+    // window, so observe it, too.
     if (element.closest('.editor-toolbars')) observer.observe(document.body)
     measure()
     return () => observer.disconnect()

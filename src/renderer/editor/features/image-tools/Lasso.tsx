@@ -35,7 +35,7 @@ export function LassoOverlay({ tools, target }: { tools: ImageTools; target: str
 }
 
 /**
- * Draws the lasso with the pointer. Only handles the events that it needs, before the canvas does: the wheel, pinching,
+ * Draws the lasso with the pointer. Intercepts only the events that are needed for drawing, so the wheel, pinching,
  * Space and the middle button still move the view.
  */
 function attachLassoDrawing(

@@ -14,8 +14,8 @@ const ANTIGRAVITY: RouteOption = {
 }
 
 /**
- * Returns the providers from which the user can choose to generate images. Until their list is loaded, includes those
- * for which there is an API key.
+ * Returns the providers from which the user can choose to generate images. Until the list of providers is loaded, these
+ * are the default one and those for which the user has stored an API key.
  */
 export function imageProviderOptions(
   settings: Pick<AiSettingsView, 'imageKeys'> | null,

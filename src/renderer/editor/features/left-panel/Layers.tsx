@@ -83,7 +83,7 @@ function LayerListView({ list }: { list: LayerList }) {
   useEffect(() => {
     const view = scrollViewportOf(holder.current)
     if (!view) return
-    // The visible width changes when the user resizes the panel.
+    // Resizing the panel changes how much of the rows is visible, so move their buttons to the new edge.
     const follow = new ResizeObserver(() => updateScrollOffsetVariables(holder.current))
     follow.observe(view)
     return () => follow.disconnect()

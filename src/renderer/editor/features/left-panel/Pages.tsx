@@ -55,7 +55,7 @@ interface PageListEntry {
 
 function usePageListEntries(ed: EditorController): PageListEntry[] {
   const pages = usePages()
-  // Only an empty page can be a divider, so check again when layers are added or removed.
+  // Only an empty page can be shown as a divider, so check again when layers are added or removed.
   useSyncExternalStore(
     (listener) => ed.store.subscribe('structure', listener),
     () => pages.map((page) => isDividerPage(ed, page)).join(),

@@ -42,7 +42,7 @@ const shortcutOfCommand = (id: string | undefined) => {
   return found ? shortcutOf(found) : undefined
 }
 
-/** Returns the buttons of the rail, which are also used in the strip that replaces it. */
+/** Returns the buttons of the navigation rail. The strip that replaces the minimised rail shows the same ones. */
 export function useRailItems() {
   const t = useT()
   const ed = useEditor()
@@ -61,7 +61,7 @@ export function useRailItems() {
     }),
   )
   const plugins = useUi((ui) => ui.devTab === 'plugins')
-  // In Dev Mode, there are only the file's layers, and plugins that are shown next to the code.
+  // In Dev Mode, the rail has only two buttons: one for the file's layers, and one for the plugins in the right panel.
   if (mode === 'dev') {
     const [file] = tabs
     return {

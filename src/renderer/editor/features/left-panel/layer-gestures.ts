@@ -94,8 +94,8 @@ export class LayerGestures {
     let deferred = false
     if (event.shiftKey) {
       const { anchor } = ed.ui.get()
-      // If the anchor isn't selected any more, the selection was changed with keys or on the canvas. The range then
-      // starts at that selection.
+      // A range normally starts at the anchor, the row that was clicked last. If the anchor isn't selected any more,
+      // the selection was changed with keys or on the canvas, and the range starts at that selection.
       const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
       const from = holds ? anchor : (refs[0] ?? null)
       list.select(layersInRange(tree, rows, from, id))
@@ -104,7 +104,7 @@ export class LayerGestures {
       ed.ui.set({ anchor: id })
     } else if (refs.includes(id)) deferred = true
     else this.#selectOnly(id)
-    // On a touch screen, moving the finger scrolls the list.
+    // On a touch screen, don't start a drag, because moving the finger scrolls the list.
     if (event.pointerType !== 'touch') this.#follow(event, id, deferred)
     else if (deferred) this.#selectOnly(id)
   }
@@ -229,8 +229,8 @@ export class LayerGestures {
     let last: number | null = null
     const cross = () => {
       const place = this.#rowPositionAt(at.x, at.y)
-      // A fast pointer skips rows, so include those in between. This isn't possible from the row that stays at the top,
-      // because its neighbours in the list aren't those on the screen.
+      // A fast pointer skips rows, so include the rows in between. For the row that stays visible at the top this isn't
+      // possible, because its neighbours in the list aren't those on the screen.
       const from = place?.stuck ? null : last
       last = place && !place.stuck ? place.index : null
       if (!place) return
@@ -257,7 +257,7 @@ export class LayerGestures {
       cancel: (reason) => {
         finish()
         if (engine.destroyed) return
-        // On a touch screen, this means that the user is scrolling the list.
+        // On a touch screen, this means that the user is scrolling the list, so discard the changes.
         if (reason === 'escape' || event.pointerType === 'touch') engine.txnCancel()
         else engine.txnCommit()
       },

@@ -26,7 +26,10 @@ import {
 import { whenIdle } from '../../session/scheduling.ts'
 import { chosenThumbnailFrameId } from '../../session/thumbnail.ts'
 
-/** Everything that a row shows. As long as nothing changes, this is the same object. */
+/**
+ * Everything that a row shows. A row gets a new object only if something in it has changed, and is only then rendered
+ * again.
+ */
 export interface RowData {
   depth: number
   name: string
@@ -69,7 +72,7 @@ export class LayerList {
   /** The row to which the list scrolls. */
   scrollTarget: { index: number } | null = null
   drop: DropTarget | null = null
-  /** Texts to show instead of layers' names, by layer id. */
+  /** Texts that rows show instead of the layers' names while a change of names is animated, by layer id. */
   texts: ReadonlyMap<string, string> = new Map()
 
   #expanded: ReadonlySet<string> | null = null
@@ -85,11 +88,14 @@ export class LayerList {
   #frame = 0
   #stopMeasuring = () => {}
   readonly #rowData = new Map<string, RowData>()
-  /** The data of each row since the last change. React requests it several times per update. */
+  /** Caches the data of each row until the next change, because React requests it several times per update. */
   readonly #currentRowData = new Map<string, RowData | null>()
   /** The index of each row when it was last rendered. */
   readonly #indexes = new Map<string, number>()
-  /** How far the row that was last searched for had moved in the list. */
+  /**
+   * By how many rows the last row that `indexOf` had to search for had moved. Other rows have usually moved by the same
+   * distance.
+   */
   #lastShift = 0
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
@@ -124,7 +130,8 @@ export class LayerList {
         shown = ui.get()
         if (this.#unfolding) return
         const { expanded, renaming } = shown
-        // If the user closes such a row and opens it again, it stays open.
+        // Rows that were opened automatically close when the selection changes. If the user closes such a row and opens
+        // it again, it stays open.
         if (expanded !== before.expanded)
           for (const id of this.#openForSelection) if (!expanded.has(id)) this.#openForSelection.delete(id)
         // Do this immediately, because the next key is already meant for the name's text field.
@@ -174,8 +181,8 @@ export class LayerList {
   }
 
   /**
-   * Opens all rows that contain these layers. A layer that was dropped on a slot is inside the slot's content, which
-   * has a row of its own.
+   * Opens all rows that contain these layers. This also includes rows that the caller may not know of: a layer dropped
+   * on a slot ends up inside the slot's content, which has its own row.
    */
   expandAncestorsOf(layerIds: readonly string[]): void {
     const around = this.#ancestorsOfAll(layerIds)
@@ -243,8 +250,8 @@ export class LayerList {
   }
 
   /**
-   * Returns the selected layers if some of them were moved into closed rows. Layers without a row don't count, because
-   * the user has closed the row that contains them.
+   * Returns the selected layers if some of them were just moved into closed rows. Ignores layers that had no row
+   * before, because the user has closed the row that contains them.
    */
   #findLayersMovedIntoClosedRows(): string[] {
     const selected = new Set(this.ed.store.selection.refs)
@@ -280,8 +287,8 @@ export class LayerList {
   }
 
   /**
-   * Returns whether a highlighted row is at the start, in the middle or at the end of adjacent ones, which are drawn as
-   * one block.
+   * Adjacent highlighted rows are drawn as one block. Returns whether a row is at the start, in the middle or at the
+   * end of its block.
    */
   #highlightRunAt(index: number): BlockPosition {
     const before = this.#isHighlighted(this.rows[index - 1]?.id)

@@ -6,7 +6,7 @@ import { DRAG_THRESHOLD } from './layer-gestures.ts'
 
 export interface PageDrop {
   page: string
-  /** Id of the page next to which the marker is shown. */
+  /** Id of the page next to which the marker for the new position is shown. */
   row: string
   position: 'before' | 'after'
 }

@@ -45,7 +45,7 @@ function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
-  // read the list again, because libraries can become available through a folder or a link without an event
+  // load the list of libraries again, because there is no event when one becomes available through a folder or a link
   useEffect(() => void librariesOf(ed).refresh(), [ed])
   const [view, setView] = useState<View>({ name: 'list' })
   const [query, setQuery] = useState('')

@@ -36,8 +36,8 @@ const putApprovedFirst = <Entry extends Pick<LibraryEntry, 'org'>>(entries: read
   [...entries].sort((a, b) => Number(!a.org?.approved) - Number(!b.org?.approved))
 
 /**
- * Groups libraries for the dialog: a section for each team that publishes some, then one for all others of the
- * organisation. Without an organisation there is a single section.
+ * Groups libraries into the sections of the dialog: one for each team that publishes libraries, then one for the
+ * organisation's other libraries. Without an organisation, there is a single section.
  */
 export function groupLibrariesByTeam<Entry extends Pick<LibraryEntry, 'org'>>(
   entries: readonly Entry[],

@@ -32,7 +32,8 @@ const LIMIT_MESSAGES = {
 }
 
 /**
- * Converts a draft into rows for the dialog. Each row includes the errors that prevent the asset from being published.
+ * Converts the changes that can be published into rows for the dialog. Each row includes the errors that prevent its
+ * asset from being published.
  */
 function changeRowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
   const from = new Map(moves.map(({ item, fromName }) => [item.key, fromName]))
@@ -104,7 +105,7 @@ function PublishDialogContent({ onClose }: { onClose: () => void }) {
     return () => {
       wanted = false
     }
-    // the draft isn't updated: it doesn't include changes that are made while the dialog is open
+    // the draft is created only once, so the dialog doesn't list changes that are made while it is open
   }, [ed, inDrafts])
   const plan = useMemo(() => (found ? planPublication(found.draft, selected) : null), [found, selected])
   if (inDrafts) return <MoveOutOfDraftsDialog onClose={onClose} />

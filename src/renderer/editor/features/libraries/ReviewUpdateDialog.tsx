@@ -26,8 +26,8 @@ const MAX_LISTED_INSTANCES = 200
 const ARROW_KEY_FIELDS = 'input, textarea, [role="slider"]'
 
 /**
- * Returns the layer that represents a component in the preview. For a component set that is its default variant,
- * because libraries publish the same one as the set's image.
+ * Returns the layer that represents a component in the preview. For a component set, this is the default variant,
+ * because libraries also publish an image of that variant for the whole set.
  */
 function previewedVariantOf(ed: EditorController, { id, kind }: { id: string; kind: string }): string {
   const set = kind === 'COMPONENT_SET' ? ed.engine.readNode(id) : null
@@ -72,7 +72,7 @@ function parentIdOf(ed: EditorController, ref: string, page: string): string | u
   return around?.guid === page ? undefined : around?.guid
 }
 
-/** Returns a label for an instance: its name, that of its parent, and that of its page. */
+/** Returns a label for an instance. It contains the names of the instance, its parent and its page. */
 const instanceLabel = (ed: EditorController, ref: string, page: string): string =>
   [ref, parentIdOf(ed, ref, page), page]
     .flatMap((id) => (id ? (ed.engine.readNode(id, { fields: ['name'] })?.name ?? '') : []))
@@ -88,7 +88,7 @@ function closeDialogAndShowLayer(ed: EditorController, layerId: string, pageId: 
   selectOnTheirPage(ed, [layerId])
 }
 
-/** Shows a library update before and after. The user can choose which instances are updated. */
+/** Dialog that shows an asset before and after a library update. The user can choose which instances are updated. */
 export function ReviewUpdateDialog({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()

@@ -13,8 +13,8 @@ export function replaceFontsInFile(ed: EditorController, fonts: readonly FontRep
   const replacements = new Map(fonts.map(({ from, to }) => [fontKey(from), to]))
   ed.batch('Replace fonts', () => {
     engine.runCommand('REPLACE_FONTS', { fonts })
-    // The command doesn't change variables of libraries, for example those of a brand. Texts that get the old font from
-    // such a variable are changed here one by one.
+    // The command doesn't change variables that come from libraries, for example those of a brand. Texts that still get
+    // the old font from such a variable are changed here one by one.
     const pages = engine.pages().map((page) => page.guid)
     for (const node of engine.readNodes(pages, { subtree: true, fields: ['fontName'] })) {
       const to = node.fontName && replacements.get(fontKey(node.fontName))

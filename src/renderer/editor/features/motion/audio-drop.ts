@@ -6,8 +6,8 @@ import { motionHostOf } from '../../timeline/motion-host.ts'
 import { addAudioFiles } from './timeline/TimelinePanel.tsx'
 
 /**
- * Adds audio files that are dropped on the canvas to the timeline, if the timeline is open. Other drops are left to
- * other listeners.
+ * Adds audio files to the timeline when the user drops them on the canvas. Ignores drops while the timeline is closed,
+ * and drops of other files.
  */
 export function attachAudioDrop(ed: EditorController, canvasArea: HTMLElement): () => void {
   const onDrop = (event: DragEvent) => {

@@ -23,7 +23,7 @@ const canAnimateSelection = (ed: EditorController) => {
 
 function switchToTimelineMode(ed: EditorController) {
   if (!isSocialFile(ed)) return setMode(ed, 'motion')
-  // in files for social media, the timeline is only shown while a single post is open
+  // in files for social media, the timeline is only shown in the view of a single post, so switch to that view
   setMode(ed, 'social')
   setSocialView(ed, 'asset')
 }
@@ -48,7 +48,7 @@ const createApplyStyleCommand = ({ key, name, textOnly }: AnimationStyle): Edito
   label: name,
   enabled: (ed) =>
     canAnimateSelection(ed) &&
-    // layers inside instances can't have animations of their own; they are added in the main component
+    // layers inside instances can't have animations of their own, only those of their main component
     !ed.selection.every(isIdInsideInstance) &&
     (!textOnly || firstSelectedLayers(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {

@@ -3,10 +3,7 @@ import { isTimelineShown } from '../../controller/ui-state.ts'
 import { isEditable } from '../../input/key-targets.ts'
 import { motionHostOf } from '../../timeline/motion-host.ts'
 
-/**
- * If Space is released within this time, in ms, the animation starts or stops. Holding Space longer is for moving the
- * canvas.
- */
+/** How long Space may be held, in ms, to start or stop the animation. Holding it longer is for moving the canvas. */
 const MAX_TAP_MS = 300
 
 export function attachPlayShortcut(ed: EditorController, area: HTMLElement): () => void {
@@ -16,7 +13,7 @@ export function attachPlayShortcut(ed: EditorController, area: HTMLElement): () 
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.repeat) return
-    // fields can be in front of the canvas too, for example that of a comment
+    // ignore Space while the user types a text, which can also be in a field over the canvas, such as that of a comment
     const isTyped = ed.engine.textEdit || isEditable(event.target)
     pressed = event.code === 'Space' && !isTyped ? event.timeStamp : 0
   }

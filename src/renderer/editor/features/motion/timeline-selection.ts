@@ -20,8 +20,8 @@ export const NO_TIMELINE_SELECTION: Partial<MotionUi> = {
 }
 
 /**
- * Type of a clipboard entry with the number of the last copy of keyframes. Pasting compares it, because the user may
- * have copied something else since then.
+ * Clipboard type under which copying keyframes stores the number of the copy. Keyframes are only pasted if the
+ * clipboard still contains this number, because the user may have copied something else since then.
  */
 const CLIPBOARD_TYPE = 'application/x-keyframes'
 /** The copied keyframes. They are kept when this page opens another file, and can be pasted there. */
@@ -83,7 +83,7 @@ export function attachTimelineEditHandlers(ed: EditorController): () => void {
     canDelete: () => mayEdit() && !ed.ui.get().motion?.selectedSegments?.length,
     delete: () => deleteTimelineSelection(motionHostOf(ed)),
     deselect: () => motionHostOf(ed).set(NO_TIMELINE_SELECTION),
-    // an animation stays selected with its layer: selecting one in the timeline also selects the layer
+    // selecting an animation in the timeline also selects its layer, which must not deselect the animation again
     goesWith: (refs) => isTimelineSelectionOnLayers(motionHostOf(ed), refs),
   }
   nonLayerSelectionsOf(ed).add(choice)

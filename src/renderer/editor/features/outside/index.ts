@@ -2,7 +2,7 @@ import type { Feature } from '../../registry.ts'
 import { attachRestRunner } from '../../rest-api/runner.ts'
 
 /**
- * Processes requests of the cloud service's REST API that need an editor, for example for rendering layers of the open
+ * Lets the open editor process requests to the cloud service's REST API, for example requests to render layers of the
  * file.
  */
 export const feature: Feature = { attach: attachRestRunner }

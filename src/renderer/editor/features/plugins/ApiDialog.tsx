@@ -12,8 +12,8 @@ declare global {
 `
 
 /**
- * Shows the plugin interface as TypeScript declarations. If authors save them in their plugin's folder, their code
- * editor can complete its names.
+ * Shows the plugin API as TypeScript declarations. Authors can save them in their plugin's folder, so that their code
+ * editor suggests the API's names.
  */
 export default function ApiDialog({ onClose }: { onClose: () => void }) {
   const t = useT()

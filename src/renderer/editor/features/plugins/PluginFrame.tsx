@@ -9,8 +9,8 @@ import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/plugin-page.ts'
 import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store.ts'
 
 /**
- * Maximum number of messages per second from pages that are nested in a plugin's page. Plugins have no need to send any
- * to the editor directly. Above this number they would slow it down, so the plugin is stopped.
+ * Maximum number of messages per second that pages nested in a plugin's page may send directly to the editor. Plugins
+ * don't need such messages. If there are more, the plugin is stopped, because they would slow the editor down.
  */
 const MAX_STRAY_MESSAGES = 1000
 
@@ -25,8 +25,8 @@ function openExternalUrl(url: string) {
 let openLinkToast = 0
 
 /**
- * Opens a link in a plugin. Each click opens one link at once. If the plugin tries to open more, the user sees each URL
- * and decides.
+ * Opens a link in a plugin. Each click can open one link immediately. If the plugin tries to open more, a toast shows
+ * the URL, and the user decides.
  */
 function openOrConfirmPluginLink(
   pluginName: string,
@@ -52,8 +52,8 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
   const frame = useRef<HTMLIFrameElement>(null)
   const { runId, src, title, name, visible } = shown
 
-  // if the plugin's page has the focus when it's hidden or removed, return the focus to the editor, which would
-  // otherwise miss key presses
+  // If the plugin's page has the focus when it's hidden or removed, return the focus to the editor. Otherwise, the
+  // editor wouldn't receive key presses.
   useLayoutEffect(
     () => () => {
       if (!frame.current || document.activeElement !== frame.current) return
@@ -72,8 +72,8 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
       if (!handlers || !source) return
       if (event.source !== source) {
         if (event.timeStamp - second > 1000) [second, strays] = [event.timeStamp, 0]
-        // messages to the window that contains this page are counted there, and it reports the frame that sends too
-        // many
+        // A plugin can also send messages to the window that contains the editor's page. That window counts them
+        // itself, and reports the frame that sends too many.
         const flooded =
           event.source === window.parent
             ? window[Number(event.data?.flooding)] === source

@@ -25,8 +25,8 @@ export function RelaunchButtons({ nodes }: { nodes: readonly Pick<NodeRecord, 'g
 RelaunchButtons.shows = {}
 
 /**
- * Shows the buttons for a page if no layer is selected. As with several selected layers, a plugin must have added a
- * button to both the page and the document, whose id is "0:0".
+ * Shows the buttons that plugins have added to the current page, while no layer is selected. A button only appears if
+ * the plugin has added it to both the page and the document, whose id is "0:0".
  */
 export const PageRelaunchButtons = ({ page }: { page: string }) => (
   <RelaunchButtons nodes={[{ guid: page }, { guid: '0:0' }]} />

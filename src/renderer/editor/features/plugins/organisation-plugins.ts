@@ -107,8 +107,8 @@ export async function mayRunPluginOrExplain(
 }
 
 /**
- * Loads the current version of a published plugin. `ref` may contain an older version, because the user's lists keep
- * the one that ran last.
+ * Loads the current version of a published plugin. It can be newer than the version in `ref`, which is the one that the
+ * user ran last.
  */
 export async function loadPublishedPlugin(
   plugins: Source['plugins'],
@@ -120,7 +120,7 @@ export async function loadPublishedPlugin(
     const bundle = await plugins.bundle(id, version)
     return { ref: { ...ref, source: { ...source, version } }, bundle }
   }
-  // null if the list can't be read; the plugin may still exist then
+  // null if the list can't be loaded, which doesn't mean that the plugin was removed
   const published = await plugins.listPrivate(source.orgId).catch(() => null)
   const current = published?.find((plugin) => plugin.id === id)
   if (published && !current) throw new Error('Your organization removed it')
@@ -129,8 +129,8 @@ export async function loadPublishedPlugin(
     return await load(version)
   } catch (error) {
     const newer = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
-    // use the version that the service names as current, or else, for example offline, the one that ran last on this
-    // device
+    // if the service says which version is current, load that one; otherwise, for example offline, load the version
+    // that ran last on this device
     const other = typeof newer === 'number' ? newer : source.version
     if (other === version) throw error
     return load(other).catch(() => {

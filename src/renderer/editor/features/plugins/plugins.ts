@@ -72,8 +72,8 @@ export class Plugins implements PluginService {
   #listeners = new Set<() => void>()
   #runs = new Map<string, StartedRun>()
   /**
-   * Manifests by the `id` of their plugin's `PluginReference`. For plugins in development, that isn't the id in the
-   * manifest.
+   * The plugins' manifests, by the `id` in their `PluginReference`. For plugins in development, this id differs from
+   * the one in the manifest.
    */
   #manifests = new Map<string, PluginManifest>()
   #off = () => {}
@@ -138,7 +138,7 @@ export class Plugins implements PluginService {
     // ignore this result if `refresh` has been called again in the meantime
     const isNewest = () => !this.#disposed && turn === this.#refreshes
     if (isNewest()) this.#set({ development })
-    // the plugins in development are already shown, even if the network is slow
+    // the organisation's plugins may load slowly, so the plugins in development are already shown before that
     const lists = await organisation
     if (isNewest()) this.#set(lists)
   }
@@ -207,8 +207,8 @@ export class Plugins implements PluginService {
     if (!manifest.documentAccess && pages > 1)
       showToast({ message: t('Loading {n} pages', { n: pages }), duration: LOADING_MS })
     return this.#start(ref, command, {
-      // published plugins are identified by the organisation's id; the id in their manifest could be that of another
-      // plugin, whose stored data they would then get
+      // Published plugins are identified by the id that they have in the organisation. The id in their manifest could
+      // belong to another plugin, and they would then get access to its stored data.
       pluginId: development ? manifest.id : ref.id,
       name: manifest.name,
       manifest,
@@ -217,7 +217,7 @@ export class Plugins implements PluginService {
       development,
       developerVm: development && this.#state.developerVm,
       command,
-      // plugins that are only made for Dev Mode have its limitations in other modes too
+      // plugins that are only made for Dev Mode have the limitations of that mode in all other modes, too
       editorType:
         this.#ed.ui.get().mode === 'dev' || !supportedEditorsOf(manifest).includes('vuzir') ? 'dev' : 'vuzir',
       ...options,

@@ -10,10 +10,13 @@ import { useIsGuest } from './hooks.ts'
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
 
 const RETRY_MS = 3000
-/** Maximum time between two attempts, in ms. The time doubles after each failed request. */
+/**
+ * Maximum time between two attempts to load the user's access to the file, in ms. The time doubles after each failed
+ * attempt.
+ */
 const MAX_RETRY_MS = 60_000
 
-/** Tells users who can only view the file why that is, and how they can get the right to edit. */
+/** A banner for users who can only view the file. It says why, and how they can get the right to edit. */
 export function ViewerBanner() {
   const t = useT()
   const { fileKey } = useEditor().source
@@ -44,11 +47,11 @@ export function ViewerBanner() {
     }
     void read()
     const stop = watchFileEvents(fileKey, ({ message }) => {
-      // the file's live session has checked again what the user may do
+      // after these messages, the user's access may have changed, so load it again
       if (message?.t === 'welcome' || message?.t === 'policy') void read()
       if (message?.t !== 'notice') return
       if (message.kind === 'access-denied') setAsked(false)
-      // the user's seat may still prevent editing, so read the new access first
+      // the user's seat may still prevent editing, so load the new access before offering to ask again
       if (message.kind === 'access-granted') void read().then(() => setAsked(false))
     })
     return () => {

@@ -20,7 +20,7 @@ export function CursorChat() {
 }
 
 /**
- * An invisible text field that receives the key presses. The engine draws the visible chat bubble next to the pointer.
+ * An invisible text field for typing the chat message. The engine draws the visible chat bubble next to the pointer.
  */
 function CursorChatField({ at }: { at: { x: number; y: number } }) {
   const t = useT()

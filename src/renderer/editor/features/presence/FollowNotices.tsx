@@ -16,8 +16,8 @@ function CountdownRing({ until, of }: NonNullable<FollowNotice['countdown']>) {
 }
 
 /**
- * Notices about following other users, and about spotlights, in which a user asks everyone else to follow. They contain
- * buttons to respond.
+ * Notices about following other users, with buttons to respond. They also announce spotlights, in which a user asks
+ * everyone else to follow them.
  */
 export function FollowNotices() {
   const [state] = usePresence()

@@ -9,7 +9,7 @@ import { usePresence } from './hooks.ts'
 import { SeparatedCopyNotice } from './SeparatedCopyNotice.tsx'
 import './presence.css'
 
-/** What the canvas shows about working together: the chat at the pointer, notices and the audio conversation. */
+/** Shown over the canvas while users work together: the chat at the pointer, notices, and the audio conversation. */
 export const PresenceOverlay = () => (
   <>
     <CursorChat />

@@ -7,8 +7,8 @@ import { openFile } from '../../../files/open-file.ts'
 import { prepareSharedFileForTab } from '../../../files/open-shared-file.ts'
 
 /**
- * A notice in files that were the user's local copy of a shared file. When the user lost the right to edit the shared
- * file, the copy became a separate file, so that changes made in it weren't lost.
+ * A notice for a file that used to be the user's local copy of a shared file. It became a separate file when the user
+ * lost the right to edit the shared one, so that their changes weren't lost.
  */
 export function SeparatedCopyNotice({ fileKey }: { fileKey: string }) {
   const t = useT()

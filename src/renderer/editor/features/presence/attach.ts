@@ -57,7 +57,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
       before = follows ? uiMinimized : null
     }),
   )
-  // the canvas gets another centre when panels appear or disappear, so show the followed user's view again
+  // when panels appear or disappear, the centre of the canvas moves, so show the followed user's view again
   const room = new ResizeObserver(() => requestAnimationFrame(() => presence.showFollowedView()))
   room.observe(view)
   return () => {

@@ -24,18 +24,18 @@ const loadEditRequests = (fileKey: string) =>
     .multiplayer.requests(fileKey)
     .catch(() => null)
 
-/** Signals which say that the user can't join the file's live session. */
+/** Signals from the service that mean that the user can't join the file's live session. */
 const CANT_JOIN_SIGNALS = ['invalid-permissions', 'too-many-connections', 'client-too-old', 'service-too-old']
 /**
- * For each file that can't be joined at the moment, the notice about it. Joining is tried repeatedly, but the notice
- * should only appear once. The map is outside of `attachPresenceToasts`, because another page may replace the editor in
- * the meantime.
+ * The notice about each file whose live session can't be joined at the moment. The editor keeps trying to join, but the
+ * notice should only appear once. This map is outside of `attachPresenceToasts`, because another page may replace the
+ * editor in the meantime.
  */
 const joinNotices = new Map<string, { message: string; toast: number }>()
 
 /**
- * Time in ms during which users are told that their changes have overwritten others. Later they wouldn't remember the
- * changes.
+ * How long after an overwrite the user is told that their changes have replaced those of others, in ms. Later, they
+ * wouldn't remember the changes.
  */
 const OVERWRITE_NOTICE_MS = 60_000
 

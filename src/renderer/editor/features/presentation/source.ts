@@ -10,8 +10,8 @@ interface ParkedEngine {
 }
 
 /**
- * Passes the engine of a closing player to the next player of the same page, so that the prototype continues where it
- * was. At most one engine is kept.
+ * When a prototype player closes, passes its engine to the next player of the same page, so that the prototype
+ * continues where it was. At most one engine is kept.
  */
 class EngineHandover {
   parked: ParkedEngine | null = null
@@ -28,7 +28,10 @@ class EngineHandover {
 }
 const engineHandoverOf = perFileService((_: EditorController) => new EngineHandover())
 
-/** Lets the next player of a page continue its prototype. Call this before the current player closes. */
+/**
+ * Lets the next player of this page continue the prototype where the current one stops. Call this before the current
+ * player closes.
+ */
 export const handOverPlayerEngine = (ed: EditorController, page: string) => {
   engineHandoverOf(ed).pageToHandOver = page
 }

@@ -8,7 +8,8 @@ import { handOverPlayerEngine } from './source.ts'
 const MOST_ANCESTORS = 256
 
 /**
- * Returns a layer and its ancestors below the page, from the inside out. Null if the layer isn't on the current page.
+ * Returns a layer and its ancestors, starting with the layer itself. The page isn't included. Null if the layer isn't
+ * on the current page.
  */
 function layerAndAncestorsOnPage(
   ed: EditorController,
@@ -26,15 +27,15 @@ function layerAndAncestorsOnPage(
 }
 
 /**
- * Returns the screen that contains a layer. This is the layer's outermost ancestor, or the layer itself, ignoring
- * sections.
+ * Returns the screen that contains a layer. This is the outermost layer around it that isn't a section, or the layer
+ * itself.
  */
 export const screenContaining = (ed: EditorController, from = ed.selection[0]): string | undefined =>
   layerAndAncestorsOnPage(ed, from)?.findLast(({ section }) => !section)?.id
 
 /**
- * Returns the layer with which a presentation starts: the screen that contains the selected layer, or else the
- * innermost section.
+ * Returns the layer with which a presentation starts: the screen that contains the selected layer, or the selected
+ * section.
  */
 export const presentationStartNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
   screenContaining(ed, from) ?? layerAndAncestorsOnPage(ed, from)?.find(({ section }) => section)?.id
@@ -66,7 +67,7 @@ export async function presentPrototype(
     return
   }
   const { preview, previewKept } = ed.ui.get()
-  // continue the prototype from the preview window that the user has closed
+  // if the user has closed the preview window, continue its prototype here
   if (!preview && previewKept?.page === page) handOverPlayerEngine(ed, page)
   ed.ui.set({ presenting: { page, node: node ?? null }, ...(!preview && { previewKept: null }) })
 }

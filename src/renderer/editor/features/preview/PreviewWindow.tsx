@@ -44,7 +44,10 @@ const EDGES: readonly Edge[] = [
 /** Initial distance between the preview and the edge of the editor, in px. */
 const MARGIN = 24
 
-/** Returns the size of the previewed screen: that of the device chosen for the page, or else of the frame. */
+/**
+ * Returns the size of the previewed screen. This is the size of the device that is chosen for the page. If none is
+ * chosen, it's the size of the frame.
+ */
 function previewedScreenSize(ed: EditorController, screenId: string | null): Vector {
   const device = deviceScreenSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
@@ -113,7 +116,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     own.presentStart({ page, ...(node && { node }) })
   }
   /**
-   * Returns the size of the viewer at 100 %: that of the screen, including the image of the device around it if that is
+   * Returns the viewer's size at 100 %. This is the size of the screen, or of the device image around it, if one is
    * shown.
    */
   const wholeSize = (): Vector => {
@@ -177,8 +180,8 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
       onState={setState}
     />
   )
-  // receives the pointer events while the header is dragged, because the header is removed if the preview moves to
-  // another window
+  // This element receives the pointer events while the user drags the header. The header itself is removed if the
+  // preview moves to another window.
   const drags = <span ref={surface} className="preview-drag" />
   if (popout)
     return (

@@ -7,7 +7,7 @@ import { deviceImageOf } from '../../../present/device/device-images.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
 import { runWebsiteMenuEntry, scaleEntries, webMenuEntries } from '../../../present/menus.ts'
 
-/** The preview's own menu options, in addition to those of all players. */
+/** State and actions for the menu entries that only the preview has, in addition to those of all players. */
 export interface PreviewChoices {
   /** Whether the preview always shows the frame that is selected on the canvas. */
   follow: boolean

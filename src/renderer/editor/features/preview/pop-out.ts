@@ -40,7 +40,7 @@ export async function openPreviewWindow({
       own.documentElement.setAttribute(name, value)
   }
   copyRootAttributes()
-  // parts of the editor that are loaded later add further style sheets
+  // parts of the editor that are loaded later add further style sheets, so copy those too
   const watch = new MutationObserver((changes) => {
     for (const { target, addedNodes } of changes)
       if (target === document.head) for (const node of addedNodes) copyStyleSheet(node)

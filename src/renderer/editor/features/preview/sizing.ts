@@ -67,12 +67,16 @@ function scaleWithinLimits(
   return height === false ? { x, y } : { x: height / ratio, y: height }
 }
 
-/** Returns the viewer's size when the preview opens: that of the screen, scaled so that it fits and can be used. */
+/**
+ * Returns the viewer's size when the preview opens. This is the screen's size, scaled so that it fits into `maxSize`
+ * but isn't too small to use.
+ */
 export function initialViewerSize(screenSize: Vector, maxSize: Vector): Vector {
   const { x, y } = growToMinimum(shrinkToFit(screenSize, maxSize, MIN_VIEWER), maxSize, MIN_VIEWER)
-  // very wide or high screens don't fit into both limits
+  // very wide or very tall screens can't meet both limits without losing their proportions
   const w = Math.round(Math.max(MIN_VIEWER.x, Math.min(x, maxSize.x)))
-  // not higher than the screen at this width, because the background would show as a line below it
+  // don't make the viewer taller than the screen at this width, because the background would be visible as a line below
+  // the screen
   return { x: w, y: Math.floor(Math.max(MIN_VIEWER.y, Math.min((w * y) / x, maxSize.y))) }
 }
 
@@ -111,7 +115,10 @@ export function resizePreviewBox(
   }
 }
 
-/** Returns the box with a viewer of another size. It keeps its position as far as it fits into the editor's window. */
+/**
+ * Returns the preview's box for a new viewer size. The box keeps its position, unless it would extend beyond the
+ * editor's window.
+ */
 export function resizeBoxToViewer(box: PreviewBox, viewerSize: Vector, windowSize: Vector): PreviewBox {
   const size = shrinkToFit(viewerSize, { x: windowSize.x, y: windowSize.y - HEADER_HEIGHT }, MIN_VIEWER)
   const w = Math.round(Math.max(size.x, MIN_VIEWER.x))

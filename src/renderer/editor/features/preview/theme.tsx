@@ -32,7 +32,10 @@ export function findThemeCollection(
 const themeCollectionIn = ({ collections, library }: LocalAssets): ThemeCollection | null =>
   findThemeCollection([...collections, ...library.collections])
 
-/** Returns the mode that a screen currently uses. If the screen no longer exists, this is the page's mode. */
+/**
+ * Returns the id of the mode, for example light or dark, that a screen currently uses. If the screen no longer exists,
+ * this is the page's mode.
+ */
 const currentThemeMode = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
   variableModesOfLayer(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(
     theme.id,

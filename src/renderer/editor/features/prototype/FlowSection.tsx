@@ -11,8 +11,8 @@ import type { PageFrame } from './destinations.ts'
 import { PanelRows } from './Row.tsx'
 
 /**
- * Settings for the starting point of a flow, which is a sequence of linked screens: its name, its first frame and a
- * description.
+ * Settings of a flow: its name, its first frame and a description. A flow is a sequence of linked screens in a
+ * prototype.
  */
 export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: readonly PageFrame[] }) {
   const t = useT()

@@ -16,8 +16,8 @@ import { ScrollSection } from './ScrollSection.tsx'
 import './prototype.css'
 
 /**
- * The Prototype tab of the right panel. For the selected layers it shows flows, interactions and scrolling, otherwise
- * the settings of the page.
+ * The Prototype tab of the right panel. It shows the flows, interactions and scrolling of the selected layers, or the
+ * page's settings if no layer is selected.
  */
 export function PrototypePanel() {
   const t = useT()

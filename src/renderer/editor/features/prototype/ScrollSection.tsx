@@ -19,8 +19,8 @@ import { PanelRows, Row } from './Row.tsx'
 interface Props {
   layers: readonly NodeRecord[]
   /**
-   * Whether the only selected layer is directly on the page. It has no scrolling parent, so the setting for its scroll
-   * position is hidden.
+   * Whether the selection is a single layer directly on the page. The layer then has no parent that scrolls, so the
+   * setting for its scroll position is hidden.
    */
   topLevel: boolean
   isFrame: boolean

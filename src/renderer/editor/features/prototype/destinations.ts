@@ -87,8 +87,8 @@ export const isTopLevelLayer = (ed: EditorController, layer: string): boolean =>
   ancestorsOf(ed, layer).every(({ type }) => type === 'SECTION')
 
 /**
- * Returns the variants of the component set that the layer belongs to. If the layer isn't part of any, its nearest
- * ancestor that is counts.
+ * Returns the variants that an action can change a layer to. These are the variants of the layer's own component set.
+ * If the layer isn't a variant, its nearest ancestor that is one is used.
  */
 export function variantDestinations(ed: EditorController, sourceLayerId: string): Destination[] {
   const { engine } = ed

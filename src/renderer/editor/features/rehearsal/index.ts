@@ -25,7 +25,10 @@ async function warmUpEditor(whenIdle: () => Promise<void>, signal: AbortSignal):
   await warmUpDesignPanel(whenIdle, signal)
 }
 
-/** Compiles the code of the libraries in a worker, then calls `then`. Returns a function that ends the worker. */
+/**
+ * Runs the engine's code in a worker, so that the browser compiles it before this page needs it. Calls `onDone`
+ * afterwards. Returns a function that ends the worker.
+ */
 function compileEngineInWorker(onDone: () => void): () => void {
   const worker = new Worker(new URL('../../../workers/rehearsal.ts', import.meta.url), {
     type: 'module',

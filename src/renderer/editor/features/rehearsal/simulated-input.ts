@@ -49,7 +49,9 @@ function* simulateDrag(handle: Element, values: number): Generator<SimulatedEven
   yield point(10, 'pointerup', 'mouseup', 'click', 'pointerout')
 }
 
-/** One value is typed for so many presses of an arrow key, which is the more frequent input. */
+/**
+ * Number of simulated arrow key presses for each typed value. Users press arrow keys more often than they type values.
+ */
 const STEPS_PER_ENTRY = 4
 
 function* simulateKeys(
@@ -67,7 +69,7 @@ function* simulateKeys(
     yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
     yield () => {
       const value = typed[(i / STEPS_PER_ENTRY) % typed.length]
-      // bypass React's own `value` setter; after a call of that, React would ignore the `input` event
+      // call the browser's own `value` setter, because React ignores the `input` event after a call of its own setter
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, value)
       input.dispatchEvent(new Event('input', BUBBLES))
     }

@@ -9,9 +9,9 @@ const solidFill = (r: number) => [
 ]
 
 /**
- * Optional fields, which give the test layers different combinations of fields, like those in real files. Browsers
- * optimise code for the kinds of objects that it has processed. At the first layer of another kind they discard the
- * optimised code, which would delay the first step of a drag.
+ * Gives the test layers different combinations of optional fields, as in real files. Browsers optimise code for the
+ * combinations that it has processed, and discard the optimised code when a new one appears. That would delay the first
+ * step of a drag.
  */
 const OPTIONAL_FIELDS: readonly Partial<NodeRecord>[] = [
   {},

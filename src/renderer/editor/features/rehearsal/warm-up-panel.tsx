@@ -22,10 +22,9 @@ const MICROTASKS_PER_EVENT = 8
 
 /**
  * Simulates user input in the design panel of an invisible editor, so that the browser compiles and optimises the code.
- * Otherwise each of the first steps of a drag over a thousand layers would take several frames. The editor has an
- * engine with a canvas in memory, and its panel is in a document without a window.
- *
- * The engine and the panel are destroyed when `signal` is aborted.
+ * Otherwise, when the user drags a field's value for a thousand layers, each of the first steps would take several
+ * frames. The editor has an engine with a canvas in memory, and its panel is in a document without a window. Both are
+ * destroyed when `signal` is aborted.
  */
 export async function warmUpDesignPanel(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
   const doc = document.implementation.createHTMLDocument('')
@@ -35,13 +34,13 @@ export async function warmUpDesignPanel(whenIdle: () => Promise<void>, signal: A
   const ed = new EditorController(engine, store, createMemorySource({ nodeChanges: [] }))
   const root = createRoot(doc.body)
   signal.addEventListener('abort', () => {
-    // React can't unmount a root while another one is being rendered
+    // wait for the next microtask, because React can't unmount a root while another one is being rendered
     queueMicrotask(() => root.unmount())
     ed.dispose()
     store.dispose()
     engine.destroy()
   })
-  // these properties are computed when they are read, as the store does in a real file
+  // these properties are only computed when they are read, so read them here, as the store does in a real file
   engine.on('DOCUMENT_CHANGED', (event) => void (event.bytes && event.message))
   engine.setViewport(CANVAS_SIDE, CANVAS_SIDE, 1, CANVAS_SIDE, CANVAS_SIDE)
   loadSampleLayers(engine, FEW_LAYERS)
@@ -53,7 +52,7 @@ export async function warmUpDesignPanel(whenIdle: () => Promise<void>, signal: A
       </OverlayWindow>
     </EditorContext>,
   )
-  // the panel only reacts to changes some time after it was first rendered
+  // wait for some time after the panel was first rendered, because it doesn't react to changes before
   for (let due = 3; due > 0; await whenIdle()) if (doc.body.firstChild) due--
 
   const work = async (count: number, values: number) => {
@@ -88,9 +87,9 @@ async function runAndSettle(act: SimulatedEvent) {
 }
 
 /**
- * Loads half of the layers from a file and creates the other half like new layers in the editor, because browsers treat
- * these as different kinds of objects. Each layer must have exactly the fields of a real one, as an additional or
- * missing field makes another kind.
+ * Loads half of the layers from a file, and creates the other half like new layers in the editor, because browsers
+ * optimise code for both separately. Each layer must have exactly the same fields as a real one. With a missing or
+ * additional field, the optimised code wouldn't work for real layers.
  */
 function loadSampleLayers(engine: Engine, countPerKind: number) {
   const layers = LAYER_FACTORIES.flatMap((layersOf) =>

@@ -18,8 +18,8 @@ const MIN_LABEL_DISTANCE = 50
 const STEPS = [1, 2, 5, 10, 25, 50]
 
 /**
- * Returns the difference between two labelled values: the smallest round number that leaves enough space for the
- * labels.
+ * Returns the interval between the values that have a label. This is the smallest round number that leaves enough space
+ * for the labels.
  */
 export function labelStep(zoom: number): number {
   const wanted = MIN_LABEL_DISTANCE / zoom
@@ -51,8 +51,8 @@ const HIDDEN_BELOW_PX = 26
 const OPAQUE_FROM_PX = 42
 
 /**
- * Returns the opacity of a label at the position `px`. It decreases near the labels of the selection's edges, so that
- * they don't overlap.
+ * Returns the opacity of a label at the position `px`. Labels fade out close to those that mark the selection's edges,
+ * so that they don't overlap.
  */
 export function labelOpacity(px: number, edges: readonly number[]): number {
   const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), OPAQUE_FROM_PX)

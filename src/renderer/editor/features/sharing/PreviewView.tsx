@@ -60,7 +60,7 @@ export function PublishPreviewView({ onBack, onClose }: ViewProps) {
       if (kind === 'publish') {
         const published = await access.publish(options)
         setRecord(published)
-        // browsers only allow access to the clipboard while their window has the focus
+        // copying fails if the window has lost the focus, because browsers then don't allow access to the clipboard
         const isCopied = await navigator.clipboard.writeText(published.url).then(
           () => true,
           () => false,

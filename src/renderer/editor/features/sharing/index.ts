@@ -23,7 +23,7 @@ export const feature: Feature = {
     if (!fileKey) return
     accessChangesOf(ed)
     void applyOpenIntent(ed, fileKey)
-    // a link or a notification can also lead to a file that is already open
+    // a link or a notification can also lead to a file that is already open, so check for one whenever the tab is shown
     return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void applyOpenIntent(ed, fileKey)
     })

@@ -14,7 +14,7 @@ const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
 
 /**
  * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
- * app, the window has already shown the linked layer.
+ * app, a linked layer is already shown before this is called.
  */
 export async function applyOpenIntent(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()

@@ -15,7 +15,10 @@ const RETRY_MS = 50
 /** Provides the share dialog with the content of the file that is open in the editor. */
 export const createShareableFile = (ed: EditorController): SharedFile => ({
   fileKey: ed.source.fileKey,
-  /** Returns the whole document at a moment when the file's journal contains all of its changes. */
+  /**
+   * Returns the whole document. Waits until all of its changes are saved, so that the document matches the file's
+   * journal.
+   */
   async content() {
     const { source } = ed
     for (let left = MAX_ATTEMPTS; left > 0; left--) {

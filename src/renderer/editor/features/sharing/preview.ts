@@ -38,7 +38,7 @@ export function createPreviewSharingActions(ed: EditorController) {
       return previews.publish(snapshot, options)
     },
     stop: (previewId: string) => previews?.stop(previewId),
-    /** Undefined in browsers, where files can't be written to the disk. */
+    /** Exports the preview as an HTML file. Undefined in browsers, where files can't be written to the disk. */
     exportHtml: desktopFiles() &&
       previews && {
         run: async (options: PreviewOptions) =>

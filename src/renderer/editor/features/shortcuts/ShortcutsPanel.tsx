@@ -11,8 +11,8 @@ import './shortcuts.css'
 import { findNewlyCompletedTab, SHORTCUT_TABS, type ShortcutsRow, usageIdsOf } from './tabs.ts'
 
 /**
- * Duration in ms of the celebration after the user has used all shortcuts of a tab, in which its rows light up one
- * after the other.
+ * Duration of the celebration in ms. When the user has used all shortcuts of a tab, its rows light up one after the
+ * other.
  */
 const CELEBRATION_MS = 6000
 /**

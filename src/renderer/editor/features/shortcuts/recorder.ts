@@ -5,7 +5,10 @@ import { toBindingCode } from '../../commands/key-labels.ts'
 import { shortcutPrefs } from '../../commands/shortcut-prefs.ts'
 import { type KeyCapText, modifierCaps } from './key-caps.ts'
 
-/** A button that records a shortcut: the command that the shortcut is for, and the button's key in the panel. */
+/**
+ * Identifies the button with which the user records a shortcut. `command` is the command that gets the shortcut, and
+ * `key` is the button's id in the panel.
+ */
 interface RecorderButton {
   command: string
   key: string

@@ -6,7 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isEditable, isInOverlay } from '../../input/key-targets.ts'
 import { isRecordingShortcut } from './recorder.ts'
 
-/** Distance in px from which on a press counts as a drag. */
+/** How far the pointer must move during a press, in px, so that it counts as a drag. */
 const DRAG_PX = 3
 
 interface Modifiers {

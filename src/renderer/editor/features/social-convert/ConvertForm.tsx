@@ -30,8 +30,8 @@ declare module '../../controller/ui-state.ts' {
 }
 
 export function ConvertDialog() {
-  // if the dialog was requested in the file browser, it can be opened before it's known that the user may only view the
-  // file
+  // Don't show the dialog if the user may only view the file. This may not be known yet when the dialog opens because
+  // of a request in the file browser.
   return useUi((ui) => ui.socialConvertDialog === true && !ui.viewOnly) ? <ConvertForm /> : null
 }
 

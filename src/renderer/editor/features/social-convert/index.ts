@@ -4,8 +4,8 @@ import { applyPendingConversion, canConvertToSocial } from '../../social/convert
 import { ConvertDialog } from './ConvertForm.tsx'
 
 /**
- * Opens the dialog if the user has requested the conversion in the file browser, where the file's content isn't
- * available.
+ * Opens the conversion dialog if the user chose the conversion in the file browser. It can't be done there, because the
+ * file's content isn't available.
  */
 function openConvertDialogIfRequested(ed: EditorController): void {
   if (ed.source.uiState?.socialConvertOpen !== true) return

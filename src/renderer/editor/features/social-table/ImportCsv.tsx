@@ -29,7 +29,7 @@ import { slotsOfTemplate } from '../../social/templates/template-list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
 const NONE = ''
-/** Maximum number of rows that the warning about too long texts lists. */
+/** Maximum number of rows that are listed in the warning about texts that are too long. */
 const MAX_LISTED_ROWS = 8
 
 /** A dialog that creates posts from the rows of a CSV file. */
@@ -46,7 +46,8 @@ export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
   const [formats, setFormats] = useState<readonly string[] | null>(null)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState<string | null>(null)
-  // libraries may provide more templates while the dialog is open
+  // find the chosen template again, because the list can change while the dialog is open, when libraries provide more
+  // templates
   const template = templates.find((each) => each.key === chosenKey) ?? templates[0]
   const key = template?.key ?? NONE
   // the template's own names are used for formats that belong to no platform or brand

@@ -186,11 +186,12 @@ function PostCell({ label, value, disabled, onCommit, onGrid: onPasteGrid }: Cel
     event.preventDefault()
     event.stopPropagation()
     if (cell !== null) {
-      // unlike a changed value, this keeps the text around the caret and the field's own undo
+      // insert the text like typed text, so that the text around the caret stays and the user can undo the change in
+      // the field
       document.execCommand('insertText', false, cell)
       return
     }
-    // leave the field first, because undo in a field doesn't affect the other cells
+    // leave the field first, so that Undo applies to all pasted cells; in a field, it only affects the field's own text
     if (event.target instanceof HTMLElement) event.target.blur()
     onPasteGrid(text)
   }

@@ -25,7 +25,10 @@ import { useTemplateFilter } from './gallery-filter.tsx'
 import { type DraggedTemplate, handleTemplatePress, insertTemplateAsPost } from './insert-template.ts'
 import './templates.css'
 
-/** Mask of the groups of fields that templates depend on, such as plugin data. */
+/**
+ * The templates are read again when a field in one of these groups changes (bits of `FieldGroup`). They depend on all
+ * groups.
+ */
 const TEMPLATE_FIELD_GROUPS = 255
 
 /** Returns the templates of this file, followed by those of its libraries. */

@@ -16,7 +16,7 @@ function readLearntWords(): Set<string> {
   return new Set(Array.isArray(words) ? words.filter((word) => typeof word === 'string') : [])
 }
 
-/** Undefined in the web app, which has no access to the desktop app's spell checker. */
+/** The desktop app's spell checker. Undefined in the web app, which has no access to it. */
 export const desktopSpellChecker = (): EditorBridge['spelling'] | undefined => editorBridge()?.spelling
 
 /** Marks misspelt words in the text that the user is editing. */
@@ -56,7 +56,7 @@ class SpellingMarks {
     return preferenceValue(this.ed.ui.get(), 'spellCheck')
   }
 
-  /** Checks the text after a delay, which starts again with each call. */
+  /** Checks the text after a delay. Each further call starts the delay again. */
   check(delay = CHECK_DELAY_MS): void {
     clearTimeout(this.#due)
     this.#due = setTimeout(() => void this.#mark(), delay)

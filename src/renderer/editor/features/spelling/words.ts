@@ -1,4 +1,4 @@
-/** A word, with its position in the text. */
+/** A word in a text. `from` and `to` are the offsets at which it starts and ends. */
 export interface Word {
   word: string
   from: number

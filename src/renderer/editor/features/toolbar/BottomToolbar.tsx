@@ -32,15 +32,16 @@ declare module '../../controller/ui-state.ts' {
 const unavailableToolIds = () => TOOL_IDS.filter((id) => !COMMANDS_BY_ID.has(`tool.${id}`)).join(' ')
 
 /**
- * If the canvas is narrower than this, the toolbars hide the labels on their buttons and may need several rows. In px.
+ * The minimum canvas width in px at which toolbar buttons have labels. On a narrower canvas, the labels are hidden, and
+ * the toolbars may need several rows.
  */
 const LABELS_MIN_WIDTH = 680
-/** If the canvas is narrower than this, no toolbar is shown. In px. */
+/** The minimum canvas width in px at which toolbars are shown at all. */
 const TOOLBAR_MIN_WIDTH = 80
 
 /**
- * Measures the canvas area between the panels, where the toolbars are centred. `offset` is the distance of its centre
- * from the centre of the window. In px.
+ * Measures the part of the canvas that no panel covers, because the toolbars are centred in it. `offset` is the
+ * distance in px from the centre of the window to the centre of this part.
  */
 function useCanvasCenterAndWidth(): { offset: number; width: number } {
   const [room, setRoom] = useState({ offset: 0, width: innerWidth })
@@ -64,8 +65,8 @@ function useCanvasCenterAndWidth(): { offset: number; width: number } {
 }
 
 /**
- * Whenever the toolbars change height, moves toasts above them and tells the engine how much of the canvas they cover.
- * Returns a function that ends this.
+ * Keeps the space for the toolbars up to date when their height changes: toasts appear above them, and the engine knows
+ * how much of the canvas they cover. Returns a function that ends this.
  */
 function reserveSpaceForToolbars(toolbars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
@@ -81,7 +82,7 @@ function reserveSpaceForToolbars(toolbars: HTMLElement, { engine }: EditorContro
   }
 }
 
-/** Returns the shortcuts of tools that the user has changed. The toolbar already knows the default ones. */
+/** Returns the tool shortcuts that the user has changed. The toolbar already knows the default ones. */
 function useCustomToolShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
   const own = ([...TOOL_IDS, 'actions'] as const).filter(

@@ -13,7 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 
-/** The tool that simplifies or offsets a vector path on the canvas, with its current settings. */
+/** State and settings of the path tool, which simplifies or offsets a vector path on the canvas. */
 export interface PathToolState {
   kind: string
   threshold: number
@@ -52,7 +52,7 @@ export function PathToolbar({ tool }: { tool: PathToolState }) {
       onKeyDownCapture={(event) => {
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         event.preventDefault()
-        // Leaving the field applies the number that was typed into it.
+        // Take the focus from the number field first, which applies the number that was typed into it.
         if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement)
           document.activeElement.blur()
         endTool(event.key === 'Enter' ? 'apply' : 'cancel')

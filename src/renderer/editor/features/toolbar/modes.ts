@@ -12,8 +12,8 @@ import { componentForSlot } from '../../registry.ts'
 import type { SlotName } from '../../screen-slots.ts'
 
 /**
- * The slot that belongs to each mode. The toolbar offers a mode only if a feature fills its slot. Modes without a slot
- * are always offered.
+ * The interface slot that each mode needs. A mode is only available if a feature provides a component for its slot.
+ * Modes that aren't listed here are always available.
  */
 const MODE_PLACE: Readonly<Partial<Record<EditorMode, SlotName>>> = {
   draw: 'tool.draw-settings',

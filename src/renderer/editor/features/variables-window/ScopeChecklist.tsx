@@ -11,7 +11,10 @@ interface ScopeChecklistProps {
   onChange: (scope: string, on: boolean) => void
 }
 
-/** Checkboxes for a variable's scopes, which are the properties that offer the variable. */
+/**
+ * Checkboxes for a variable's scopes. The scopes are the properties for which the variable is offered, such as fills or
+ * widths.
+ */
 export function ScopeChecklist({ type, scopes, onChange }: ScopeChecklistProps) {
   const t = useT()
   const all = scopes === null || scopes.includes('ALL_SCOPES')

@@ -9,14 +9,15 @@ import { groupTreeOf } from './table-lines.ts'
 import { VariableCount } from './VariableCount.tsx'
 import { useVariablesWindow, type WindowModel } from './window-model.ts'
 
-/** Lists the collections, and the groups of the collection that is shown. */
+/** The sidebar of the variables window. Lists all collections, and the groups of the selected collection. */
 export function Sidebar() {
   const t = useT()
   const model = useVariablesWindow()
   const { assets, collection, rows, group, renaming, locked, viewing } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
   const groups = useMemo(() => groupTreeOf(rows), [rows])
-  // Entries read the current model from this ref. They then render only when their own properties change.
+  // The entries read the current model from this ref instead of a property, so they don't render each time the model
+  // changes.
   const latest = useRef(model)
   latest.current = model
   const renamed = (kind: string) => (renaming?.kind === kind ? renaming.id : null)
@@ -215,8 +216,8 @@ const GroupEntry = memo((props: GroupEntryProps) => {
 })
 
 /**
- * Renames a group within its parent; slashes in the new name become spaces. If the table shows this group or one inside
- * it, it continues to do so under the new name.
+ * Renames a group within its parent group. Slashes in the new name become spaces. If the table shows this group or one
+ * of its subgroups, it keeps showing it under the new name.
  */
 function renameGroupKeepingView(
   { ed, collection, group, set }: WindowModel,
@@ -230,8 +231,8 @@ function renameGroupKeepingView(
 }
 
 /**
- * Returns where a dragged group would be dropped: before the entry in its top quarter, after it in its bottom quarter,
- * and into it in between.
+ * Returns where a dragged group would be dropped: before this entry if the pointer is in its top quarter, after it in
+ * the bottom quarter, and otherwise into it.
  */
 function dropPositionIn(entry: Element, clientY: number): GroupDrop['where'] {
   const { top, height } = entry.getBoundingClientRect()

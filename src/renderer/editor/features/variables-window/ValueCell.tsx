@@ -29,7 +29,10 @@ import type { WindowModel } from './window-model.ts'
 interface ValueCellProps {
   variable: EditorVariable
   mode: string
-  /** The collection that is shown. It may extend the variable's own collection and override its values. */
+  /**
+   * The collection that the table shows. This may be an extension that overrides values of the variable's own
+   * collection.
+   */
   collection: EditorCollection
   disabled: boolean
   editing: boolean
@@ -154,7 +157,10 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
   )
 }
 
-/** Moves the keyboard focus to a variable's value in one mode, and opens the value's field if it has one. */
+/**
+ * Lets the user edit a variable's value with the keyboard: opens its text field or, for booleans and easings, focuses
+ * its control.
+ */
 export function editOrFocusValue({ id, type }: EditorVariable, modeId: string, { set }: WindowModel) {
   if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode: modeId } })
   const cell = `[data-variable-row="${id}"] [data-value-mode="${modeId}"]`

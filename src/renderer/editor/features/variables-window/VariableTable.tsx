@@ -34,7 +34,7 @@ export function VariableTable() {
   const { collection, table, selection, renaming, editing, readOnly } = model
   const [drop, setDrop] = useState<VariableDrop | null>(null)
   const head = useRef<HTMLDivElement>(null)
-  // Rows read the current model from this ref, so that they don't render each time it changes.
+  // Rows read the current model from this ref instead of a property, so they don't render each time the model changes.
   const latest = useRef(model)
   latest.current = model
   const modes = collection?.modes ?? []
@@ -136,8 +136,8 @@ export function VariableTable() {
           scrollToIndex={scrollTo}
           role="rowgroup"
           onScroll={({ currentTarget }) => {
-            // Scrolls the header along with the rows. Only the header gets the CSS variable, so that the browser
-            // needn't recalculate the styles of all rows.
+            // Scroll the header along with the rows. Set the CSS variable only on the header, because the browser would
+            // otherwise recalculate the styles of all rows.
             head.current?.style.setProperty('--scrolled', `${currentTarget.scrollLeft}px`)
           }}
         />
@@ -222,7 +222,8 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
         className="variables-name"
         data-variable-name={name}
         onKeyDownCapture={(event) => {
-          // `onExit` below moves the focus from the name to the first value, so the browser must not move it elsewhere.
+          // `onExit` below moves the focus from the name to the first value, so keep the browser from moving it
+          // elsewhere.
           if (renaming && event.key === 'Tab' && !event.shiftKey) event.preventDefault()
         }}
       >
@@ -238,7 +239,7 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
           }
           editOnDoubleClick={!modelRef.current.locked}
           onExit={(reason) => {
-            // The new name may have moved the variable to another group, out of view.
+            // The new name may have moved the variable to another group, so scroll to its new position.
             if (reason !== 'blur') modelRef.current.scrollTo(id)
             const first = modelRef.current.collection?.modes[0]
             if (reason === 'tab' && first) editOrFocusValue(variable, first.id, modelRef.current)
@@ -273,7 +274,7 @@ function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: W
   set({ menu: { x: event.clientX, y: event.clientY, choices } })
 }
 
-/** Elements in a row that handle presses themselves. Pressing one of them doesn't drag the row. */
+/** Elements in a row that react to presses themselves. Pressing them doesn't start a drag of the row. */
 const NOT_DRAGGABLE = 'input, textarea, button, [role=switch], [contenteditable]'
 
 function startVariableDrag(

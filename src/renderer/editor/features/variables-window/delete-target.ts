@@ -14,8 +14,8 @@ declare module '../../controller/ui-state.ts' {
 }
 
 /**
- * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
- * outside the window.
+ * Makes the "Delete" command remove the selected variables instead of layers. This ends when the user clicks outside
+ * the variables window.
  */
 export function useVariablesForDeleteCommand(windowRef: RefObject<HTMLElement | null>, model: WindowModel) {
   const { ed, selection } = model

@@ -3,7 +3,8 @@ import { createEdgeScroll, type EdgeScroll } from '../../layers/edge-scroll.ts'
 /** The distance that the pointer must move before a press becomes a drag. In px. */
 const DRAG_THRESHOLD = 4
 /**
- * The height of a row in px. While the user drags near the edge of a list, each frame scrolls it by up to half of this.
+ * The height of a row in px. While the user drags near the edge of a list, the list scrolls by up to half a row per
+ * frame.
  */
 const ROW_HEIGHT = 32
 
@@ -20,8 +21,8 @@ interface Press {
 }
 
 /**
- * Tracks the pointer after a press. Once it has moved far enough, the press is reported as a drag; otherwise it stays a
- * click.
+ * Tracks the pointer after a press. Once the pointer has moved far enough, the handlers are called and the press counts
+ * as a drag. Until then, it is just a click.
  */
 export function trackDrag(press: Press, { move, end }: DragHandlers): void {
   let dragging = false

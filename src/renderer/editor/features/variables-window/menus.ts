@@ -35,8 +35,8 @@ import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from
 /** Entries of the context menus in the variables window. */
 
 /**
- * Returns the menu for one or more variables. `ids` are the variables that it applies to. `modeId` is the column of the
- * value that was clicked; null if the click was elsewhere or the value can't be changed.
+ * Returns the context menu of a clicked variable. Its commands apply to all `selectedIds`. `modeId` is the column of
+ * the clicked value, or null if the click wasn't on a value that can be changed.
  */
 export function variableMenu(
   model: WindowModel,
@@ -136,7 +136,7 @@ function aliasMenuItem(
   }
 }
 
-/** Replaces an alias with the value that it currently stands for. */
+/** Replaces an alias with the current value of the variable that it refers to. */
 export function replaceAliasWithValue(
   ed: WindowModel['ed'],
   { lookup }: WindowModel['assets'],

@@ -8,15 +8,18 @@ export type MoveDirection = 'top' | 'up' | 'down' | 'bottom'
 const idOf = ({ id }: { id: string }) => id
 
 /**
- * Returns the ids of all variables in the same group as the clicked one. `all` are the collection's variables in stored
- * order.
+ * Returns the ids of all variables in the same group as the clicked one. `all` contains the collection's variables in
+ * stored order.
  */
 export function variablesInSameGroup(all: readonly EditorVariable[], clicked: EditorVariable): string[] {
   const { group } = splitName(clicked.name)
   return all.filter(({ name }) => splitName(name).group === group).map(idOf)
 }
 
-/** Whether the moving variables include the first and the last variable of their group. */
+/**
+ * Returns whether the moving variables include the first and the last one of their group. The menu then disables moving
+ * them further up or down.
+ */
 export function findIncludedEnds(siblingIds: readonly string[], movingIds: readonly string[]) {
   const isMoving = (id: string) => movingIds.includes(id)
   return {
@@ -25,7 +28,7 @@ export function findIncludedEnds(siblingIds: readonly string[], movingIds: reado
   }
 }
 
-/** Returns the variable that comes after `id` once the moving variables are taken out. Null if there is none. */
+/** Returns the id of the first variable after `id` that isn't being moved itself. Null if there is none. */
 export function nextUnmovedIdAfter(
   variables: readonly EditorVariable[],
   movingIds: readonly string[],
@@ -36,8 +39,8 @@ export function nextUnmovedIdAfter(
 }
 
 /**
- * Returns the variable before which the moving variables must be inserted. Null stands for the end of the collection.
- * Undefined means that nothing can move.
+ * Returns the id of the variable before which the moved variables must be inserted. Null means the end of the
+ * collection; undefined means that they can't move in this direction.
  */
 export function findInsertBeforeId(
   variables: readonly EditorVariable[],

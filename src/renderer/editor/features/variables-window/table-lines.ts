@@ -20,7 +20,10 @@ export interface TableLines {
   order: readonly string[]
 }
 
-/** The row of each variable. If one of thousands is renamed, only its own row is created again. */
+/**
+ * Caches the table row of each variable. If one of thousands of variables is renamed, only its own row is created
+ * again.
+ */
 const rowByVariable = new WeakMap<EditorVariable, TableRow>()
 function cachedRowOf(variable: EditorVariable): TableRow {
   let row = rowByVariable.get(variable)

@@ -15,7 +15,7 @@ export function handleWindowKey(
 ): void {
   const { key, shiftKey, altKey } = event
   const code = toBindingCode(event.code)
-  // Menus and popovers over the window handle their own keys.
+  // Ignore keys pressed in menus and popovers over the window, which handle their own keys.
   if (!event.currentTarget.contains(event.target as Node) || event.nativeEvent.isComposing) return
   if (isEditable(event.target)) return
   const held = event.metaKey || event.ctrlKey

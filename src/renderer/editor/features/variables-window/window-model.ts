@@ -79,15 +79,18 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   rows: readonly TableRow[]
   table: TableLines
   selection: ReturnType<typeof useListSelection>
-  /** The variable from whose row the arrow keys continue. */
+  /** The variable that was last clicked or reached with the keyboard. The arrow keys continue from its row. */
   focused: string | null
-  /** A variable to scroll to as soon as the table shows it. */
+  /** A variable to scroll to as soon as the table contains its row. */
   reveal: { id: string } | null
   /** Whether nothing in the collection can be changed, for example because it comes from a library. */
   readOnly: boolean
-  /** Whether nothing at all can be changed, because Dev Mode is active or the user may only view the file. */
+  /** Whether the whole file is read-only, because Dev Mode is active or the user may only view the file. */
   viewing: boolean
-  /** Whether the collection extends another one. */
+  /**
+   * Whether the collection is an extension: it has the same variables as another collection, and can override their
+   * values.
+   */
   extended: boolean
   /** Whether variables can't be added, deleted or moved. In an extension, only their values can be changed. */
   locked: boolean
@@ -176,7 +179,8 @@ export function useWindowModel(windowRef: RefObject<HTMLElement | null>): Window
     show(id, path = '') {
       rememberedWindow.collection = id
       set({ collection: id, group: path, editing: null })
-      // Extensions list the same variables as their parent, so the selection would otherwise remain.
+      // Clear the selection when another collection is shown. An extension has the same variables as its parent
+      // collection, so they would otherwise stay selected.
       if (id !== collection?.id) selection.clear()
     },
     focus: () => windowRef.current?.focus({ preventScroll: true }),
@@ -199,7 +203,7 @@ export function useWindowModel(windowRef: RefObject<HTMLElement | null>): Window
       if (!warnUnlessExportAllowed(ed)) return
       const text = variablesToClipboardText(ed, ids)
       lastCopy.current = { ids, text }
-      // If the browser refuses access to the clipboard, the user can still paste within this window.
+      // If the browser refuses access to the clipboard, ignore the error: the user can still paste within this window.
       navigator.clipboard.writeText(text).catch(() => {})
     },
     async paste() {
@@ -208,7 +212,7 @@ export function useWindowModel(windowRef: RefObject<HTMLElement | null>): Window
       if (!(await ed.whenFree())) return
       const last = lastCopy.current
       const other = text && text !== last?.text ? parseCopiedVariables(text) : null
-      // Variables that were deleted after copying can only be restored from the copied text.
+      // If copied variables have been deleted since, they can only be restored from the copied text.
       const isGone = last?.ids.some((id) => !assets.lookup.variable(id))
       const copied = other ?? (isGone ? parseCopiedVariables(last!.text) : null)
       const made = copied

@@ -49,7 +49,8 @@ export const WINDOW_EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as cons
 export type WindowEdge = (typeof WINDOW_EDGES)[number]
 
 /**
- * Returns the rectangle after the user dragged an edge or corner by `dx` and `dy`. The opposite side stays in place.
+ * Returns the new window rectangle while the user drags an edge or corner by `dx` and `dy`. The opposite side stays in
+ * place.
  */
 export function resizeWindowRect(
   startRect: WindowRect,
@@ -72,10 +73,7 @@ export function resizeWindowRect(
   return fitIntoViewport({ x, y, w, h }, viewportSize, minHeight)
 }
 
-/**
- * Remembers where the window was and which collection it showed, until the page is reloaded. The window then opens in
- * the same state.
- */
+/** The window's last position and collection, kept until the page is reloaded. The window opens with them again. */
 export const rememberedWindow: { rect: WindowRect | null; collection: string | null } = {
   rect: null,
   collection: null,

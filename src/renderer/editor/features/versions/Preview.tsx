@@ -17,8 +17,8 @@ export function VersionPreview() {
 }
 
 /**
- * Displays versions of the file. One engine shows them all, so that the camera stays in place when the user selects
- * another version.
+ * Displays versions of the file. The same engine shows all versions, so the camera stays in place when the user selects
+ * another one.
  */
 class VersionViewer {
   #engine: Promise<Engine> | null = null
@@ -47,7 +47,7 @@ class VersionViewer {
     engine.setViewerMode(true)
     engine.setTool('HAND')
     const looked = shownVersionOf(ed)
-    // Stay on the page that the user is looking at, if the version has it.
+    // Show the page that the user was looking at, if it exists in this version.
     const wanted = looked.get().shown?.page ?? ed.store.page
     const pages = engine.pages().map(({ guid }) => guid)
     const page = pages.find((guid) => guid === wanted) ?? pages[0] ?? ''

@@ -11,7 +11,7 @@ interface UndoMergeProps {
   ed: EditorController
   branch: BranchRecord
   versions: readonly VersionInfo[]
-  /** The branches merged into this file, by the id of the version that each merge created. */
+  /** The branches that were merged into this file. Each key is the id of the version that the merge created. */
   merges: ReadonlyMap<string, BranchRecord>
   onDone: () => void
 }
@@ -31,7 +31,7 @@ export function UndoMergeDialog({ ed, branch, versions, merges, onDone }: UndoMe
     const title = say('Merge of “{name}” undone', { name: branch.name })
     try {
       await branches.undoMerge(branch.branchFileKey, 'begin')
-      // Restore the file first. If that fails, the branch stays marked as merged.
+      // Restore the file first, so that the branch stays marked as merged if that fails.
       if (before && (await restoreVersion(ed, before, title))) {
         await branches.undoMerge(branch.branchFileKey)
         showToast({ message: say('Merge undone') })

@@ -16,7 +16,7 @@ export function VersionFormDialog({ version }: { version: VersionInfo | null }) 
   const ed = useEditor()
   const { source } = ed
   const inHistory = useUi((ui) => ui.versionDialog === 'history')
-  // The version comes from a list that may be outdated.
+  // `version` may be outdated. Use the current title and description if the list of versions has loaded.
   const stored = useVersions(ed)?.find(({ id }) => id === version?.id) ?? version
   const now = { title: stored?.title ?? '', description: stored?.description ?? '' }
   const { fields, edit, deleteDraft } = useFormDraft(`version:${source.fileKey}:${version?.id}`, now)

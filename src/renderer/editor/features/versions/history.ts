@@ -10,7 +10,7 @@ import { Listeners } from '../../source/listeners.ts'
 
 const versionListeners = new Listeners()
 
-/** Makes open lists of versions reload. */
+/** Reloads the version lists that are currently shown. */
 export const reloadVersions = (): void => versionListeners.emit()
 
 /** Returns the file's versions: undefined while they are loading, null if they couldn't be loaded. */
@@ -29,7 +29,7 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
     read()
     const stops = [
       versionListeners.add(read),
-      // Merging a branch, or updating it from the main file, also creates versions.
+      // Merging a branch, or updating it from the main file, also creates versions, so reload the list then.
       getStoreClient().branches.watch(({ type }) => type !== 'branch.main-changed' && read()),
     ]
     return () => {
@@ -41,8 +41,8 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
 }
 
 /**
- * Returns the branches that were merged into this file and whose merge can be undone, by the id of the version that the
- * merge created.
+ * Returns the branches whose merge into this file can be undone. Each key is the id of the version that the merge
+ * created.
  */
 export function useUndoableMerges({ source: { fileKey } }: EditorController, reloadTrigger: unknown) {
   const [merges, setMerges] = useState<ReadonlyMap<string, BranchRecord>>(new Map())
@@ -69,7 +69,7 @@ export function useUndoableMerges({ source: { fileKey } }: EditorController, rel
 }
 
 /**
- * Replaces the document's content with that of a version, as one step that the user can undo. Returns false if it
+ * Replaces the document's content with an earlier version, as one step that the user can undo. Returns false if it
  * fails, after showing an error.
  */
 export async function restoreVersion(

@@ -13,7 +13,8 @@ declare module '../../controller/ui-state.ts' {
     /** The id of the earlier version that is shown over the document. */
     historyVersion?: string | null
     /**
-     * Set while the dialog for naming versions is open. It edits this version, or saves a new one if `version` is null.
+     * Set while the dialog for version titles is open. The dialog edits the given version, or saves a new one if
+     * `version` is null.
      */
     savepoint?: { version: VersionInfo | null } | null
   }

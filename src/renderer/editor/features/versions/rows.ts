@@ -15,8 +15,8 @@ export type HistoryRow =
   | { type: 'group'; id: string; versions: VersionInfo[]; open: boolean }
 
 /**
- * Returns the rows of the version history. Consecutive autosaves form a group that can be expanded. `versions` are
- * sorted from newest to oldest.
+ * Returns the rows of the version history. Consecutive autosaves are combined into a group that can be expanded.
+ * `versions` must be sorted from newest to oldest.
  */
 export function buildHistoryRows(
   versions: readonly VersionInfo[],
@@ -27,7 +27,7 @@ export function buildHistoryRows(
 ): HistoryRow[] {
   const kept = versions
     .slice(0, limit)
-    // Old versions don't say who edited them, so they are always included.
+    // Old versions have no list of editors, so always include them.
     .filter(({ editors }) => !onlyYours || !editors || editors.includes(onlyYours))
   const onlyAutosaves = kept.every(({ kind }) => kind === 'autosave')
   const rows: HistoryRow[] = []

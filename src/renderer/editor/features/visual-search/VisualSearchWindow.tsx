@@ -40,8 +40,8 @@ import './visual-search.css'
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
     /**
-     * Set while the search window is open. Each request to open it raises `count`, which starts with an empty window
-     * again. If `layer` is given, the window finds designs similar to this layer.
+     * Set while the search window is open. Each request to open the window increases `count`, which resets its content.
+     * If `layer` is set, the window searches for designs similar to this layer.
      */
     visualSearch?: { count: number; layer?: { nodeId: string; name: string } | null } | null
   }
@@ -204,7 +204,7 @@ function SearchFilters({ search }: { search: VisualSearch }) {
   )
 }
 
-/** A banner that offers to download the models for searching by appearance, and shows the download's progress. */
+/** Offers to download the AI models that are needed to search by appearance, and shows the progress of the download. */
 function ModelDownloadBanner({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
   const t = useT()
   const { state, bytes, received = 0, error } = models

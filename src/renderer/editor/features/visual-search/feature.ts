@@ -9,7 +9,7 @@ function openVisualSearch(ed: EditorController, layer?: { nodeId: string; name: 
   ed.ui.set({ visualSearch: { count, ...(layer !== undefined && { layer }) } })
 }
 
-/** Whether the page belongs to the desktop application. Only that has the search index and its models. */
+/** Whether this page runs in the desktop app. Only the desktop app has the search index and its models. */
 const isDesktopApp = typeof window !== 'undefined' && editorBridge() !== null
 
 /** Visual search, which finds designs in all files by their appearance. */

@@ -42,14 +42,14 @@ export interface VisualSearchServices {
   /** Draws layers of the open file. Null if the file isn't stored in the workspace. */
   source: Pick<SearchSource, 'fileKey' | 'pixels'> | null
   decode(file: Blob): Promise<EnginePixels>
-  /** Adds some more designs of the open file to the search index. Resolves to true if others remain. */
+  /** Adds the next few designs of the open file to the search index. Resolves to true if more are left to add. */
   indexMoreDesigns(): Promise<boolean>
 }
 
 const MAX_RESULTS = 120
 const TYPING_PAUSE_MS = 250
 
-/** Runs the searches of one search window, and contains what the window shows. */
+/** The state and actions of one visual search window: its query, its results and the searches that it runs. */
 export class VisualSearch {
   readonly state = new Store<VisualSearchState>({
     text: '',
@@ -77,7 +77,7 @@ export class VisualSearch {
   }
 
   /**
-   * Keeps `state.models` up to date while models are downloaded or removed, for example in the settings. Returns a
+   * Keeps `state.models` up to date when models are downloaded or removed, for example in the settings. Returns a
    * function that ends this.
    */
   watchModels(): () => void {
@@ -91,7 +91,7 @@ export class VisualSearch {
   }
 
   searchTypedText(text: string): void {
-    // Ignore a pasted image that is still being decoded.
+    // Start a new search number, so that a pasted image that is still being decoded is ignored.
     this.#latest++
     this.state.set({ text, image: null, error: null })
     clearTimeout(this.#typingTimer)

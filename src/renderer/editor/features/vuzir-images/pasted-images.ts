@@ -36,7 +36,8 @@ const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
 ])
 
 /**
- * Completes a paste from Vuzir: downloads the images of the pasted layers, and says how many instances became frames.
+ * Completes a paste from Vuzir: downloads the images of the pasted layers, and tells the user how many instances became
+ * frames.
  */
 export async function handleVuzirPasteReport(ed: EditorController, report: VuzirPasteReport): Promise<void> {
   if (report.detached > 0) {
@@ -103,8 +104,8 @@ function showImageFetchResult(outcome: ImageFetchOutcome, isWebClient: boolean):
 }
 
 /**
- * Stores the downloaded images and returns how many could be stored. An image that gets another hash here also gets it
- * in the layers that use it.
+ * Stores the downloaded images and returns how many were stored. If the store gives an image another hash, the layers
+ * that use the image are updated.
  */
 async function storeImagesAndUpdateHashes(
   ed: EditorController,

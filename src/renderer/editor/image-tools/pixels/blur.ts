@@ -14,7 +14,7 @@ import {
 import { resizeImage } from './resize.ts'
 
 const BLUR_BLOCK = 4
-/** How far the edge of a blurred area is softened, in px. */
+/** The width in px of the soft edge around a blurred area. */
 const EDGE_RADIUS = 1
 
 /** Multiplies colours by their alpha, so that transparent pixels don't affect the average of their neighbours. */
@@ -100,8 +100,8 @@ export function pixelate(image: PixelImage, blockSize: number): PixelImage {
 const blurSigma = ({ width, height }: Rect) => Math.max(2, 0.12 * Math.min(width, height))
 
 /**
- * Blurs with a larger standard deviation than this, in px, are calculated on a reduced image. That looks the same and
- * takes far less time.
+ * The largest standard deviation, in px, for blurring an image at full size. Stronger blurs are calculated on a reduced
+ * image, which looks the same and takes far less time.
  */
 const MAX_DIRECT_SIGMA = 8
 

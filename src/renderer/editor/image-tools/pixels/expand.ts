@@ -17,7 +17,10 @@ export function expandCanvas(image: PixelImage, { left, top, right, bottom }: Ma
   return { canvas, mask, at: { x: left, y: top } }
 }
 
-/** Returns the margins that extend a layer to an aspect ratio (width divided by height). Nothing is ever cut off. */
+/**
+ * Returns the margins that must be added to a layer to give it an aspect ratio (width divided by height). The layer is
+ * only extended, never cropped.
+ */
 export function marginsForAspect(width: number, height: number, targetAspect: number): Margins {
   const insets = { left: 0, top: 0, right: 0, bottom: 0 }
   if (!(targetAspect > 0) || Math.abs(width / height - targetAspect) <= 1e-6) return insets
@@ -29,7 +32,10 @@ export function marginsForAspect(width: number, height: number, targetAspect: nu
   return { ...insets, top: Math.floor(extra / 2), bottom: Math.ceil(extra / 2) }
 }
 
-/** Puts the original image into the larger, generated one. All pixels of the original stay exactly the same. */
+/**
+ * Inserts the original image into the larger image that was generated around it. All pixels of the original stay
+ * exactly the same.
+ */
 export function pasteOriginalOverGenerated(
   generated: PixelImage,
   original: PixelImage,
@@ -44,14 +50,14 @@ export function pasteOriginalOverGenerated(
   return result
 }
 
-/** Width in px of the band around the original image where generated colours are adjusted to it. */
+/** Around the original image, a band of this width in px is adjusted to the original's colours. */
 const SEAM_WIDTH = 24
 /** Colour differences along the original's border are averaged over this many pixels to each side. */
 const SEAM_SMOOTHING = 4
 
 /**
- * Hides the seam around the original image. The colours that a model generates never match it exactly. The difference
- * along the border is therefore added to the generated pixels, and fades out with the distance.
+ * Hides the seam around the original image. Generated colours never match the original exactly, so the difference at
+ * the border is added to the generated pixels. This correction fades out with the distance from the border.
  */
 function blendSeamAround(
   result: PixelImage,

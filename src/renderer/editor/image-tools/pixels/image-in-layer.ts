@@ -18,18 +18,17 @@ export interface Placement {
   size: Size
 }
 
-/** The longest side of a layer's drawing, in px. Stored images aren't larger either. */
+/** The longest side in px at which an image is drawn as in its layer. Stored images have the same limit. */
 const MAX_DRAWN_SIDE = 4096
 
 const imageMapOf = ({ paint, size }: Placement, image: Size) => {
   const map = calculateImagePlacement(paint, size.width, size.height, image)
-  // The image may be a smaller version of the one for which the paint was created.
+  // The image may be a reduced version of the one for which the paint was created, so adjust the density to its size.
   return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
 }
 
 /**
- * Draws an image into the box of its layer, as the canvas shows it. The parts of the box that it doesn't cover are
- * transparent.
+ * Draws an image as the canvas shows it in its layer. Parts of the layer that the image doesn't cover are transparent.
  */
 export function drawImageInLayer(
   image: PixelImage,
@@ -78,7 +77,8 @@ export function drawImageInLayer(
 }
 
 /**
- * Draws an image as its layer shows it, without losing resolution. `k` is the number of pixels per unit of the layer.
+ * Draws an image as its layer shows it, at the image's own resolution. `k` is the number of pixels per unit of the
+ * layer.
  */
 export function drawAtImageResolution(
   image: PixelImage,
@@ -95,7 +95,10 @@ export function drawAtImageResolution(
   return { image: drawn, k }
 }
 
-/** Returns the mask of an area in a drawing of its layer. The area is in the layer's units. */
+/**
+ * Converts a polygon to a mask for a drawing of the whole layer. `layerPolygon` is in the layer's units; the last
+ * parameter is the size of the drawing in px.
+ */
 export function rasterizeAreaInLayer(
   layerPolygon: readonly Point[],
   { size }: Placement,
@@ -109,8 +112,8 @@ export function rasterizeAreaInLayer(
 }
 
 /**
- * Returns the mask of an area in the layer's image itself, which may be cropped or rotated in the layer but not tiled.
- * The area is in the layer's units.
+ * Converts a polygon to a mask for the original image in a layer. The layer may crop or rotate the image, but not tile
+ * it. `layerPolygon` is in the layer's units.
  */
 export function rasterizeAreaInImage(
   layerPolygon: readonly Point[],

@@ -6,8 +6,8 @@ interface Point {
 }
 
 /**
- * Returns a mask of the pixels whose centres are inside a polygon. If its outline crosses itself, areas that are
- * enclosed twice are outside.
+ * Returns a mask of the pixels whose centres are inside a polygon. Where the polygon overlaps itself, areas that are
+ * enclosed twice count as outside.
  */
 export function rasterizePolygon(points: readonly Point[], width: number, height: number): Mask {
   const mask = new Uint8Array(width * height)
@@ -53,8 +53,8 @@ export function growMask(mask: Mask, width: number, height: number, radius: numb
   forEachRowAndColumn(width, height, (pass, at, step, length) => {
     const [from, to] = [steps[pass], steps[(pass + 1) as 1 | 2]]
     /**
-     * Index of the first masked pixel that can still be within reach. It only moves forward, so no pixel is checked
-     * twice.
+     * The index of the first masked pixel that is at most `radius` before the current one. It only moves forward, so no
+     * pixel is checked twice.
      */
     let next = 0
     for (let i = 0; i < length; i++) {
@@ -66,7 +66,7 @@ export function growMask(mask: Mask, width: number, height: number, radius: numb
   return steps[2]
 }
 
-/** Softens the edge of a mask, which then fades over 2 `radius` pixels to both sides. */
+/** Softens the edge of a mask. The mask then fades out over `2 * radius` pixels on each side of the edge. */
 export function blurMask(mask: Mask, width: number, height: number, radius: number): Mask {
   if (radius <= 0) return mask.slice()
   const size = 2 * radius + 1
@@ -106,8 +106,8 @@ export function maskBounds(mask: Mask, width: number, height: number): Rect | nu
 }
 
 /**
- * Returns a copy of `base` with `overlay` blended in at (x, y). The mask has the size of `overlay` and says how opaque
- * each of its pixels is.
+ * Returns a copy of `base` with `overlay` blended in at (x, y). The mask contains the opacity of each pixel of
+ * `overlay`.
  */
 export function blendMasked(
   base: PixelImage,

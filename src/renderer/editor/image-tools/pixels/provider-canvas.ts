@@ -1,6 +1,6 @@
 /**
  * AI providers return images only in a few aspect ratios. To avoid distortion, an image is sent on a canvas with one of
- * these ratios, and is cut out of the result again.
+ * these ratios. Afterwards, the part with the image is cut out of the result.
  */
 
 import type { Size } from './image-in-layer.ts'
@@ -8,8 +8,8 @@ import { blankImage, cropImage, type PixelImage, pasteImage, round } from './pix
 import { resizeImage } from './resize.ts'
 
 /**
- * The longest side of an image that is sent to a provider, in px. Providers ignore further detail, and it would take
- * long to send.
+ * The longest side of an image that is sent to a provider, in px. Providers ignore more detail, and larger images take
+ * longer to send.
  */
 const MAX_PROVIDER_SIDE = 2048
 
@@ -23,7 +23,7 @@ export interface ProviderCanvas {
   height: number
 }
 
-/** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
+/** Returns the smallest canvas with the given aspect ratio (width divided by height) that contains the whole image. */
 export function providerCanvasFor({ width, height }: Size, aspectRatio: number): ProviderCanvas {
   const whole =
     width / height < aspectRatio
@@ -44,8 +44,8 @@ export function providerCanvasFor({ width, height }: Size, aspectRatio: number):
 }
 
 /**
- * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `surroundingAlpha`
- * sets their alpha.
+ * Draws an image or a mask on the canvas that is sent to a provider. Pixels around it get the alpha value
+ * `surroundingAlpha`, and are transparent by default.
  */
 export function drawOnProviderCanvas(
   image: PixelImage,
@@ -64,8 +64,8 @@ export function drawOnProviderCanvas(
 }
 
 /**
- * Cuts the original image's part out of a provider's result, and scales it to `targetSize`. If the result doesn't have
- * the requested aspect ratio, its edges are cropped.
+ * Cuts the part with the original image out of a provider's result, and scales it to `targetSize`. If the result
+ * doesn't have the requested aspect ratio, its edges are cropped.
  */
 export function cropProviderResult(
   result: PixelImage,

@@ -41,8 +41,9 @@ function resizeByAveraging({ data, ...from }: PixelImage, width: number, height:
 }
 
 /**
- * Prepares to scale a row or column of `sourceLength` pixels to `targetLength` pixels. Each new pixel is a mixture of
- * the original pixels `low` and `high`, and `part` is the share of the second one.
+ * Calculates how to scale a row or column of `sourceLength` pixels to `targetLength` pixels. Each new pixel is a
+ * mixture of two original pixels. `low` and `high` are their indexes, and `part` is the share of the pixel at `high`,
+ * from 0 to 1.
  */
 export function bilinearSamplePositions(sourceLength: number, targetLength: number) {
   const low = new Int32Array(targetLength)

@@ -6,10 +6,13 @@ const BOOST_SCALE = 4
 const TILE_SIZE = 128
 const TILE_OVERLAP = 16
 const MAX_OUTPUT = 4096
-/** The sides of images that the models accept are multiples of this. In px. */
+/** The models only accept images whose width and height are multiples of this number of pixels. */
 const INPUT_MULTIPLE = 8
 
-/** Returns where the tiles along one side of the image begin. The last tile ends with the image. */
+/**
+ * Returns the positions at which the tiles along one side of the image begin. The last tile ends at the edge of the
+ * image.
+ */
 function tileStarts(length: number, tileSize: number, overlap: number): number[] {
   const list = [0]
   while (list.at(-1)! + tileSize < length)
@@ -33,8 +36,8 @@ export const overlappingTilesOf = (
   )
 
 /**
- * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above
- * `maxOutputSide`.
+ * Returns the size to which an image must be reduced before it is boosted. The longest side of the result is then at
+ * most `maxOutputSide`.
  */
 export function inputSizeForBoost(
   width: number,
@@ -49,13 +52,13 @@ export function inputSizeForBoost(
 }
 
 /**
- * Returns the share of a tile in a pixel at position `x`. It falls towards sides where a neighbouring tile overlaps, so
- * that the tiles blend into each other.
+ * Returns the weight of a tile at its pixel `x`. Towards a side where a neighbouring tile overlaps, the weight
+ * decreases, so that the tiles blend into each other.
  */
 const tileWeight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean): number =>
   Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
 
-/** Extends a tile to a size that the models accept, by mirroring its last columns and rows. */
+/** Extends a tile to a size that the models accept. The added pixels mirror its last columns and rows. */
 function padByMirroring(tile: PixelImage): PixelImage {
   const width = Math.ceil(tile.width / INPUT_MULTIPLE) * INPUT_MULTIPLE
   const height = Math.ceil(tile.height / INPUT_MULTIPLE) * INPUT_MULTIPLE
@@ -88,8 +91,8 @@ async function upscaleTile(tile: PixelImage, model: string, runModel: RunModel):
 }
 
 /**
- * How many pixels `bleedEdgeColors` spreads colours outwards, one at a time. That is enough to keep other colours
- * out of the edge.
+ * `bleedEdgeColors` spreads the colours of visible pixels this many pixels outwards. That is enough to keep hidden
+ * colours out of the edges.
  */
 const EDGE_SPREAD = 4
 
@@ -127,7 +130,9 @@ function bleedEdgeColors(image: PixelImage): PixelImage {
   return out
 }
 
-/** Gives each transparent pixel the average colour of its surroundings, however far the next visible pixel is. */
+/**
+ * Gives each transparent pixel the average colour of its surroundings, even if the nearest visible pixel is far away.
+ */
 function fillTransparentPixels(image: PixelImage): PixelImage {
   const { width, height, data } = image
   if (width === 1 && height === 1) return copyImage(image)
@@ -223,7 +228,9 @@ export async function upscaleImage(
   const across = tileBlendWeights(width)
   const down = tileBlendWeights(height)
   const channels = clear ? 4 : 3
-  /** The sum of all tiles' shares in each colour value, in 1/256 of a colour step. */
+  /**
+   * For each colour value, the weighted sum of all tiles that cover the pixel. Multiplied by 256, to keep fractions.
+   */
   const sums = new Uint16Array(W * H * channels)
   for (const [done, rect] of tiles.entries()) {
     options.signal.throwIfAborted()
@@ -267,9 +274,9 @@ export async function upscaleImage(
 }
 
 /**
- * Prepares to reduce a row or column of `sourceLength` pixels to `targetLength` pixels. For each original pixel, `at`
- * is the new pixel that it falls into. This one gets the share `first`, and the new pixel after it gets the share
- * `next`.
+ * Calculates how to reduce a row or column of `sourceLength` pixels to `targetLength` pixels. Each original pixel
+ * contributes to one or two new pixels: to the one at index `at` with the weight `first`, and to the next one with the
+ * weight `next`.
  */
 function downsamplingWeights(sourceLength: number, targetLength: number) {
   const at = new Int32Array(sourceLength)
@@ -286,8 +293,8 @@ function downsamplingWeights(sourceLength: number, targetLength: number) {
 }
 
 /**
- * Returns the share that each tile has in its enlarged pixels along one side, by the tile's start. Where tiles overlap,
- * their shares add up to 1.
+ * Returns the weights for blending overlapping tiles along one side of the image. Each key is the start of a tile, and
+ * its array has a weight for each pixel of the enlarged tile. Where tiles overlap, their weights add up to 1.
  */
 function tileBlendWeights(sideLength: number): Map<number, Float32Array> {
   const list = tileStarts(sideLength, TILE_SIZE, TILE_OVERLAP)

@@ -10,7 +10,7 @@ import {
 import { resizeImage, resizeMask } from '../pixels/resize.ts'
 import { imageToTensor, maskFromProbabilities, multiplyAlpha, type RunModel } from './tensors.ts'
 
-/** The image size, mean and deviation with which the ISNet model was trained. */
+/** The ISNet model was trained with images of this size in px, and with this mean and deviation of the colours. */
 const ISNET_SIZE = 1024
 const ISNET_MEAN = 0.5
 const ISNET_DEVIATION = 1
@@ -25,9 +25,12 @@ async function detectSubjectMask(image: PixelImage, runModel: RunModel): Promise
   return resizeMask(maskFromProbabilities(matte.data), size, size, image.width, image.height)
 }
 
-/** The least mask value at which the model is sure that a pixel belongs to the subject. */
+/** The minimum mask value of pixels that surely belong to the subject. */
 const SUBJECT_THRESHOLD = 128
-/** If the model is sure of a smaller share of the pixels than this, the image has no subject. */
+/**
+ * The minimum share of the image's pixels that must surely belong to the subject. Below this, the image counts as
+ * having no subject.
+ */
 const MIN_SUBJECT_SHARE = 0.01
 
 function hasSubject(matte: Mask, areaMask?: Mask): boolean {
@@ -63,8 +66,8 @@ export async function cutOutSubject(
   const matte = await detectSubjectMask(part, runModel)
   const drawn = cropMask(lassoMask, width, rect)
   const lasso = blurMask(drawn, rect.width, rect.height, 1)
-  // If the lasso closely follows an object, the model sees no background from which to tell it apart, and finds no
-  // subject. Use everything within the lasso then.
+  // If the lasso closely follows an object, the model sees no background around it, and finds no subject. In this case,
+  // use everything within the lasso.
   const shape = hasSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso
   return { image: multiplyAlpha(part, shape), rect }
 }

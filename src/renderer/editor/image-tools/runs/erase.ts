@@ -14,8 +14,8 @@ import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 const LAMA_SIZE = 512
 
 /**
- * Returns the part of the image that the model sees: about twice as wide and high as the erased area, so that it
- * includes the surroundings.
+ * Returns the part of the image that is passed to the model. It is about twice as wide and high as the erased area, so
+ * that the model sees the surroundings.
  */
 export function inpaintRegion(bounds: Rect, width: number, height: number): Rect {
   const side = Math.min(Math.max(width, height), Math.max(64, 2 * Math.max(bounds.width, bounds.height)))
@@ -58,7 +58,7 @@ export async function inpaintMasked(image: PixelImage, mask: Mask, runModel: Run
     region.width,
     region.height,
   )
-  // Erasing doesn't change the transparency of the image.
+  // Keep the original alpha values, because erasing must not change the image's transparency.
   for (let i = 3; i < filled.data.length; i += 4) filled.data[i] = part.data[i]!
   const soft = blurMask(growMask(hole, region.width, region.height, 2), region.width, region.height, 3)
   return blendMasked(image, filled, soft, region.x, region.y)

@@ -24,7 +24,7 @@ import {
   replaceImage,
 } from '../write-images.ts'
 
-/** Stores a changed image, and returns a function that puts it into the layer's fill. */
+/** Stores a changed image in the file. Returns a function that replaces the image of a paint with it. */
 async function storeImageAndCreatePaintChange(
   { io }: Pick<ImageToolEnv, 'io'>,
   target: ImageTarget,
@@ -75,8 +75,8 @@ export async function eraseArea(
 }
 
 /**
- * Cuts out the subject within an area, and returns the id of its new layer. If the model for erasing is on this device,
- * the gap in the original image is filled.
+ * Cuts out the subject within an area, and returns the id of its new layer. The gap in the original image is filled if
+ * the model for erasing is on this device.
  */
 export async function isolateArea(
   env: ImageToolEnv,
@@ -110,8 +110,8 @@ export async function isolateArea(
     })
     return insertImageAbove(ed, target.id, subject, found.rect)
   })
-  // If the user has selected something else in the meantime, keep that selection, because the next key press is meant
-  // for it.
+  // Select the new layer, unless the user has selected something else in the meantime. The next key press is then meant
+  // for the user's selection.
   if (ed.selection.join() === chosen) ed.engine.setSelection([layer])
   return layer
 }

@@ -11,9 +11,9 @@ const MIN_SIDE = 16
 /** The longest side of a boosted image, in px. Stored images can't be larger. */
 const MAX_OUTPUT = 4096
 
-/** The model that ships with the application. */
+/** The upscaling model that ships with the application. */
 const BUILT_IN_MODEL = 'upscaler'
-/** The model that is used instead if the user has downloaded it. */
+/** The upscaling model that replaces the built-in one if the user has downloaded it. */
 const DOWNLOADABLE_MODEL = 'swin2sr-x4'
 
 export class BoostAlreadyMaxError extends Error {
@@ -23,8 +23,8 @@ export class BoostAlreadyMaxError extends Error {
 }
 
 /**
- * Returns the size of a boosted image, which depends on the size of its layer. With `force`, the image is doubled even
- * if the layer can't show more detail.
+ * Returns the size of an image after boosting, which depends on the size of its layer. With `force`, the image's size
+ * is doubled even if the layer can't show more detail.
  */
 export function boostedSizeOf(
   { paint, node }: Pick<ImageTarget, 'paint' | 'node'>,
@@ -65,7 +65,7 @@ interface PlannedBoost {
 
 /**
  * Increases the resolution of images, and returns how many were changed. Images that can't be boosted are skipped. If
- * this applies to all of them, the first reason is thrown.
+ * this applies to all of them, the first error is thrown.
  */
 export async function boostResolution(
   env: ImageToolEnv,

@@ -35,8 +35,8 @@ const readReference = async ({ pictures }: ImageToolEnv, { reference, signal }: 
   reference ? { reference: await pictures('reference', { file: reference.slice() }, { signal }) } : {}
 
 /**
- * Returns the padding of an expanded auto-layout frame. The padding grows by the new margins, so that the children stay
- * in place.
+ * Returns the new padding of an auto-layout frame whose image is being expanded. The padding grows by the new margins,
+ * so that the children stay in place.
  */
 const expandedPadding = (node: ImageTarget['node'], { left, top, right, bottom }: Margins) => ({
   stackHorizontalPadding: valueOrDefault(node, 'stackHorizontalPadding') + left,
@@ -123,8 +123,8 @@ const DEFAULT_IMAGE_SIDE = 1024
 const NAME_LENGTH = 60
 
 /**
- * Generates an image and returns the id of the layer that shows it. This is `target` or, if that is undefined, the only
- * selected layer. With `target` null, the image gets a new layer.
+ * Generates an image and returns the id of the layer that shows it. If `target` is null, the image gets a new layer. If
+ * it is undefined, the image is shown in the selected layer, provided that only one is selected.
  */
 export async function generateAndPlaceImage(
   env: ImageToolEnv,
@@ -159,8 +159,8 @@ export async function generateAndPlaceImage(
       )
     return layer.guid
   })
-  // If the user has selected something else in the meantime, keep that selection, because the next key press is meant
-  // for it.
+  // Select the new layer, unless the user has selected something else in the meantime. The next key press is then meant
+  // for the user's selection.
   if (!layer && ed.selection.join() === chosen) ed.engine.setSelection([id])
   return id
 }

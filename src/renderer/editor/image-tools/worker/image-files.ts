@@ -58,7 +58,7 @@ export async function encodeWithPreviews(
   drawn: PixelImage,
   profile: ColorProfile = 'SRGB',
 ): Promise<ImageFileWithPreviews> {
-  // Images that users import have the same size limit.
+  // Limit the size in the same way as for imported images.
   const { width, height } = storedSizeOf(drawn.width, drawn.height)
   const image = width < drawn.width ? resizeImage(drawn, width, height) : drawn
   const tier = fitSize(width, height, SMALL_VERSION_SIDE)

@@ -38,8 +38,9 @@ async function drawLayerImage({ file, placement }: PlacedFile) {
 }
 
 /**
- * Reads the image in which an area will be changed. This is the stored image, so that everything outside the area keeps
- * its exact bytes. Single tiles can't be changed, so a tiled image is first drawn as one image that covers the layer.
+ * Reads the image in which an area will be changed. This is the stored image itself, so that everything outside the
+ * area keeps its exact colours. A tiled image is first drawn as a single image that covers the layer, because one tile
+ * can't be changed on its own.
  */
 async function decodeEditableImage({ file, placement }: PlacedFile) {
   const { image, profile } = await decodeImageFile(file)
@@ -99,8 +100,8 @@ export const imageTasks: Does = {
     let large = image
     for (let pass = 0; pass < passes; pass++) {
       const onTile = (done: number, total: number) => onProgress((pass + done / total) / passes)
-      // Reduce the result of the first pass before the second one. The full size would need 13 times as many tiles
-      // without showing more detail.
+      // Reduce the result of the first pass before the second one. At full size, the second pass would need 13 times as
+      // many tiles without showing more detail.
       const { width, height } = pass > 0 ? inputSizeForBoost(large.width, large.height) : large
       const size = pass === passes - 1 ? to : undefined
       large = await upscaleImage(resizeImage(large, width, height), { model, run, signal, onTile }, size)

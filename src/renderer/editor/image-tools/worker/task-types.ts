@@ -12,7 +12,7 @@ export interface PlacedFile {
 
 export interface ChangedImage {
   picture: ImageFileWithPreviews
-  /** Whether the image now covers the whole layer. Otherwise it is shown in the same position as the one before. */
+  /** Whether the new image covers the whole layer. Otherwise it has the same position as the old image. */
   covers: boolean
 }
 
@@ -29,12 +29,12 @@ export interface ImageTasks {
   /** Enlarges an image to the size `to`. `model` is Swin2SR or the upscaler that ships with the application. */
   boost(task: { file: FileBytes; to: Size; model: string }): ImageFileWithPreviews
   /**
-   * Returns the size of the layer's image if the area contains any of its pixels. Otherwise this and all other tasks
-   * with areas return null.
+   * Returns the size of the image, as the layer shows it, if the area overlaps it. Without an overlap, this and all
+   * other tasks with areas return null.
    */
   covers(task: PlacedFile & { area: Point[] }): { megapixels: number } | null
   erase(task: PlacedFile & { area: Point[] }): ChangedImage | null
-  /** Cuts out the subject within an area. `fill` also fills the gap that it leaves in the background. */
+  /** Cuts out the subject within an area. With `fill`, the gap in the background is filled. */
   isolate(task: PlacedFile & { area: Point[]; fill: boolean }): {
     subject: ImageFileWithPreviews
     /** The position and size of the subject, in the layer's units. */
@@ -44,13 +44,15 @@ export interface ImageTasks {
   blur(task: PlacedFile & { areas: Point[][] }): ChangedImage | null
 
   /**
-   * Prepares the images for a request to a provider. `ratios` are the aspect ratios (width divided by height) that it
-   * supports.
+   * Prepares the images for requesting a provider to erase an area. `ratios` are the aspect ratios (width divided by
+   * height) that the provider supports.
    */
   askErase(task: PlacedFile & { area: Point[]; ratios: number[] }): ProviderImages | null
-  /** Puts a provider's result into the original image. `answer` is the provider's image in base64. */
+  /** Inserts a provider's result into the original image. `answer` is the provider's image in base64. */
   takeErase(task: PlacedFile & { area: Point[]; ratios: number[]; answer: string }): ChangedImage
-  /** Prepares the images for a request to expand an image. Returns null if it has transparent pixels. */
+  /**
+   * Prepares the images for requesting a provider to expand an image. Returns null if the image has transparent pixels.
+   */
   askExpand(task: PlacedFile & { insets: Margins; ratios: number[] }): ProviderImages | null
   takeExpand(task: PlacedFile & { insets: Margins; ratios: number[]; answer: string }): ImageFileWithPreviews
   askEdit(task: { file: FileBytes; ratios: number[] }): ProviderImages

@@ -11,7 +11,7 @@ export interface ComponentError {
   property: string
 }
 
-/** The problems because of which assets can't be published, by asset key. */
+/** The problems that prevent assets from being published, by asset key. */
 export interface PublishChecks {
   limits: ReadonlyMap<string, LimitError>
   errors: ReadonlyMap<string, ComponentError[]>

@@ -14,7 +14,7 @@ import { nextTask } from '../../session/scheduling.ts'
 import { isComponentKind, listOwnAssets, type OwnAsset } from '../library-copies.ts'
 import { type MoveInfo, pastedFrom, writeWithoutUndo } from '../published-marks.ts'
 
-/** The number of assets that are encoded without a pause. */
+/** The number of assets to encode before the page gets time for other work. */
 const ASSETS_PER_CHUNK = 40
 
 export interface DraftItem extends AssetDescription {
@@ -33,7 +33,7 @@ export interface PublishDraft {
   removed: LibraryAsset[]
   /** Components that were pasted from another library. */
   moves: { item: DraftItem; from: MoveInfo; fromName: string }[]
-  /** Assets that another library has taken over. */
+  /** Assets of this library that have moved to another library. */
   movedOut: { key: string; name: string; kind: string; asset: LibraryAsset | null; toName: string }[]
   previous: LibraryVersion | null
   /** The number of the latest version, or 0 if the file was never published. */
@@ -47,8 +47,7 @@ export const librariesUnavailable = () => new Error(t("Libraries aren't availabl
 type EncodedAsset = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
 
 /**
- * Encodes assets by their keys, followed by everything that they need. Pauses in between, so that the page stays
- * responsive.
+ * Encodes assets, followed by all other assets that they need. Pauses in between, so that the page stays responsive.
  */
 async function encodeAssetsWithDependencies(
   { engine }: Pick<EditorController, 'engine'>,
@@ -69,7 +68,10 @@ async function encodeAssetsWithDependencies(
   return [...listed, ...needed.values()]
 }
 
-/** Returns the data of a template for social media posts. Other files find the template in the library by it. */
+/**
+ * Returns the data of a template for social media posts, or nothing for other layers. It is published with the asset,
+ * so that other files recognise the template in the library.
+ */
 function socialTemplateOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
   const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
   const template = readSocialRecord(data, 'template')
@@ -122,8 +124,8 @@ async function createDraftItems(ed: EditorController): Promise<{ items: DraftIte
 }
 
 /**
- * Stores the preferred instances of properties by asset key. If they were chosen before their components had keys, they
- * are stored by id, which other files don't know.
+ * Makes sure that the preferred instances of component properties are stored by asset key. Those chosen before their
+ * component had a key are stored by id, which other files don't know.
  */
 export function storePreferredInstanceKeys(engine: Engine) {
   const own = listOwnAssets(engine)
@@ -161,7 +163,7 @@ export async function createPublishDraft(ed: EditorController): Promise<PublishD
   const { items, hidden } = await createDraftItems(ed)
   const record = await access.record(access.libraryKey)
   const live = record && record.status !== 'deleted' && record.latestVersion > 0
-  // A lost version must not prevent the next one from being published.
+  // If the previous version is lost, continue without it, so that the file can still be published.
   const previous = live ? await access.version(access.libraryKey).catch(nullIfMissing) : null
   const preview = await access.previewPublish(items.map(withoutPayload))
   if (ed.engine.destroyed) throw librariesUnavailable()

@@ -11,7 +11,7 @@ const TOAST_UPDATE_MS = 100
 interface PublishProgress {
   done: number
   total: number
-  /** For an organisation's library, the share of its data that has been uploaded, from 0 to 1. */
+  /** The share of the data that has been uploaded, from 0 to 1. Only set for an organisation's library. */
   uploaded?: number
 }
 const progressByEditor = new Map<EditorController, PublishProgress>()

@@ -24,13 +24,13 @@ export interface PublishChoices {
   /** The keys of the changes to publish, including those of removed assets. */
   selected: ReadonlySet<string>
   description: string
-  /** Whether pasted components are moved or copied to this library, by the key that they had before. */
+  /** Whether each pasted component is moved or copied to this library, by the key that it had in its old library. */
   moveModes?: ReadonlyMap<string, 'move' | 'copy'>
   /** Who can use an organisation's library: the file's team or the whole organisation. */
   scope?: 'team' | 'org'
 }
 
-/** The published version. `recorded` says whether the file's assets are already marked as published. */
+/** The published version. `recorded` says whether the assets in the file have already been marked as published. */
 export type Published = PublishedVersion & { recorded: boolean }
 
 export async function publishLibrary(
@@ -61,7 +61,8 @@ export async function publishLibrary(
     }
     const asset: PublishAsset = withoutPayload(item)
     if (item.status !== 'unchanged') asset.payload = item.payload
-    // The user has chosen to keep this asset in the library, so it must remain visible there.
+    // The user has chosen to keep this asset in the library, so it must stay visible there, even if it is now only
+    // needed by other assets.
     if (item.dependencyOnly && gone.has(item.key) && !selected.has(item.key)) asset.dependencyOnly = false
     assets.push(asset)
     shipped.add(item.key)

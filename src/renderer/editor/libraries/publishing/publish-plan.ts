@@ -3,14 +3,14 @@ import type { DraftItem, PublishDraft } from './publish-draft.ts'
 export interface PublishPlan {
   /** The keys of the changed assets that will be published. */
   chosen: ReadonlySet<string>
-  /** The names of the assets that need an asset, by its key. */
+  /** For each asset's key, the names of the other assets that need it. */
   usedBy: ReadonlyMap<string, string[]>
 }
 
 export const isChangedItem = ({ status }: Pick<DraftItem, 'status'>) =>
   status === 'created' || status === 'modified'
 
-/** Adds everything that the selected assets need to the user's selection. */
+/** Returns what will be published: the assets that the user has selected, and all changed assets that these need. */
 export function planPublication(
   { items, previous, removed }: Pick<PublishDraft, 'items' | 'previous' | 'removed'>,
   selectedKeys: ReadonlySet<string>,

@@ -40,11 +40,14 @@ function readAssetCopies(engine: Engine): Map<string, UsageCopy> {
 
 function createAssetUsageLookup({ engine }: Pick<File, 'engine'>): AssetUsageLookup {
   let copies: Map<string, UsageCopy> | null = null
-  /** Whether the copies have been read again after an id wasn't found. If it is still missing, it isn't a copy. */
+  /**
+   * Whether the list of copies was read again because an id wasn't in it. If the id is still missing, it doesn't belong
+   * to a copy.
+   */
   let reread = false
   /**
-   * Whether parents of layers belong to a copied component. This never changes, because layers aren't moved into or out
-   * of copies.
+   * For each parent layer that was checked, whether it's part of a copied component. This never changes, because layers
+   * aren't moved into or out of copies.
    */
   const inCopy = new Map<string, boolean>()
   const find = (look: (copies: ReadonlyMap<string, UsageCopy>) => UsageCopy | undefined) => {
@@ -122,7 +125,7 @@ export function attachLibraryUsage(
     // Errors are ignored, because the user's work doesn't depend on these figures.
     told = analytics.record(events).catch(() => {})
   })
-  // Send the figures at once. A tab that is being closed leaves no time for the usual delay.
+  // Send the figures at once instead of after the usual delay, for which a tab that is being closed leaves no time.
   const flush = () => {
     recorder.flush()
     return told

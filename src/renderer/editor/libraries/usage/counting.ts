@@ -29,11 +29,14 @@ export interface UsageCount {
   count: number
 }
 
-/** Finds the nodes that are copies from organisations' libraries. */
+/** Finds out whether nodes are copies from organisations' libraries. */
 export interface CopyLookup {
   copy(id: string): UsageCopy | null
   copyByKey(key: string, type: AssetType): UsageCopy | null
-  /** Whether a node is a copy or inside one. Uses in there aren't counted, because no user has inserted them. */
+  /**
+   * Whether a node is a copy or inside one. Assets used inside copies aren't counted, because the user hasn't inserted
+   * them.
+   */
   isInCopy(id: string): boolean
 }
 
@@ -56,8 +59,8 @@ export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'cou
 const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
 
 /**
- * Counts the library assets that one of the user's edits has inserted or detached. `referencesBefore` contains what
- * layers referred to before the edit, as far as this is known.
+ * Counts the library assets that a user's edit has inserted or detached. `referencesBefore` contains the styles,
+ * variables and components that layers used before the edit, if they are known.
  */
 export function countAssetUsage(
   changes: readonly NodeChange[],
@@ -108,8 +111,10 @@ function copyOf(copies: CopyLookup, id: string | null | undefined, type: AssetTy
 }
 
 /**
- * Returns a function that says whether a layer is a newly inserted instance, was created inside something else, or
- * neither.
+ * Returns a function that classifies a layer by its id:
+ * - `itself`: the user has inserted this instance
+ * - `inside`: the layer was created as part of an inserted or detached instance
+ * - null: neither of these
  */
 function createInsertionClassifier(changesById: ReadonlyMap<string, NodeChange>, copyLookup: CopyLookup) {
   const isInstance = (change: NodeChange) =>
@@ -124,7 +129,8 @@ function createInsertionClassifier(changesById: ReadonlyMap<string, NodeChange>,
     for (let steps = 0; parent !== null && steps < MAX_ANCESTORS; steps++) {
       const above = changesById.get(parent)
       if (!above) break
-      // Detaching an instance turns its contents into layers. Users haven't inserted these.
+      // Detaching an instance turns its contents into new layers. Don't count them, because the user hasn't inserted
+      // them.
       if (isInstance(above) || isDetached(above)) return 'inside'
       if (!isNew(above)) break
       parent = idText(above.parentIndex?.guid)
@@ -169,8 +175,8 @@ function countInstanceDetach({ change, before }: Changed, copyLookup: CopyLookup
 }
 
 /**
- * Counts inserted and detached styles. Returns for which kinds of properties a style was applied, because its variables
- * came with it and aren't counted.
+ * Counts inserted and detached styles. Returns the properties to which a style is applied. The variables of these
+ * properties come from the style, so they aren't counted.
  */
 function countStyleChanges(
   { change, refs, isNew, before }: Changed,
@@ -199,7 +205,7 @@ function countStyleChanges(
   return styled
 }
 
-/** Changes to these fields don't show that a plain value has replaced a variable. */
+/** A change to these fields doesn't mean that a plain value has replaced a variable. */
 const FIELDS_WITHOUT_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
 
 function countVariableChanges(

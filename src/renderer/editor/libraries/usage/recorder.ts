@@ -13,9 +13,12 @@ const DEBOUNCE_MS = 2000
 const MAX_PRIMED_LAYERS = 500
 const MAX_KNOWN_LAYERS = 50_000
 
-/** Counts which library assets the user inserts and detaches, and passes the figures on after a short delay. */
+/** Counts which library assets the user inserts and detaches. The figures are passed on after a short delay. */
 export class LibraryUsageRecorder {
-  /** What each layer referred to when it was last seen. A change contains only the new references. */
+  /**
+   * The styles, variables and components that each layer used when it was last seen. They are needed for comparison,
+   * because a change contains only the new ones.
+   */
   readonly #known = new Map<string, LayerReferences>()
   #pending = new Map<string, UsageCount>()
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -26,7 +29,10 @@ export class LibraryUsageRecorder {
     private readonly debounceMs = DEBOUNCE_MS,
   ) {}
 
-  /** Notes what the selected layers refer to, because they are likely to be changed next. */
+  /**
+   * Remembers which styles, variables and components the selected layers use, because these layers are likely to be
+   * changed next.
+   */
   rememberReferences(ids: readonly string[]): void {
     const own = ids.filter((id) => !id.startsWith('I')).slice(0, MAX_PRIMED_LAYERS)
     if (own.length > 0) for (const { id, refs } of this.world.read(own)) this.#known.set(id, refs)

@@ -80,8 +80,8 @@ export function AppearanceSection({ nodes }: Props) {
   const corners = nodes.every(hasCorners)
   const round = nodes.every(hasRadius)
   const differ = corners && hasIndividualCorners(nodes)
-  // If the corners have different radii, show a field for each. The user can hide these fields for the current
-  // selection.
+  // If the corners have different radii, show a field for each of them, unless the user has hidden these fields for the
+  // current selection.
   const individual = asked?.open === true || (differ && asked?.layers !== idsKey(refs))
   const all = (type: string) => nodes.every((node) => node.type === type)
   return (
@@ -164,8 +164,8 @@ AppearanceSection.shows = {
 } satisfies ShownFields
 
 /**
- * Returns the handlers of a field for corner radii. `fieldsFor` applies `next` to each radius that the field stands
- * for, as it was when the gesture began.
+ * Returns the handlers of a field for corner radii. `fieldsFor` returns the changed fields of a layer. It applies
+ * `next` to each radius that the field changes, starting from the values at the beginning of the gesture.
  */
 function createRadiusHandlers(
   ed: EditorController,
@@ -225,7 +225,7 @@ const CORNER_LABEL: Record<Corner, { label: string; icon: IconName; bound: Field
   },
 }
 
-/** A field for each corner, arranged like the corners. In the lower row, the left corner therefore comes first. */
+/** A field for each corner, in the same arrangement as the corners themselves. */
 function CornerRadiusRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
@@ -282,8 +282,8 @@ function BlendModeButton({ nodes }: Props) {
       tooltip
       align="end"
       data-set={plain ? undefined : ''}
-      // Previewing a blend mode changes the layers. The check mark stays at the mode that they had when the menu was
-      // opened.
+      // Previewing a blend mode changes the layers, so remember the mode that they had when the menu was opened. The
+      // check mark stays there.
       entries={() =>
         (['PASS_THROUGH', '-', ...BLEND_MODE_MENU] as const).map((mode) =>
           mode === '-'

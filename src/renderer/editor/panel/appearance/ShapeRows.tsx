@@ -27,7 +27,10 @@ const roundToTenths = (value: number) => Math.round(value * 10) / 10
 const countOf = (node: NodeRecord) => valueOrDefault(node, 'count')
 const ratioOf = (node: NodeRecord) => roundToTenths(valueOrDefault(node, 'starInnerScale') * 100)
 
-/** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
+/**
+ * The fields for the number of points of a polygon or star, and for the distance of a star's inner points from its
+ * centre.
+ */
 export function PolygonSettingsRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
@@ -155,7 +158,7 @@ export function ArcRow({ nodes }: Props) {
 }
 
 const smoothingOf = (node: NodeRecord) => Math.round((node.cornerSmoothing ?? 0) * 100)
-/** The corner smoothing that is common for icons on phones, in percent. The slider has a mark there. */
+/** The corner smoothing that is common for phone icons, in percent. The slider has a mark at this value. */
 const PHONE_ICON_SMOOTHING = 60
 const DIRECTION_BY_KEY: Readonly<Record<string, 1 | -1>> = {
   ArrowRight: 1,

@@ -10,8 +10,8 @@ import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'
 
 /**
- * Corner radii. A negative radius stands for a corner that curves inwards, which only layers with four corners can
- * have.
+ * Reads and changes corner radii. A negative radius means that the corner curves inwards, which is only possible for
+ * layers with four corners.
  */
 
 export const CORNERS = CORNER_FIELDS
@@ -43,13 +43,16 @@ export function cornerRadiusOf(node: NodeRecord, corner: Corner): number {
   return hasCorners(node) && invertedMask(node) & CORNER_BIT[corner] ? -radius + 0 : radius
 }
 
-/** Returns all radii that the field "Corner radius" stands for. */
+/**
+ * Returns the radii that the field "Corner radius" changes: those of all four corners or, for other shapes, the only
+ * one.
+ */
 export const cornerRadiiOf = (node: NodeRecord): number[] =>
   hasCorners(node)
     ? CORNERS.map((corner) => cornerRadiusOf(node, corner))
     : [valueOrDefault(node, 'cornerRadius')]
 
-/** Returns what the field "Corner radius" shows for several layers. */
+/** Returns the value of the field "Corner radius" for several layers. If the radii differ, the value is mixed. */
 export const commonCornerRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
@@ -72,8 +75,8 @@ function fieldsForAllCorners(node: NodeRecord, signedRadius: number): Fields {
 }
 
 /**
- * Keeps a radius from changing its sign while the user drags or uses arrow keys: it stops at 0. Only a typed value can
- * make a round corner curve inwards.
+ * Keeps a radius from changing its sign while the user drags or uses arrow keys: the radius stops at 0. Only a typed
+ * negative value can make a round corner curve inwards.
  */
 export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, 'source'>): number {
   if (info?.source === 'type') return value
@@ -81,7 +84,7 @@ export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, '
 }
 
 /**
- * Applies `changeRadius` to the radius of each corner. With this, the field "Corner radius" changes corners with
+ * Applies `changeRadius` to each corner separately. This way, the field "Corner radius" can change corners with
  * different radii.
  */
 export function fieldsWithChangedRadii(

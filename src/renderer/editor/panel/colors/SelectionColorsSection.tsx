@@ -133,8 +133,8 @@ SelectionColorsSection.shows = {
 } satisfies ShownFields
 
 /**
- * Returns the colours of the selected layers. After a new selection, this takes several frames, and the result is null
- * until all layers have been read. Changes to the selected layers are shown at once.
+ * Returns the colours of the selected layers. After a new selection, reading the colours takes several frames. Until it
+ * has finished, the result is null. Later changes to the selected layers are shown at once.
  */
 function useSelectionColors(
   nodes: readonly NodeRecord[],
@@ -150,7 +150,8 @@ function useSelectionColors(
     const turns = collectColorsInTurns(engine, nodes, maxNodes)
     const first = turns.next()
     return { turns, found: first.done ? first.value : null }
-    // `inside` is a dependency because it counts changes inside the layers, which their records don't show.
+    // `contentVersion` is a dependency because it increases when layers inside the selected ones change. `nodes` stays
+    // the same in this case.
   }, [engine, nodes, contentVersion, maxNodes, selectionKey])
   const [, redraw] = useState(0)
   useLayoutEffect(() => {
@@ -174,8 +175,8 @@ function useSelectionColors(
 }
 
 /**
- * Returns a function that gives each colour a number for its row. While the user changes a colour, it keeps its row
- * even if its position in the list changes. A new selection uses the same rows again.
+ * Returns a function that gives each colour a stable key for its row. While the user changes a colour, it keeps its
+ * row, even if its position in the list changes. After a new selection, the same keys are used again.
  */
 function useStableRowKeys(selectionKey: string): (color: SelectionColor) => number {
   const rows = useMemo(() => ({ selection: selectionKey, known: new Map<string, number>() }), [selectionKey])

@@ -30,7 +30,7 @@ const runOf = (node: Painted, run: number | undefined) =>
 
 type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
 
-/** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
+/** Changes the style of one part of a text or of one area of a shape, and returns the changed fields of the layer. */
 function withChangedStyleOverride(
   previousChanges: Painted,
   node: NodeRecord,
@@ -64,8 +64,8 @@ const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecor
   })
 
 /**
- * Keeps track of the paints with a certain colour while the user changes it. If colleagues change a layer's list of
- * paints in the meantime, the indices are corrected.
+ * Keeps track of all paints with a certain colour while the user changes it. If a colleague changes a layer's list of
+ * paints in the meantime, the stored indexes are corrected.
  */
 export class ColorUseTracker {
   readonly #lists = new Map<string, readonly Paint[]>()
@@ -126,7 +126,10 @@ export function fieldsWithChangedPaints(
   return lists
 }
 
-/** Removes the variable from a value that the user has changed. For whole layers, the engine does this itself. */
+/**
+ * If the user has changed a value that came from a variable, removes the variable. For whole layers, the engine does
+ * this itself.
+ */
 function removeOverriddenVariables(before: Paint, paint: Paint): Paint {
   const next = { ...paint }
   if (next.colorVar === before.colorVar && !isEquivalentEngineValue(next.color, before.color))
@@ -146,8 +149,8 @@ export const recolor =
 const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStrokeFill' } as const
 
 /**
- * Returns the fields that apply a style to all uses of a colour. A style replaces the whole list of paints. Where a
- * list has other paints too, only the colour is changed.
+ * Returns the fields that apply a style to all uses of a colour. A style replaces a whole list of paints. If a list
+ * also has other paints, only the colour is changed instead.
  */
 export function paintFieldsWithStyle(
   nodes: readonly NodeRecord[],
@@ -169,7 +172,8 @@ export function paintFieldsWithStyle(
     ? fieldsWithChangedPaints(
         nodes,
         uses.filter((use) => !isAlone(use)),
-        // The colour can be transparent itself if it comes from a variable, so multiply both values.
+        // The colour can itself be transparent if it comes from a variable, so multiply its alpha by the paint's
+        // opacity.
         (paint) => {
           const opacity = (only?.opacity ?? 1) * color.a
           return removeOverriddenVariables(paint, { ...paint, color: { ...color, a: 1 }, opacity })
@@ -207,7 +211,7 @@ function writePaintFields(
   fieldsFor: (nodes: readonly NodeRecord[]) => PaintFieldsById,
 ): void {
   const nodes = readPainted(ed, uses)
-  // Write layers that get the same paints together.
+  // Group layers that get the same paints, and write each group at once.
   const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
   for (const [guid, fields] of fieldsFor(nodes)) {
     const key = JSON.stringify(fields)
@@ -219,16 +223,17 @@ function writePaintFields(
 }
 
 /**
- * Up to this many uses are changed immediately during a drag. If there are more, they are changed when the drag pauses.
+ * The maximum number of uses of a colour that are changed immediately during a drag. If there are more, they are only
+ * changed when the drag pauses.
  */
 const SELECTION_COLORS_DEBOUNCE_USES = 300
-/** How long the drag must pause for this, in ms. */
+/** How long a drag must pause before a colour with many uses is changed, in ms. */
 const DEBOUNCE_MS = 40
 const pending = new WeakMap<EditorController, ReturnType<typeof setTimeout>>()
 
 /**
- * Discards a change that is waiting for a pause in the drag. If the user has cancelled the drag or selected something
- * else, it would start an undo step that nothing ends.
+ * Discards a colour change that is waiting for a pause in the drag. Call this when the user has cancelled the drag or
+ * selected something else. The change would otherwise start an undo step that is never ended.
  */
 export function discardPendingColor(ed: EditorController): void {
   clearTimeout(pending.get(ed))
@@ -259,7 +264,7 @@ export const writeSelectionGradient = (
   paint: PickerPaint,
   info: Pick<ChangeInfo, 'final'>,
 ): void =>
-  // Each gradient keeps its own position in its layer.
+  // Each gradient keeps its own position in its layer, because only the fields from the picker are replaced.
   void ed.edit(UNDO_LABEL, info, () =>
     writePaints(ed, uses, (old) => paintFromPicker(old, { ...toPickerPaint(old), ...paint })),
   )

@@ -8,9 +8,9 @@ import { isGradientType, type Paint } from '../../images/paints.ts'
 import { colorToCss } from '../paints/swatches.ts'
 import type { PaintField } from '../variables/field-bindings.ts'
 
-/** The largest number of layers whose colours are read without asking the user first. */
+/** The maximum number of layers whose colours are read without asking the user. */
 export const SELECTION_COLORS_MAX_NODES = 5000
-/** The largest number of layers after the user has agreed. */
+/** The maximum number of layers whose colours are read after the user has agreed to it. */
 export const SELECTION_COLORS_NO_LIMIT = 1_000_000
 
 interface Color {
@@ -25,8 +25,8 @@ export interface ColorUse {
   /** The paint's index in its list. */
   index: number
   /**
-   * Set if the paint belongs to a part of a text or an area of a shape with its own fill. It is the number of this
-   * part's style.
+   * Only set if the paint belongs to a part of a text, or to an area of a shape, with its own fill. It is the id of
+   * this part's style.
    */
   run?: number
 }
@@ -70,8 +70,8 @@ const gradientKey = ({ type, stops }: Paint): string =>
   ].join()
 
 /**
- * Returns the visible layers inside each of the given layers, from back to front, and how many were read. Returns null
- * if there are more than `maxNodes`.
+ * Returns the visible layers inside each of the given layers, from back to front, and the total number of layers.
+ * Returns null if there are more than `maxNodes`.
  */
 function readVisibleDescendants(
   engine: Engine,
@@ -83,14 +83,15 @@ function readVisibleDescendants(
     childIds: true,
     subtree: true,
     visibleOnly: true,
-    // Colours don't depend on layout. On a large page that was just opened, layout can take a second.
+    // Don't wait for layout, because colours don't depend on it. On a large page that was just opened, layout can take
+    // a second.
     rough: true,
     limit: maxNodes + 1,
   })
   if (rows.length > maxNodes) return null
   const byId = new Map(rows.map((row) => [row.guid, row]))
   const inside = (node: NodeRecord | undefined, found: NodeRecord[]): NodeRecord[] => {
-    // The layers of a boolean operation aren't drawn with their own paints.
+    // Skip the layers inside a boolean operation, because their own paints aren't drawn.
     if (!node || node.visible === false || node.type === 'BOOLEAN_OPERATION') return found
     for (const id of node.childIds ?? []) {
       const child = byId.get(id)
@@ -102,7 +103,7 @@ function readVisibleDescendants(
 }
 
 type PaintColor = Omit<SelectionColor, 'uses' | 'style'>
-// The colour of each paint. Layers that were painted together share their paint objects.
+// Caches the colour of each paint. Layers that were painted together share their paint objects.
 const colorsOfPaints = new WeakMap<Paint, PaintColor | null>()
 
 function cachedColorOf(paint: Paint): PaintColor | null {
@@ -134,7 +135,10 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
   style?: string
 }
 
-/** Returns the style numbers of a text's characters or of a shape's areas. 0 stands for the layer's own style. */
+/**
+ * Returns the ids of the styles that the characters of a text or the areas of a shape use. 0 stands for the layer's own
+ * style.
+ */
 function usedStyleOverrideIds(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
@@ -164,7 +168,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   return lists
 }
 
-/** Whether two layers share their paint lists, as layers do that were painted together. */
+/** Whether two layers share their paint lists. This is common for layers that were painted together. */
 const sharePaints = (a: NodeRecord, b: NodeRecord) =>
   a.fillPaints === b.fillPaints &&
   a.strokePaints === b.strokePaints &&
@@ -182,8 +186,8 @@ class ColorCollector {
     null
 
   /**
-   * Adds the colours of some layers. Returns the colours that weren't there before, in the order in which they were
-   * found.
+   * Adds the colours of some layers. Returns the colours that are new to this collector, in the order in which they
+   * were found.
    */
   add(nodes: readonly NodeRecord[], fresh: CollectedColor[] = []): CollectedColor[] {
     for (const node of nodes) this.addLayer(node, fresh)
@@ -199,7 +203,7 @@ class ColorCollector {
     this.#last = { node, places: [] }
     if (node.mask === true) return
     for (const { field, run, paints, style } of paintLists(this.engine, node)) {
-      // If a style consists of several paints, none of them represents it alone.
+      // A colour only represents a style if it is the style's only paint.
       const alone = paints.length === 1 ? style : undefined
       for (const [index, paint] of paints.entries()) {
         const color = cachedColorOf(paint)
@@ -226,19 +230,22 @@ export interface SelectionColors {
   overLimit: boolean
 }
 
-/** Whether the section is useful. For a single layer without children, it would only repeat the fills and strokes. */
+/**
+ * Whether to show the section. For a single layer without children, it would only repeat the sections for fills and
+ * strokes.
+ */
 const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
 export const canHaveChildren = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 
-/** The number of selected layers whose contents are read without a pause. */
+/** The number of selected layers to read before the page gets time for other work. */
 const LAYERS_PER_TURN = 100
 
 const OVER_LIMIT: SelectionColors = { show: false, colors: [], overLimit: true }
 
 /**
- * Collects the colours of a selection, and pauses in between if it is large. No layer is counted twice, because no
- * selected layer is inside another one.
+ * Collects the colours of the selected layers and of everything inside them. Pauses in between if there are many
+ * layers. No layer is counted twice, because a selected layer is never inside another one.
  */
 export function* collectColorsInTurns(
   engine: Engine,

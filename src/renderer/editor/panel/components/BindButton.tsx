@@ -68,8 +68,8 @@ function useBindingPopovers(target: BindableField, binding: PropertyBinding | nu
 }
 
 /**
- * Button that binds a field of a layer in a main component, such as its text, to a component property. Each instance
- * can then set its own value.
+ * Button that binds a field of a layer in a main component to a component property. Each instance can then have its own
+ * value, for example its own text.
  */
 export function BindPropertyButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()

@@ -56,7 +56,9 @@ const LIST_VIEW_KEY = 'mirelo.componentList'
 const BLOCK_SIZE = 40
 const COLUMNS = 3
 
-/** Returns where to show a popover: below its button, with its right edge 40 px inside the right panel. */
+/**
+ * Returns the position for a popover below its button. Its right edge is 40 px to the left of the right panel's edge.
+ */
 export function popoverAnchorBelow(anchor: Element | DOMRect): PopoverProps['anchor'] {
   if (!(anchor instanceof Element)) return anchor
   const panel = anchor.closest('[data-panel="right"]')
@@ -129,7 +131,8 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const around = offered.find(({ library }) => library === source)?.items ?? own
   const among = around.map(({ asset }) => asset)
   const places = source === THIS_FILE ? pages : pagesOf(among)
-  // the start folder isn't stored in `levels`, because a library's components may still be loading
+  // determine the start folder each time instead of storing it in `levels`, because a library's components may still be
+  // loading
   const level =
     levels[source] ??
     initialLevel(

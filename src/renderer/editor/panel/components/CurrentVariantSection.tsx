@@ -55,7 +55,7 @@ function VariantPropertyRow({ variant, set, property, current }: RowProps) {
   const ed = useEditor()
   const { name, def, values } = property
   const [renaming, setRenaming] = useState(false)
-  /** Whether the user is adding a new value, so the field is empty instead of showing the current value. */
+  /** Whether the user is adding a new value. The field is then empty instead of showing the current value. */
   const [adding, setAdding] = useState(false)
   const field = useRef<HTMLDivElement>(null)
   const write = (text: string) => {

@@ -34,8 +34,8 @@ interface Props {
 }
 
 /**
- * Button for choosing a property's preferred components. They are offered first when the user sets the property of an
- * instance.
+ * Button for choosing the preferred components of a property. When users set the property on an instance, these
+ * components are offered first.
  */
 export function PreferredInstancesButton({ entries, onChange }: Props) {
   const t = useT()

@@ -158,7 +158,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             menuWidth={176}
             entries={() => createAddPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
-            // nested instances can have equal names, so the highlighted one is outlined on the canvas
+            // outline the highlighted instance on the canvas, because nested instances can have equal names
             onHighlight={(id) =>
               ed.engine.setHover(id?.startsWith(EXPOSE_PREFIX) ? [id.slice(EXPOSE_PREFIX.length)] : [])
             }

@@ -24,7 +24,10 @@ interface Props {
   value: string
   label: string
   placeholder: string
-  /** Receives a function that commits unsaved changes at once. The caller needs it before it closes the popover. */
+  /**
+   * The field stores a function here that commits unsaved changes. Call it before closing the popover that contains the
+   * field.
+   */
   flushRef: RefObject<(() => void) | null>
   onCommit: (markdown: string) => void
 }

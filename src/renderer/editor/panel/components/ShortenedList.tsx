@@ -2,8 +2,8 @@ import { type ReactNode, useState } from 'react'
 import { Button, useT } from '../../../design/index.ts'
 
 /**
- * How many items a list may have beyond `SHORTENED_LENGTH` without being shortened: hiding one or two isn't worth a
- * button.
+ * A list is shown in full if it has at most this many items more than `SHORTENED_LENGTH`, because hiding one or two
+ * items isn't worth a button.
  */
 const MAX_HIDDEN_FOR_FULL_LIST = 2
 /** Number of items that a shortened list shows. */

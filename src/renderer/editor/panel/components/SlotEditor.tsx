@@ -33,7 +33,10 @@ const slotFormOf = ({ name = '', description, preferredValues, slotPropConfig }:
   preferred: preferredValues?.instanceSwapValues as SlotForm['preferred'],
 })
 
-/** Parses a limit for the number of layers. Returns undefined, which means no limit, unless it is at least 1. */
+/**
+ * Parses a limit for the number of layers in a slot. Anything below 1 means that there is no limit, and returns
+ * undefined.
+ */
 const parseLayerLimit = (text: string): number | undefined => {
   const count = Math.floor(Number(text))
   return count > 0 ? count : undefined

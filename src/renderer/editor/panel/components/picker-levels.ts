@@ -46,14 +46,15 @@ export function contentsOfLevel<Asset extends ComponentAsset>(
 }
 
 /**
- * Returns the pages that components are on. It is used for libraries, because the file of a library isn't open here.
+ * Returns the pages that contain the given components. This is used for libraries, because their files aren't open
+ * here.
  */
 export const pagesOf = (assets: readonly ComponentAsset[]): { guid: string; name: string }[] =>
   [...new Map(assets.map(({ page, pageName }) => [page, pageName]))].map(([guid, name]) => ({ guid, name }))
 
 /**
- * Returns the level at which the picker opens: the folder of the current component, otherwise the list of pages. A
- * single page is opened at once.
+ * Returns the level at which the picker opens. This is the folder of the current component, if there is one. Otherwise
+ * it is the list of pages, or the page itself if there is only one.
  */
 export function initialLevel(
   assets: readonly ComponentAsset[],

@@ -1,8 +1,8 @@
 import { useCallback, useRef, useState } from 'react'
 
 /**
- * How long the button is ignored after the popover has closed, in ms. Pressing the button already closes the popover,
- * so the click that follows would reopen it.
+ * How long the button ignores clicks after the popover has closed, in ms. Pressing the button already closes the
+ * popover, and the click that follows would open it again.
  */
 const REOPEN_GUARD_MS = 300
 

@@ -33,12 +33,15 @@ export interface PropertyBinding {
   instance: string | null
 }
 
-/** Largest number of layers that can be bound together. A larger selection can hardly be the variants of one layer. */
+/**
+ * The maximum number of layers that can be bound together. A larger selection is unlikely to be the same layer in
+ * several variants.
+ */
 const MAX_BOUND_LAYERS = 200
 
 /**
- * Returns the selected layers as a target for binding. Returns null if there are too many, or if one of several is
- * inside an instance.
+ * Returns the selected layers as a target for binding. Returns null if there are too many layers, or if several are
+ * selected and any of them is inside an instance.
  */
 export function toBindTarget(layerIds: readonly string[]): Pick<BindableField, 'layer' | 'also'> | null {
   const [layer, ...also] = layerIds

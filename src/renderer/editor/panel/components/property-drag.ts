@@ -14,9 +14,9 @@ interface Drag {
 }
 
 /**
- * Lets the user drag the rows of a component's properties into another order. Variant properties can only be moved
- * among themselves, and so can all other properties. Each row needs a `data-definition` attribute with the property's
- * id.
+ * Lets the user reorder the properties of a component by dragging their rows. Variant properties and other properties
+ * form two groups, and a property can only be moved within its own group. Each row needs a `data-definition` attribute
+ * with the property's id.
  */
 export function usePropertyDrag(
   defs: readonly PropertyDef[],

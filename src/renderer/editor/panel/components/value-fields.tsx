@@ -11,8 +11,8 @@ interface TextProps {
 }
 
 /**
- * Text field for the value of a component property. It grows with its lines. Enter finishes editing, and Shift+Enter
- * inserts a line break.
+ * Text field for the value of a component property. The field grows with its text. Enter finishes editing, and
+ * Shift+Enter inserts a line break.
  */
 export function PropertyTextField({ value, label, onCommit, onEnter }: TextProps) {
   const [typed, setTyped] = useState<string | null>(null)

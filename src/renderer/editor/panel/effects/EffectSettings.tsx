@@ -28,7 +28,7 @@ interface EffectSettingsProps
     Omit<EffectFieldsProps, 'nodes' | 'lineOnly'> {
   nodes?: EffectFieldsProps['nodes']
   anchor: Element
-  /** Effect types that can't be chosen, because a layer can have them only once and already does. */
+  /** Effect types that can't be chosen, because the layer already has such an effect and can't have a second one. */
   full: ReadonlySet<string>
   onClose: () => void
   onChooseShader?: (button: Element) => void
@@ -60,8 +60,8 @@ export function EffectSettingsPopover(props: EffectSettingsProps) {
   const { effect, anchor, full, onChange, onCancel, onClose, nodes = [] } = props
   const t = useT()
   const lineOnly = nodes.length > 0 && nodes.every(({ type }) => type === 'LINE')
-  // The effect before the user began to preview types in the menu. Each preview is derived from it, not from the
-  // previous preview.
+  // The effect as it was before the user began to preview other types in the menu. Each preview starts from this
+  // effect, not from the previous preview.
   const effectBeforePreview = useRef<Effect | null>(null)
   const onPreview = (type: string | null) => {
     if (type && type !== 'CUSTOM') {

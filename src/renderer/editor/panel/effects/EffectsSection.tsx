@@ -143,7 +143,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     ...before,
     createDefaultEffect(type as EffectType),
   ]
-  // Whether the layers' last effect is only a preview of the type that is highlighted in the menu.
+  // Whether the last effect of the layers is only a preview of the type that the user has highlighted in the menu.
   const isPreviewing = useRef(false)
   const endPreview = (): readonly Effect[] => {
     if (isPreviewing.current) ed.cancelEdit()
@@ -213,7 +213,7 @@ export function EffectsSection({ nodes }: SectionProps) {
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}
-          // the user drags the handles of a progressive blur on the canvas, which mustn't close the popover
+          // keep the popover open while the user drags the handles of a progressive blur on the canvas
           ignore={refs.length === 1 && isProgressiveBlur(opened) ? ed.canvas : undefined}
           full={unavailableEffectTypes(effects, open.index)}
           onChange={(effect, info) =>

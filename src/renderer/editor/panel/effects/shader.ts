@@ -17,7 +17,7 @@ export const shaderPresetOf = (target: ShaderTarget): ShaderPreset | undefined =
   findShaderPreset((target.customEffectId as { assetRef?: { key?: string } } | undefined)?.assetRef?.key)
 
 /**
- * Turns an effect into a shader effect. Its other settings are kept in case the user switches back to the former type.
+ * Converts an effect to a shader effect. The settings of the old type are kept, in case the user switches back to it.
  */
 export function toShaderEffect(preset: ShaderPreset, effect: Effect = { visible: true }): Effect {
   const { componentPropAssignments: _, ...rest } = effect

@@ -31,7 +31,7 @@ function previewSettingOf(ed: EditorController, layerIds: readonly string[], set
   return { ...shown, constraint: { type, value: LARGEST_SIDE } }
 }
 
-/** Shows the file that the export would create now. Without layers, it is an image of the whole page. */
+/** Previews the file that an export would create now. If `refs` is empty, this is an image of the whole page. */
 export function ExportPreview({ refs, setting }: { refs: readonly string[]; setting: Setting }) {
   const t = useT()
   const ed = useEditor()

@@ -158,8 +158,9 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
 }
 
 /**
- * Scrolls a new row into view, because it may be below the edge of the window. While the pointer is over the "+"
- * button, this waits until it leaves: if the list moved under it, the next click could remove a row.
+ * Scrolls a new row into view, because it may be below the edge of the window. If the pointer is over the "+" button,
+ * this waits until the pointer leaves the button. Otherwise the list would move under the pointer, and the next click
+ * could remove a row.
  */
 function scrollToNewRow(addButton: Element, hasOtherRows: boolean) {
   const shown = hasOtherRows ? '[data-export-settings] > :last-child' : ':scope > :last-child'
@@ -172,8 +173,8 @@ function scrollToNewRow(addButton: Element, hasOtherRows: boolean) {
 const NO_REFS: readonly string[] = []
 
 /**
- * Label of the export button for a single layer. It reads the layer's name itself, because the section isn't rendered
- * again when a layer is renamed.
+ * Label of the export button for a single layer. This component reads the layer's name itself, because the section
+ * doesn't render again when a layer is renamed.
  */
 function ExportLayerLabel({ layer }: { layer: string }) {
   const t = useT()

@@ -16,8 +16,8 @@ const exportSettingsOf = (node: Pick<NodeRecord, 'exportSettings'>): readonly Se
 const stillsByList = new WeakMap<readonly Setting[], readonly Setting[]>()
 
 /**
- * Returns a layer's export settings for still images. The result is cached, so an unchanged record always gives the
- * identical list.
+ * Returns a layer's export settings for still images. The result is cached, so the same record always returns the same
+ * array.
  */
 export function staticExportSettings(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
   const all = exportSettingsOf(node)
@@ -56,22 +56,25 @@ export function writeAnimationSetting(ed: EditorController, refs: readonly strin
 }
 
 /**
- * How many layers are searched for text and strokes. Larger trees, such as a poster with plots, are assumed to contain
- * both.
+ * The maximum number of layers that are searched for text and strokes. Larger trees, such as a poster with plots, are
+ * assumed to contain both.
  */
 const MAX_EXAMINED_LAYERS = 5000
 
 export interface ExportContent {
   text: boolean
-  /** Whether a visible stroke is inside or outside its path. An SVG file can draw it as a masked line. */
+  /**
+   * Whether any visible stroke is inside or outside its path. SVG exports have a setting for such strokes, which can be
+   * drawn as masked lines.
+   */
   maskableStroke: boolean
 }
 
 const ALL_CONTENT: ExportContent = { text: true, maskableStroke: true }
 
 /**
- * Returns whether layers contain text or strokes, which have export settings of their own. The panel hides settings
- * that would have no effect.
+ * Returns whether layers contain text or strokes. Both have their own export settings, which the panel hides if they
+ * would have no effect.
  */
 export function useExportContentKinds(layerIds: readonly string[]): ExportContent {
   const ed = useEditor()

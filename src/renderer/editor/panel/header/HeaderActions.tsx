@@ -125,8 +125,8 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
 }, haveEqualButtons)
 
 /**
- * Button that runs an editor command. It isn't shown if no feature provides the command, or, with `hide`, while the
- * command is disabled.
+ * Button that runs an editor command. It isn't shown if no feature provides the command. With `hide`, it isn't shown
+ * while the command is disabled either.
  */
 export function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {
   const { id, icon, pressed, hide = false } = props
@@ -173,7 +173,9 @@ const MORE_ACTIONS: readonly (readonly string[])[] = [
   ['vector.union', 'vector.subtract', 'vector.intersect', 'vector.exclude', 'vector.flatten'],
 ]
 
-/** Returns the enabled commands that have no button of their own in the header. */
+/**
+ * Returns the entries of the menu "More actions": all enabled commands that have no button of their own in the header.
+ */
 function createMoreActionsMenu(
   ed: EditorController,
   nodes: readonly NodeRecord[],

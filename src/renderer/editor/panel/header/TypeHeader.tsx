@@ -60,7 +60,8 @@ export function SelectionHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
     </header>
   )
 }
-// Fills matter only for a single layer: a rectangle with an image fill is called "Image".
+// The title depends on the fills of a single layer, because a rectangle with an image fill is called "Image". For
+// several layers, changed fills don't render the header again.
 SelectionHeader.shows = { fillPaints: [] } satisfies ShownFields
 
 /**

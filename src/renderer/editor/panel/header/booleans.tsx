@@ -59,7 +59,8 @@ export function booleanMenuEntries(
  */
 function runBooleanCommand(ed: EditorController, commandId: string): void {
   const item = BOOLEAN_OPERATIONS.find((one) => one.id === commandId)
-  // the command may rename boolean groups, which isn't possible inside an instance
+  // Inside an instance, change only the operation. The command may also rename boolean groups, which isn't possible
+  // there.
   if (item && ed.selection.some(isIdInsideInstance))
     ed.setProps(ed.selection, { booleanOperation: item.operation }, operationLabel(commandId))
   else runEditorCommand(ed, commandId)

@@ -12,7 +12,7 @@ export interface ComponentContext {
 }
 
 export function commonComponentContext(ed: EditorController, nodes: readonly NodeRecord[]): ComponentContext {
-  // siblings have the same ancestors, which are therefore looked up once per parent
+  // siblings have the same ancestors, so look these up only once per parent
   const above = new Map<string, NodeRecord | null>()
   const mains = nodes.map((node) => {
     const parent = node.parentIndex?.guid ?? ''

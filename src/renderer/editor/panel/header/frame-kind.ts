@@ -11,7 +11,10 @@ import { type FrameKind, frameKindOf } from './selection-kinds.ts'
 
 const FRAME_KINDS: readonly FrameKind[] = ['Section', 'Frame', 'Group']
 
-/** Whether frames or groups can become sections. A section can only be on a page or inside another section. */
+/**
+ * Whether all these layers are frames or groups that can become sections. A section can only be on a page or inside
+ * another section.
+ */
 const canAllBecomeSections = (ed: EditorController, nodes: readonly NodeRecord[]): boolean =>
   nodes.length > 0 &&
   nodes.every((node) => {
@@ -45,7 +48,7 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], ne
     const flowing = idsOf(others.filter(({ stackMode }) => isAutoLayoutMode(stackMode)))
     const bare = { fillPaints: [], strokePaints: [], effects: [] }
     ed.batch('Convert to group', () => {
-      // removing auto layout with the command keeps the order in which children cover each other
+      // use the command to remove auto layout, because it keeps the stacking order of the children
       if (flowing.length > 0) ed.engine.command('REMOVE_AUTO_LAYOUT', { refs: flowing })
       ed.engine.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare })
     })

@@ -60,7 +60,7 @@ export function runInstanceMenuEntry(ed: EditorController, instance: NodeRecord,
   if (entryId !== RESET_ALL) return void runEditorCommand(ed, entryId)
   ed.batch('Reset instance', () => {
     runEditorCommand(ed, entryId)
-    // the command leaves a changed name if it isn't recorded as an override
+    // the command only resets a changed name if the name is recorded as an override, so reset other changed names here
     const now = readLayerRecord(ed, instance.guid)
     if (now && isRenamedInstance(ed, now)) resetInstanceName(ed, now)
   })

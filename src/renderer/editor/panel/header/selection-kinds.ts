@@ -62,9 +62,10 @@ export function selectionKindOf(
 }
 
 const ACTIONS_BY_KIND: Record<HeaderKind, readonly HeaderAction[]> = {
-  // no 'matching', which is also in the main menu: 'more' can create a component from each layer
+  // 'matching' is left out in favour of 'more', which can create a component from each layer. The main menu offers
+  // 'matching' too.
   multi: ['create', 'mask', 'boolean', 'more'],
-  // a fifth button would leave no room for the number of selected layers
+  // a fifth button would leave no space for the header's title, which is the number of selected layers
   designs: ['ready', 'create', 'boolean', 'more'],
   textEdit: ['link', 'variable', 'more'],
   group: ['create', 'mask', 'boolean', 'more'],

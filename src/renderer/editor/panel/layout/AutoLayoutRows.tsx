@@ -35,8 +35,8 @@ const counterAlignmentOf = (node: NodeRecord): Alignment['counter'] => {
 }
 
 /**
- * Returns how a frame aligns its children if the gap is automatic: as before if it already is, otherwise with equal
- * gaps.
+ * Returns the alignment that a frame gets when its gap becomes automatic. If the gap already is automatic, the frame
+ * keeps its alignment. Otherwise the children are spread with equal gaps.
  */
 const alignmentWithAutoGap = (node: NodeRecord): Justify =>
   hasAutoGap(node) ? primaryAlignmentOf(node) : 'SPACE_BETWEEN'
@@ -55,7 +55,7 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
       for (const node of nodes) if (!hasAutoGap(node)) packed.current.set(node.guid, primaryAlignmentOf(node))
     const refs = idsOf(nodes)
     ed.batch(UNDO_LABEL, () => {
-      // a variable bound to the gap would make the gap fixed again
+      // detach a variable from the gap, because it would make the gap fixed again
       if (next) bindFieldsToVariable(ed, refs, ['STACK_SPACING'], null)
       writeLayerFields(ed, refs, (node) => ({
         stackPrimaryAlignItems: next ? alignmentWithAutoGap(node) : (packed.current.get(node.guid) ?? 'MIN'),
@@ -120,7 +120,8 @@ export function AlignmentAndGapRow({
             <NumericInput
               label={t('Gap between items')}
               prefix={vertical ? '24.al.spacing-vertical' : '24.al.spacing-horizontal'}
-              // an automatic gap has no current number, so typing any number, even the former one, makes the gap fixed
+              // Show no number while the gap is automatic. Any typed number, even the former gap, then counts as a
+              // change and makes the gap fixed.
               value={autoGap.on ? MIXED : commonNumber(nodes, (node) => valueOrDefault(node, 'stackSpacing'))}
               valueLabel={autoGap.on ? t('Auto') : undefined}
               keywords={[t('Auto')]}
@@ -137,7 +138,7 @@ export function AlignmentAndGapRow({
                 (node) => valueOrDefault(node, 'stackSpacing'),
                 (node, spacing) => ({
                   stackSpacing: spacing,
-                  // a number makes an automatic gap fixed
+                  // typing a number makes an automatic gap fixed
                   ...(hasAutoGap(node) && { stackPrimaryAlignItems: 'MIN' }),
                 }),
               )}

@@ -39,8 +39,8 @@ interface FlowRowProps {
   nodes: readonly NodeRecord[]
   disabled?: boolean
   /**
-   * Adds auto layout to the selection, in the given direction or in a suitable one. Several layers are wrapped in a new
-   * frame, which is then selected.
+   * Adds auto layout to the selection. If no `direction` is given, a suitable one is chosen. Several layers are wrapped
+   * in a new frame, which is then selected.
    */
   onAdd: (direction?: 'VERTICAL') => void
   onRemove: () => void
@@ -54,7 +54,8 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
   const pick = (next: Flow) => {
     if (next === 'NONE') return onRemove()
     ed.batch('Auto layout direction', () => {
-      // a vertical layout orders the layers from top to bottom, as a grid fills its rows
+      // For a grid, add a vertical auto layout first. It sorts the layers from top to bottom, which is the order in
+      // which a grid fills its rows.
       if (!laid) onAdd(next === 'GRID' ? 'VERTICAL' : undefined)
       setFlowDirection(ed, ed.selection, next)
     })

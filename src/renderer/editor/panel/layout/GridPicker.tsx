@@ -35,8 +35,8 @@ interface Props {
 }
 
 /**
- * Popover for choosing the size of a grid: a click on a cell makes it the last one. Escape restores the grid that the
- * popover opened with.
+ * Popover for choosing how many columns and rows a grid has. A click on a cell makes it the bottom right cell of the
+ * grid. Escape restores the grid as it was when the popover opened.
  */
 export function GridSizePicker({ anchor, grids, onClose }: Props) {
   const t = useT()
@@ -55,7 +55,7 @@ export function GridSizePicker({ anchor, grids, onClose }: Props) {
       ed.cancelEdit()
       restoreGrids(ed, before)
     }
-    // listen on `window`, because the popover already handles Escape on the document
+    // listen on `window`, because the popover handles Escape on the document and stops the event there
     window.addEventListener('keydown', onKeyDown, true)
     return () => window.removeEventListener('keydown', onKeyDown, true)
   }, [ed, before])
@@ -135,7 +135,7 @@ function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: read
   const auto = grids.every(addsRowsAutomatically)
   const first = Math.max(1, grids[0] ? tracksOf(grids[0], 'rows').length : 1)
   const setColumns = (columns: GridCounts['columns'], info: ChangeInfo) => {
-    // Start again from the original grids. Columns that an earlier value of the drag removed then come back with their
+    // Revert the earlier values of this drag first. If one of them removed columns, these come back with their
     // children.
     ed.cancelEdit()
     setGridTrackCounts(ed, refs, 'Number of columns', info, { columns })

@@ -39,7 +39,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const grid = flow === 'GRID'
   const laid = haveAllAutoLayout(nodes)
   const inGrid = parents.every((parent) => parent?.stackMode === 'GRID')
-  // whether an auto layout positions any of the layers, and therefore decides about their spacing
+  // whether any of the layers is positioned by its parent's auto layout, which then also determines the spacing
   const placed = nodes.some(
     (node, at) =>
       layoutFlowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
@@ -91,8 +91,8 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PanelSection>
   )
 }
-// The section itself isn't rendered again when layers are moved or resized, because its rows listen to the changes that
-// they show.
+// The list is empty because the section itself shows none of the fields that change during a drag. Each of its rows has
+// its own list and renders separately.
 LayoutSection.shows = {} satisfies ShownFields
 
 function ClipContentRow({ nodes }: { nodes: readonly NodeRecord[] }) {

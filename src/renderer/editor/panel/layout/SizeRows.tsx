@@ -109,8 +109,8 @@ function createSizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], 
         : resizeGroupOrGetFields(ed, node, parentLayerOf(ed, node), axis, value, start),
     (value) => Math.max(0.01, value),
   )
-  // Groups and the Scale tool also resize the layers inside. Each value of a drag therefore starts again from the
-  // original layers.
+  // Resizing a group, or any layer with the Scale tool, also resizes the layers inside. Restore the original layers
+  // before each new value of a drag, so that these changes don't add up.
   const restoreOriginalLayers = () => {
     if (ed.store.tool === 'SCALE' || nodes.some(isSizedByContent)) ed.cancelEdit()
   }
@@ -128,8 +128,8 @@ function createSizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], 
 }
 
 /**
- * Number of characters that fit into the field for the size and a word, for example "120 Hug". If they are longer, an
- * icon replaces the word.
+ * Maximum length of a size and the word after it, for example "80" and "Hug". If they are longer, an icon replaces the
+ * word, because the field is too narrow.
  */
 const MAX_LABEL_LENGTH = 6
 
@@ -144,7 +144,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
   const menu = hasSizingMenu(nodes, parents)
   const [binding, setBinding] = useState<Axis | null>(null)
   const closed = nodes.some((node, at) => !canSetSize(node, parents[at] ?? null))
-  // a layer that is always as large as its contents would ignore a variable
+  // a group is always as large as its contents, so binding its size to a variable would have no effect
   const takesVariable = !nodes.some(isSizedByContent)
   const resizable = () => nodes.every((node, at) => canHug(node) || canFill(node, parents[at] ?? null))
   const field = (axis: Axis) => {
@@ -268,8 +268,8 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
 // ---------------------------------------------------------------- min and max
 
 /**
- * Returns the axes for which the min and max size are shown: those with a limit, and those that `open` has added for
- * the current selection.
+ * Returns the axes for which the panel shows the min and max size. These are the axes on which a layer has a limit, and
+ * those for which `open` was called while the same layers were selected.
  */
 export function useAxesWithLimits(nodes: readonly NodeRecord[]): {
   axes: Axis[]
@@ -328,7 +328,7 @@ export function SizeLimitRow({ axis, nodes }: { axis: Axis; nodes: readonly Node
         const set = (node: NodeRecord, value: number | null, start = node): Fields => {
           const fields = changeSizeLimit(start, which, axis, value)
           if (!canSetSize(node, parentLayerOf(ed, node))) return { [`${which}Size`]: fields[`${which}Size`] }
-          // an earlier value of the drag may have resized the layer, so restore its original size
+          // an earlier value of the same drag may have resized the layer, so restore its original size
           const shrunk = node.size?.[axis] !== start.size?.[axis]
           return shrunk ? { size: start.size, ...fields } : { ...fields }
         }
@@ -344,8 +344,8 @@ export function SizeLimitRow({ axis, nodes }: { axis: Axis; nodes: readonly Node
                 ed,
                 label,
                 refs,
-                // without a limit, start from a value that changes nothing: 0 as the min size, the layer's own size as
-                // the max size
+                // If no limit is set, arrow keys and dragging start from a value that has no effect: 0 for the min
+                // size, and the layer's current size for the max size.
                 (node) => sizeLimitOf(node, which, axis) ?? (which === 'min' ? 0 : (node.size?.[axis] ?? 0)),
                 set,
               )}

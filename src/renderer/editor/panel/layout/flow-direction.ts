@@ -7,8 +7,8 @@ import { readLayers, writeLayerFields } from '../handlers.ts'
 export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
 
 /**
- * Changes the direction of auto layouts. Their layers keep their width and height settings: fixed, hug contents or fill
- * container.
+ * Changes the direction of auto layout frames. The layers inside keep their sizing on each axis: fixed, hug contents or
+ * fill container.
  */
 export function setFlowDirection(
   ed: EditorController,

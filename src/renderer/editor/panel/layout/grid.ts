@@ -25,7 +25,7 @@ export const gridSpanOf = (child: NodeRecord, axis: GridAxis): number =>
   Math.max(1, child[SPAN_FIELD[axis]] ?? 1)
 
 export interface GridCounts {
-  /** The number of columns for all grids, or a function that returns it from a grid's current number. */
+  /** The new number of columns. A function calculates it for each grid from the grid's current number. */
   columns?: number | ((own: number) => number)
   rows?: number
   /** Whether the grid adds rows automatically as needed. */
@@ -89,7 +89,7 @@ export function setGridTrackCounts(
   })
 }
 
-/** Returns how many automatic rows become empty because the grid got more columns. */
+/** Returns how many automatically added rows become empty, and can be removed, because the grid got more columns. */
 function countEmptiedRows(oldGrid: NodeRecord, newGrid: NodeRecord, children: readonly NodeRecord[]): number {
   const standing = children.filter((child) => child.visible !== false && !ignoresAutoLayout(child))
   const isPlain = standing.every(
@@ -108,8 +108,8 @@ const GRID_FIELDS = ['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes
 const ITEM_FIELDS = ['gridColumnAnchor', 'gridRowAnchor', 'gridColumnSpan', 'gridRowSpan'] as const
 
 /**
- * The fields of a grid, or of a child's position in it, before an edit. Null means that the record didn't have the
- * field: restoring removes it.
+ * The stored fields of a grid, or of a grid child's position, for undoing an edit. Null stands for a field that didn't
+ * exist, so restoring removes the field again.
  */
 export interface GridSnapshotEntry {
   guid: string
@@ -241,7 +241,7 @@ export function writeTrackSizing(
   const [frame] = readLayers(ed, [gridId])
   if (!frame) return
   const columns = axis === 'columns'
-  // a flexible column or row shares the remaining space, so the frame can't hug its contents on this axis
+  // a flexible column or row gets a share of the frame's free space, so the frame must have a fixed size on this axis
   const hugs = columns
     ? frame.stackPrimarySizing !== 'FIXED'
     : (frame.stackCounterSizing ?? 'FIXED') !== 'FIXED'
@@ -257,7 +257,7 @@ export function writeTrackSizing(
   )
 }
 
-/** Returns the fields that make a child span `span` columns or rows, or as many as its grid has. */
+/** Returns the fields that make a child span `span` columns or rows. The span is reduced if the grid has fewer. */
 export function fieldsForGridSpan(
   ed: EditorController,
   child: NodeRecord,

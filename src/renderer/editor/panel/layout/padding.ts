@@ -41,8 +41,8 @@ const areNearlyEqual = (a: number, b: number) => Math.abs(a - b) <= TOLERANCE
 export type PaddingText = { value: number } | { text: string } | { mixed: true }
 
 /**
- * Returns what a field shows for the padding of several sides: a common value, a list such as "19, 22", or `mixed` if
- * the layers differ.
+ * Returns what a field shows that stands for the padding of several sides: one number if the sides are equal, a list
+ * such as "19, 22" if they aren't, or `mixed` if the layers differ.
  */
 export function displayedPadding(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingText {
   const [first] = nodes
@@ -57,9 +57,11 @@ export function displayedPadding(nodes: readonly NodeRecord[], sides: readonly P
 }
 
 /**
- * Parses a typed list with one number for each side of the field. For all four sides, two numbers are the vertical and
- * the horizontal padding, and after three numbers the left side gets the padding of the right. Returns null for any
- * other text.
+ * Parses several typed numbers, such as "8, 16". Returns null for any other text. In a field for two sides, there is
+ * one number for each side. In a field for all four sides, the numbers mean:
+ * - two: the vertical and the horizontal padding
+ * - three: the top, horizontal and bottom padding
+ * - four: the top, right, bottom and left padding
  */
 export function parsePaddingList(text: string, sides: readonly PaddingSide[]): Partial<Padding> | null {
   const parts = text.includes(',') ? text.split(',') : /\d\s+\d/.test(text) ? text.trim().split(/\s+/) : []
@@ -74,8 +76,8 @@ export const paddingHighlightMask = (sides: readonly PaddingSide[]): number =>
   sides.reduce((mask, side) => mask | SPACING_HIGHLIGHT[side], 0)
 
 /**
- * Returns the right and bottom padding if the record doesn't contain them. They then default to the opposite side, so
- * they have to be written too when that side changes.
+ * Returns the right and bottom padding if the record doesn't contain them. Missing values are equal to the left and top
+ * padding. They have to be written explicitly when the left or top padding changes, otherwise they would change too.
  */
 export function implicitPaddingOf(node: NodeRecord): Partial<Padding> {
   const padding: Partial<Padding> = {}

@@ -11,7 +11,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import type { Fields } from '../handlers.ts'
 import { isInsideInstance } from '../sections.ts'
 
-/** Smallest width, height or scale factor that can be applied, because 0 couldn't be scaled up again. */
+/** Smallest width or height that a layer can be resized to, in px. A size of 0 couldn't be scaled up again. */
 const MIN_SIZE = 0.01
 
 export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isAutoLayoutMode(node.stackMode)
@@ -86,10 +86,10 @@ function sizeAfterResize(node: NodeRecord, axis: Axis, newLength: number, startN
 }
 
 /**
- * Returns the fields to write when the user sets a width or height. A layer that hugged its contents or filled its
- * container gets a fixed size. `startNode` is the layer whose proportions are kept.
- *
- * Groups are resized at once instead, so this must be called inside an edit. It then returns null.
+ * Returns the fields to write when the user sets a layer's width or height. If the layer hugged its contents or filled
+ * its container on this axis, its size becomes fixed. If the proportions are locked, those of `startNode` are kept.
+ * Groups are resized immediately by a command instead, and null is returned. The function must therefore be called
+ * inside an edit.
  */
 export function resizeGroupOrGetFields(
   ed: EditorController,
@@ -112,8 +112,8 @@ export function resizeGroupOrGetFields(
   let fixed: Fields = {}
   for (const side of ['x', 'y'] as const) {
     const sizing = sizingOf(node, parent, side)
-    // With locked proportions, the other side has to be fixed too. Otherwise the layout would compute it, and the typed
-    // side would change back with it.
+    // With locked proportions, the other side has to become fixed too. Otherwise the layout would recompute it, and
+    // this would change the side that the user has just set.
     const isBound = isLocked && (sizing === 'FILL' || axis === 'y')
     if (sizing !== 'FIXED' && (side === axis || isBound))
       fixed = { ...fixed, ...sizingChanges({ ...node, ...fixed } as NodeRecord, parent, side, 'FIXED').node }

@@ -9,8 +9,8 @@ export interface HighlightHandlers {
 export type Highlight = (mask: number) => HighlightHandlers
 
 /**
- * Highlights the padding or gap on the canvas while the pointer or the focus is on its field. This doesn't render any
- * component again.
+ * Returns handlers for the fields of a frame's padding and gaps. While the pointer is over a field or the field has the
+ * focus, the canvas highlights the corresponding space. No component renders again for this.
  */
 export function useSpacingHighlightHandlers(): Highlight {
   const { engine } = useEditor()

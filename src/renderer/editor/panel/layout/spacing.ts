@@ -32,8 +32,8 @@ const GAP_TOLERANCE = 0.01
 const NO_SIZE = { x: 0, y: 0 }
 
 /**
- * Returns the visible layers that the spacing fields are about: the selected layers, or the children if a single group
- * is selected.
+ * Returns the visible layers whose distances the spacing fields show: the selected layers, or the children of a single
+ * selected group.
  */
 function layersForSpacing(ed: EditorController, nodes: readonly NodeRecord[]): NodeRecord[] {
   const [first, more] = nodes
@@ -53,8 +53,8 @@ function toSpacingItem(node: NodeRecord, parentTransformOf: TransformOf): Spacin
 }
 
 /**
- * Returns the contents of the spacing fields as text, for detecting changes. Returns null, which means unknown, for
- * layers in different parents or in a rotated one.
+ * Returns everything that the spacing fields show, as one string, so that they only render when it changes. Returns
+ * null if the layers have different parents or a rotated parent. The fields then always render.
  */
 export function spacingSignature(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
   const [first] = nodes
@@ -71,7 +71,10 @@ export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[])
   return layersForSpacing(ed, nodes).map((node) => toSpacingItem(node, spaceOf))
 }
 
-/** Returns a function that returns the transform from a layer's parent to the page. Siblings share one computation. */
+/**
+ * Returns a function that returns the transform from a layer's parent to the page. The result is cached for the layer's
+ * siblings.
+ */
 function createParentTransformLookup(ed: EditorController): (node: NodeRecord) => Matrix {
   const known = new Map<string | undefined, Matrix>()
   return (node) => {
@@ -108,8 +111,8 @@ function distanceOfStarts(items: readonly SpacingItem[], axis: Axis): number {
 }
 
 /**
- * Returns the axes on which the layers have a spacing because they are next to each other. If all overlap, it is the
- * axis along which they are staggered.
+ * Returns the axes on which the layers have a spacing: `x` if some are side by side, `y` if some are above each other.
+ * If all layers overlap, returns the axis along which they are staggered, like cards in a row.
  */
 export function axesWithSpacing(items: readonly SpacingItem[]): Axis[] {
   if (items.length < 2) return []
@@ -125,14 +128,14 @@ export function axesWithSpacing(items: readonly SpacingItem[]): Axis[] {
 }
 
 /**
- * With more layers, unequal gaps are first looked for without sorting the layers into columns or rows, which would be
- * slow.
+ * Above this number of layers, `commonSpacing` first calls `hasUnequalGaps`, because sorting the layers into columns or
+ * rows is slow.
  */
 const MAX_SORTED_LAYERS = 1000
 
 /**
- * Whether the first gap differs from the average gap, which proves that the gaps are unequal. This needs no sorting, so
- * it is fast even for thousands of layers.
+ * A quick check that finds most unequal gaps without sorting the layers: the gaps can't be equal if the first one
+ * differs from the average. If it returns false, they may still be unequal.
  */
 function hasUnequalGaps(items: readonly SpacingItem[], axis: Axis): boolean {
   let [first, second, last]: (SpacingItem | undefined)[] = []
@@ -165,7 +168,7 @@ export function commonSpacing(items: readonly SpacingItem[], axis: Axis): number
   return roundForPanel(first ?? 0)
 }
 
-/** One gap for all layers, or a function that returns the new gap for a current one. */
+/** The new gap between layers, or a function that calculates it from each current gap. */
 export type Gap = number | ((own: number) => number)
 
 /** Returns how far each layer has to move along the axis to get the wanted gaps. The first layer stays in place. */
@@ -220,8 +223,8 @@ export function writeSpacing(
 const transformsAtStart = new WeakMap<ReadonlyMap<string, NodeRecord>, TransformOf>()
 
 /**
- * Returns the transforms that the layers' parents had when the drag began. A group moves when the spacing of its
- * children changes.
+ * Returns the transforms that the layers' parents had when the drag began. They are stored because a group moves when
+ * the spacing of its children changes.
  */
 function parentTransformsAtStart(
   ed: EditorController,
@@ -256,7 +259,7 @@ export function resizeFramesToFit(ed: EditorController, frameIds: readonly strin
         m02: box.x,
         m12: box.y,
       })
-      // the children are moved back explicitly, so their constraints must not react to the new size
+      // the children are moved separately below, so they must not react to the frame's new size with their constraints
       ed.engine.setProps(
         [frame.guid],
         {

@@ -34,7 +34,7 @@ function useMotionFieldStates(nodes: readonly NodeRecord[]): MotionStates {
   }, [ed, nodes, timeUs, auto, version, changes])
 }
 
-/** Provides the fields inside with the keyframes of the selected layers. */
+/** Provides the keyframe states of the selected layers to the fields inside, which read them with `useMotionStates`. */
 export function MotionStatesProvider({
   nodes,
   children,
@@ -44,7 +44,7 @@ export function MotionStatesProvider({
 }) {
   const { engine } = useEditor()
   const states = useMotionFieldStates(nodes)
-  // a frame isn't animated by its own timeline, so its fields have no keyframe buttons
+  // a timeline doesn't animate the frame that it belongs to, so the fields of this frame have no keyframe buttons
   const areDesigns = useMemo(
     () => nodes.every(({ guid }) => engine.motionTimeline(guid)?.root === guid),
     [engine, nodes],
@@ -55,7 +55,10 @@ export function MotionStatesProvider({
 interface MotionFieldProps {
   /** Name of an animated property, or a field of a paint or an effect. */
   field: string | KeyframeField
-  /** Property of a single axis, for example the x position. It replaces `field` while it has keyframes of its own. */
+  /**
+   * Name of the same property for a single axis, for example the x position. If it has keyframes of its own, the button
+   * shows and edits these instead of those of `field`.
+   */
   axis?: string
   disabled?: boolean
   className?: string
@@ -92,7 +95,7 @@ interface KeyframeDiamondProps {
   onClick: () => void
   disabled?: boolean
   auto?: boolean
-  /** Whether the button is placed next to other content instead of on top of a field's end. */
+  /** Whether the button is next to other content. Otherwise it covers the end of a field. */
   bare?: boolean
 }
 

@@ -129,7 +129,8 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   useEffect(() => {
     if (isGone) onClose()
   }, [isGone, onClose])
-  // Whether the user is dragging. Finding out which layers still use the colour takes too long for each step of a drag.
+  // Whether the user is dragging in the picker. During a drag, the list of layers that use the colour isn't refreshed,
+  // because this takes too long.
   const isDragging = useRef(false)
   useEffect(() => {
     if (node && !isDragging.current) setSeen({ followed, uses: followed.currentUses() })
@@ -226,8 +227,8 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
   const refs = idsOf(nodes)
   const base = useCommonPickerProps(ed, target.anchor, onClose)
   const label = field === 'fillPaints' ? 'Fill' : 'Stroke'
-  // Returns the current paints and the edited paint's index. A chosen image may arrive after the picker has closed and
-  // other users have changed the list.
+  // Reads the current paints and the index of the edited one. They may have changed, because a chosen image can arrive
+  // after the picker has closed and other users can edit the list.
   const readCurrentPaints = () => {
     const node = ed.store.readNode(first.guid)
     const list = node ? paintsOf(withSelectedTextStyle(ed, node).node, field) : NONE
@@ -248,7 +249,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     const isLeft = haveSameCrop(now, next)
     if (!isImageLike(next) || next.imageScaleMode !== 'STRETCH' || (isLeft && refs.length === 1))
       return writePaints(ed, refs, field, list.with(at, next), label, info)
-    // layers with different proportions show different parts of an image
+    // write the image to each layer separately, because layers with different proportions show different parts of it
     writePaintPerLayer((layer) => {
       const own = paintsOf(layer, field)[at]
       return isLeft && own?.imageScaleMode === 'STRETCH'
@@ -305,7 +306,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
       const value = { r: color.r, g: color.g, b: color.b, a: opacity }
       const id = createVariableInFirstCollection(ed, 'COLOR', { kind: 'literal', value })
       if (!id) return
-      // the opacity is now part of the variable's colour
+      // reset the paint's opacity, because the variable's colour now contains it
       if (opacity !== 1)
         writeListKeepingVariableValues(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
       bindPaintColor(ed, refs, field, index, id)
@@ -318,8 +319,8 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         {...image}
         value={toPickerPaint(paint)}
         {...stops}
-        // clicks on the canvas mustn't close the picker while they move the gradient's handles or choose the pattern's
-        // source
+        // keep the picker open when the user clicks the canvas to move the gradient's handles or to choose the
+        // pattern's source
         ignore={gradient || pattern?.selecting ? ed.canvas : undefined}
         onChange={onChange}
         onCancel={cancel}

@@ -16,7 +16,10 @@ interface Rgba {
   a: number
 }
 
-/** Returns how much contrast the selected layers need. For texts this depends on their size and weight. */
+/**
+ * Returns the category that determines how much contrast the selected layers need. For texts, it depends on their size
+ * and weight. Returns 'mixed' if the layers belong to different categories.
+ */
 export function contrastCategoryOfLayers(nodes: readonly NodeRecord[]): ContrastCategory | 'mixed' {
   const categories = new Set<ContrastCategory>()
   for (const node of nodes) {

@@ -29,8 +29,8 @@ export const withCrop = (paint: Paint, { x, y, w, h }: Crop): Paint => ({
 const RATIO_TOLERANCE = 0.005
 
 /**
- * Returns a crop of the same area that shows the image without distortion. An image is distorted if its layer was
- * resized to other proportions.
+ * Returns a crop that shows the image without distortion. It has the same centre and, if possible, the same area. An
+ * image is distorted if its layer was resized to other proportions.
  */
 export function undistortCrop(crop: Crop, paint: Paint, layerSize?: { x: number; y: number }): Crop {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint

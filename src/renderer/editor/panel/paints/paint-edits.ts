@@ -39,10 +39,12 @@ export function paintFromPicker(originalPaint: Paint, pickerPaint: PickerPaint):
   const paint = applyPickerPaint(originalPaint, pickerPaint)
   const isColorLeft =
     pickerPaint.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
-  // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
+  // The picker shows a shader as a solid colour. Keep the shader if the user changed only the opacity or blend mode,
+  // and not this colour.
   if (originalPaint.type === 'CUSTOM' && isColorLeft && !isEquivalentEngineValue(pickerPaint, shownBefore))
     return { ...originalPaint, opacity: paint.opacity, blendMode: paint.blendMode }
-  // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
+  // The colour itself is unchanged. Keep the original, because a colour from a variable may have an alpha that the
+  // picker dropped.
   if (isColorLeft && originalPaint.type === 'SOLID' && originalPaint.color) paint.color = originalPaint.color
   if (!isEquivalentEngineValue(paint.color, originalPaint.color) || paint.type !== 'SOLID')
     delete paint.colorVar

@@ -25,9 +25,9 @@ export function useEscapeCancelsDrag(ed: EditorController, isEnabled: boolean): 
 }
 
 /**
- * Shows handles on the canvas for the gradient that is open in the colour picker. Selecting a colour stop in one place
- * also selects it in the other. If several layers are selected, there are no handles, and the picker manages the
- * selected stop itself.
+ * Shows handles on the canvas for the gradient that is open in the colour picker. Selecting a colour stop on the canvas
+ * also selects it in the picker, and the other way round. If several layers are selected, there are no handles, and the
+ * picker manages the selected stop itself.
  */
 export function useGradientHandles(
   ed: EditorController,

@@ -109,7 +109,10 @@ function CommandIconButton({ command, icon, disabled, run }: GroupButtonProps) {
 
 const MORE_COMMANDS = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
-/** Runs a command on the children of the only selected layer, then selects the layer again. */
+/**
+ * Runs a command on the children of the selected layer, for example to distribute them, and then selects the layer
+ * again.
+ */
 function runCommandOnChildren(ed: EditorController, commandId: string): void {
   const [ref] = ed.selection
   const inside = ref ? childIds(ed, ref) : []

@@ -44,8 +44,8 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = idsOf(nodes)
   const inLayout = nodes.every((_, at) => isAutoLayoutMode(parents[at]?.stackMode))
-  // These fields are read-only for layers inside an instance, which the main component positions and rotates. Auto
-  // layout positions its children too.
+  // Some fields are read-only. Inside an instance, the main component determines the position and rotation. In an auto
+  // layout, the layout determines the position.
   const inside = nodes.some(isInsideInstance)
   const held =
     inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !ignoresAutoLayout(node))
@@ -119,7 +119,7 @@ PositionSection.shows = {
     createDisplayedPositionReader(({ transform }) => transform?.m12 ?? 0),
     createDisplayedPositionReader(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
   ],
-  // the left edge of a mirrored layer depends on its width
+  // the x position that the panel shows for a mirrored layer depends on the layer's width
   size: [
     createDisplayedNumberReader(({ transform, size }) =>
       transform && isMirrored(transform) ? (size?.x ?? 0) : 0,
@@ -128,8 +128,9 @@ PositionSection.shows = {
 } satisfies ShownFields
 
 /**
- * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
- * moving the group changes their position too.
+ * Returns a function that reads the position or rotation that the panel shows, so that the section only renders when it
+ * changes. The function returns UNKNOWN for layers in a group, because moving the group also changes their position,
+ * but not their records.
  */
 function createDisplayedPositionReader(read: (node: NodeRecord) => number): DisplayedValue {
   const look = createDisplayedNumberReader((node) => roundForPanel(read(node)))

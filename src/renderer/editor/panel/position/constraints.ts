@@ -99,7 +99,7 @@ export function doAllSupportConstraints(
   ed: Pick<EditorController, 'store'>,
   nodes: readonly NodeRecord[],
 ): boolean {
-  // siblings have the same ancestors, which are therefore looked up once per parent
+  // siblings have the same ancestors, so look these up only once per parent
   const holders = new Map<string | undefined, Ancestor[]>()
   return nodes.every((node) => {
     const parent = node.parentIndex?.guid

@@ -26,8 +26,8 @@ function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
 }
 
 /**
- * Returns a layer's x or y position inside its frame. A mirrored layer starts at the edge that is on its left or top
- * now, not at the one that was before mirroring.
+ * Returns the x or y position of a layer inside its frame. For a mirrored layer, this is the position of the edge that
+ * is on the left or top now, after mirroring.
  */
 export function positionInFrame(ed: Reader, node: NodeRecord, axis: Axis): number {
   const m = transformInFrame(ed, node)
@@ -40,9 +40,10 @@ export function positionInFrame(ed: Reader, node: NodeRecord, axis: Axis): numbe
 export const isMirrored = ({ m00, m01, m10, m11 }: Matrix): boolean => m00 * m11 < m01 * m10
 
 /**
- * Returns the rotation of a transform in degrees, counterclockwise. Mirroring a layer horizontally doesn't count as a
- * rotation, so the vertical axis is measured if the layer is mirrored. Variables, plugins and agents always measure the
- * horizontal axis, as stored designs do.
+ * Returns the rotation of a transform in degrees, counterclockwise, as the panel shows it. It is usually measured on
+ * the layer's horizontal axis. For a mirrored layer it is measured on the vertical axis, so that flipping a layer
+ * horizontally doesn't show a rotation of 180°. Variables, plugins and agents always measure the horizontal axis, as
+ * stored designs do.
  */
 export function rotationDegreesOf(m: Matrix): number {
   const turn = isMirrored(m) ? Math.atan2(m.m01, m.m11) : Math.atan2(-m.m10, m.m00)
@@ -72,8 +73,8 @@ export const transformAfterMoveTo = (
   )
 
 /**
- * Returns a layer's transform after moving it along an axis. `parentTransform` is the transform from the layer's parent
- * to the coordinates that the axis belongs to.
+ * Returns a layer's transform after moving it by `delta` along an axis. The axis can be that of the page or of a frame
+ * around the layer: `parentTransform` converts the coordinates of the layer's parent to those of this page or frame.
  */
 export function transformAfterMoveBy(
   node: NodeRecord,

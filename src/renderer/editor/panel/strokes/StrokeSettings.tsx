@@ -139,7 +139,8 @@ function DashPatternRows({ nodes }: Props) {
   const ed = useEditor()
   const refs = idsOf(nodes)
   const found = mixedValue(nodes.map(dashKindOf))
-  // whether the user chose custom dashes, because a list of one or two numbers looks like a plain dash
+  // Whether the user chose "Custom". This has to be remembered, because a custom pattern of one or two numbers is
+  // stored in the same way as a plain dash.
   const [own, setOwn] = useState(false)
   const kind = own && found === 'DASH' ? 'CUSTOM' : found
   const pick = (next: DashKind) => {

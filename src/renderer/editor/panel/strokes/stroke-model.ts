@@ -103,7 +103,8 @@ export function strokeSideOf(node: NodeRecord): StrokeSide {
 }
 
 export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<string, unknown> {
-  // the weights of single sides apply only while they are enabled, otherwise the common weight does
+  // the sides have weights of their own only if `borderStrokeWeightsIndependent` is set, otherwise `strokeWeight`
+  // applies to all
   const ofSides = node.borderStrokeWeightsIndependent
     ? Math.max(...SIDES.map((each) => sideWeight(node, each)))
     : 0

@@ -13,7 +13,7 @@ type PopoverPlacement = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: 
 
 export interface CreateStyleProps extends PopoverPlacement {
   kind: StyleKind
-  /** Id of the layer whose appearance the new style takes over. */
+  /** Id of the layer whose appearance is copied to the new style. */
   from: string | null
   slot: StyleSlot
   applyTo: readonly string[]

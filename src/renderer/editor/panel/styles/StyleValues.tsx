@@ -162,8 +162,8 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
   const ed = useEditor()
   const { write, cancel } = useStyleWriter({ style })
   const entry = useTrackedEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
-  // Returns the style's current paints and the edited paint's index. A chosen image may arrive after the picker has
-  // closed and other users have changed the list.
+  // Reads the style's current paints and the index of the edited one. They may have changed, because a chosen image can
+  // arrive after the picker has closed and other users can edit the list.
   const readCurrentPaints = () => {
     const list: readonly Paint[] = ed.engine.readNode(style.id)?.fillPaints ?? NO_PAINTS
     return { list, at: entry?.placeIn(list) ?? -1 }

@@ -61,7 +61,8 @@ export function TypeDetailsTab({ nodes, summary, info }: TypeTabProps) {
   const metric = (field: 'textUnderlineOffset' | 'textDecorationThickness', label: string) => {
     const limits = field === 'textUnderlineOffset' ? OFFSET_LIMITS : THICKNESS_LIMITS
     const autoEm = field === 'textUnderlineOffset' ? info?.underlineOffset : info?.underlineThickness
-    // Returns the value in its own unit. If the font determines it, returns it in percent of the font size.
+    // Returns the offset or thickness of the underline in the unit in which it is stored. If the font determines the
+    // value, returns it in percent of the font size.
     const own = (letters: CharacterFormatting) => {
       const set = letters[field] as Metric | undefined
       return set && set.units !== 'RAW' ? set : { value: (autoEm ?? 0) * 100, units: 'PERCENT' as const }

@@ -66,7 +66,8 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
   const style: string | Mixed = summaryValue(summary, 'fontStyle', 'Regular')
   const list = useFontFamilies()
   const known = isMixed(family) ? undefined : findFamily(list, family)
-  // previews from the online catalogue contain only the characters of the family's name
+  // fonts from the online catalogue can't be shown here, because their previews contain only the characters of the
+  // family's name
   const css = usePreviewFontFamily(known && known.source !== 'google' ? known : null)
   const decoration: string | Mixed = summaryValue(summary, 'textDecoration', 'NONE')
   const letterCase: string | Mixed = summaryValue(summary, 'textCase', 'ORIGINAL')

@@ -13,7 +13,10 @@ interface UnderlineMetricProps {
   fontSize: number
   onWrite: (metric: Metric, info?: ChangeInfo) => void
   onCancel: () => void
-  /** Handlers for texts with different values. They change each value relative to itself. */
+  /**
+   * Handlers for texts with different values. They change each text's own value instead of writing the same value to
+   * all.
+   */
   each: Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'>
 }
 

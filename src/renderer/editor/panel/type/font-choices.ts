@@ -3,7 +3,7 @@ import { closestStyleName } from '../../../../shared/fonts/match.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type FileFamilies, type FontFamilyEntry, findFamily } from './font-families.ts'
 
-/** Returns a function that counts how often the file uses each font family. It is called when a list of fonts opens. */
+/** Returns a function that counts how often the file uses each font family. Call it only when a list of fonts opens. */
 export function useDocumentFontCounter(): () => FileFamilies {
   const { engine } = useEditor()
   const latest = useRef(engine)

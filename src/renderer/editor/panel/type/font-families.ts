@@ -80,7 +80,10 @@ export function fontFilterMenuEntries(
   return tail.length > 0 ? [...head, '-', ...tail] : head
 }
 
-/** Families that contain icons, placeholders or other symbols instead of letters. */
+/**
+ * Families of the online catalogue that the font picker doesn't offer, because they contain icons, placeholders or
+ * other symbols instead of letters.
+ */
 const HIDDEN_CATALOGUE_FONTS: ReadonlySet<string> = new Set([
   'adobe blank',
   'flow block',
@@ -94,7 +97,10 @@ const HIDDEN_CATALOGUE_FONTS: ReadonlySet<string> = new Set([
   'redacted',
   'redacted script',
 ])
-/** Families that the online catalogue contains, but that users know as system fonts. */
+/**
+ * Families that the online catalogue contains, but that users know as system fonts. The filter for the catalogue leaves
+ * them out.
+ */
 const KNOWN_SYSTEM_FONTS: ReadonlySet<string> = new Set([
   'arial',
   'courier new',

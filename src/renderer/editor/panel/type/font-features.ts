@@ -40,8 +40,8 @@ export interface FeatureLists {
 type FeatureToggles = Partial<Record<keyof FeatureLists, readonly string[]>>
 
 /**
- * Returns a separate key for each feature that is turned on or off in a part of a text. This allows comparing features
- * one by one between parts.
+ * Returns whether each feature is turned on or off in a part of a text, as an object with one key per feature. In this
+ * form, the features of several parts can be compared one by one.
  */
 export const featureStatesByKey = ({
   toggledOnOTFeatures,

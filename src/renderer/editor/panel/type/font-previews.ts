@@ -4,8 +4,8 @@ import { BUNDLED_URLS } from '../../fonts/bundled.ts'
 import type { FontFamilyEntry } from './font-families.ts'
 
 /**
- * The loaded font that shows a family's name, or a failure. A failed preview is loaded again when the user next opens a
- * list of fonts.
+ * The result of loading the font in which a family's name is shown: its CSS name, or a failure. A failed preview is
+ * loaded again when the user next opens a list of fonts.
  */
 export type PreviewState = { css: string; face?: FontFace } | { failed: true }
 const FAILED: PreviewState = { failed: true }
@@ -17,15 +17,15 @@ const listenersByFamily = new Map<string, Set<() => void>>()
 const visibleRowsByFamily = new Map<string, number>()
 const queue: (() => Promise<void>)[] = []
 /**
- * Number of previews that load at the same time. It is low so that rows can leave the queue when the user scrolls past
- * them.
+ * Number of previews that load at the same time. It is low so that most previews are still waiting when the user
+ * scrolls past their rows, and can then be skipped.
  */
 const MAX_PARALLEL_LOADS = 4
 /** Number of loaded fonts that the page keeps. If there are more, fonts that no row shows are removed. */
 const MAX_LOADED_FACES = 300
 /**
- * Age from which an installed font counts as finished. A font that was changed more recently may still be under
- * development.
+ * If an installed font was changed more recently than this, its designer may still be working on it and overwrite the
+ * file.
  */
 const FINISHED_AGE_MS = 60 * 24 * 60 * 60_000
 let running = 0
@@ -61,11 +61,9 @@ async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
 }
 
 /**
- * Whether the browser can use a font by its name. It doesn't know fonts that were uploaded to the application or
- * installed after its own start.
- *
- * Recently changed fonts count as not installed: the browser reads installed fonts directly from their files, and the
- * page would crash if a file was overwritten meanwhile.
+ * Whether the browser can use an installed font by its name. It can't if the font was uploaded to the application, or
+ * was installed after the browser started. Recently changed fonts are never used by name: the browser reads them
+ * directly from their files, and the page would crash if a file was overwritten meanwhile.
  */
 async function isFamilyNameUsableInCss(family: FontFamilyEntry): Promise<boolean> {
   const { source, postscriptName, written = 0 } = regularFaceOf(family) ?? {}

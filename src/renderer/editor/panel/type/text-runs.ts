@@ -9,7 +9,7 @@ import { editLayers, type Fields, finalChange } from '../handlers.ts'
 
 const { fontName, fontSize, lineHeight, letterSpacing } = DEFAULTS.NodeChange
 
-/** The formatting of characters if neither they nor their text define any. */
+/** The default formatting, for everything that neither the characters nor their text layer define. */
 const DEFAULT_FORMATTING = {
   fontName,
   fontSize,
@@ -81,7 +81,7 @@ export function selectedTextRuns(engine: Engine, node: NodeRecord): Run[] {
   return runs.length > 0 ? runs : [{ from, to, letters: whole }]
 }
 
-/** Returns the different formattings among all selected characters. */
+/** Returns all different kinds of formatting that occur in the selected characters. */
 export const distinctFormattings = (engine: Engine, nodes: readonly NodeRecord[]): Set<CharacterFormatting> =>
   new Set(nodes.flatMap((node) => selectedTextRuns(engine, node).map(({ letters }) => letters)))
 
@@ -113,8 +113,8 @@ export const editSelectedTextRuns = (
   })
 
 /**
- * Returns handlers for a number field, for texts in which the value differs. Each run's value is changed relative to
- * itself.
+ * Returns handlers for a number field that shows "Mixed", because the value differs within or between texts. They
+ * change the value of each run relative to its current value.
  */
 export function createNumberHandlersPerRun(
   ed: EditorController,

@@ -24,8 +24,8 @@ export const axisTagNumber = (tag: string): number =>
   [...tag].reduce((number, letter) => (number * 256 + letter.charCodeAt(0)) >>> 0, 0)
 
 /**
- * Converts formatting to separate values by name. The font's family, style, axes and features get their own names, so
- * that each of them can be compared alone.
+ * Converts formatting to an object with one key per value. The font's family, style, axes and features also get a key
+ * each, so that they can be compared one by one.
  */
 function summarizeFormatting(formatting: CharacterFormatting): StyleSummary {
   const { family, style } = formatting.fontName ?? {}

@@ -8,7 +8,7 @@ import { type BoundPillProps, BoundVariablePill, useLocalAssets } from './pills.
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 import './variables.css'
 
-/** Properties that a component based on `BindableField` can pass on from the field's owner. */
+/** Options of `BindableField` that components built on it accept as well. */
 export interface BindableOptions {
   /** Icon or text to show before the bound variable's value. */
   prefix?: string
@@ -16,7 +16,7 @@ export interface BindableOptions {
   button?: boolean
   /** Whether the variable picker is open, if the owner controls this. */
   open?: boolean
-  /** Called when the variable picker opens, with the element that it belongs to, and with null when it closes. */
+  /** Called with the element next to which the variable picker opens, and with null when the picker closes. */
   onOpenChange?: (anchor: Element | null) => void
   className?: string
   /** The field, which is shown while no variable is bound. */
@@ -100,7 +100,8 @@ function BoundValuePill({
   warningOf,
   ...pill
 }: BoundPillProps & Pick<BindableProps, 'consumer' | 'warningOf'>) {
-  // render again when variables change: a value outside the field's range doesn't change the layer itself
+  // Render again when variables change. The layer itself doesn't always change with them, for example if the new value
+  // is outside the field's range.
   useLocalAssets()
   const value = variableValueOnLayer(useEditor(), pill.id, consumer)
   const text = typeof value === 'string' ? value : undefined

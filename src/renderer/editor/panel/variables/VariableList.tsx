@@ -37,7 +37,7 @@ export interface VariableListProps extends AssetFilter {
   onPickStyle?: (style: StyleRecord) => void
   footer?: ReactNode
   label: string
-  /** Message to show if there are no styles of this kind. */
+  /** Message to show instead of an empty list. */
   stylesTab?: string
   /** Opens the libraries. An empty list offers this as a link. */
   onBrowse?: () => void

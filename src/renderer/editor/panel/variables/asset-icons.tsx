@@ -38,8 +38,8 @@ export interface StyleLook {
 }
 
 /**
- * Small icon for a style. `shown` is the paint that a colour style has on a certain layer, because the layer's modes
- * can change it.
+ * Small icon for a style. `shown` is the paint that a colour style has on a certain layer, where the layer's variable
+ * modes can change it.
  */
 export function StyleIcon({ style, shown }: { style: StyleLook; shown?: Paint }) {
   if (style.kind === 'TEXT') return <TextStyleIcon font={style.node.fontName?.style} />

@@ -149,7 +149,7 @@ function variableLines(
       const rows = items.filter((item, at) => !isTile(item, at))
       return [
         ...linesWithHeading(collection.name, group, tiles, true),
-        // the tiles and the rows of a group have one heading in common
+        // if the group has tiles, these already have its heading, so the rows below get none
         ...(tiles.length > 0
           ? linesWithHeading('', '', rows, false)
           : linesWithHeading(collection.name, group, rows, false)),

@@ -38,8 +38,8 @@ export function useAssetSources(layerId?: string) {
 type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
 
 /**
- * Returns copies that the file has of variables and styles from other libraries: from removed ones, or from libraries
- * that aren't loaded yet.
+ * Returns the variables and styles that were copied into the file from libraries which aren't available: the library
+ * was removed from the file, or hasn't been loaded yet.
  */
 function copiedAssetsByLibrary(
   excludedLibraries: ReadonlySet<string>,
@@ -64,15 +64,15 @@ function copiedAssetsByLibrary(
 }
 
 /**
- * Returns a function that passes on a chosen variable or style. If it belongs to a library, it is first copied into the
- * file.
+ * Returns `bring`, which calls a function with a chosen variable or style. An item of a library is copied into the file
+ * first. `coming` is the id of the item that is being copied.
  */
 export function useAssetImport() {
   const t = useT()
   const ed = useEditor()
   const [coming, setComing] = useState<string | null>(null)
   const latest = useRef<ListItem | null>(null)
-  // after the list has closed, ignore an item that is still being copied
+  // when the list closes, forget the chosen item, so that it isn't used after it has been copied
   useEffect(() => () => void (latest.current = null), [])
   const bring = async (item: ListItem, use: (item: ListItem) => void) => {
     latest.current = item
@@ -81,7 +81,7 @@ export function useAssetImport() {
     if (!remote || remote.imported) return use(item)
     setComing(item.id)
     const id = await importAsset(ed, remote.library, remote.key).catch(() => null)
-    // another item was chosen meanwhile, or the list was closed
+    // ignore this item if another one was chosen meanwhile, or if the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
     const copy = id && importedItem(item, id, reloadLocalAssets(ed))

@@ -35,8 +35,8 @@ const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
 }
 
 /**
- * Returns the variable that the layers' fields are bound to. MIXED if layers or fields differ, null if nothing is
- * bound.
+ * Returns the id of the variable to which the given fields of all layers are bound. Returns MIXED if the layers or
+ * fields differ, and null if nothing is bound.
  */
 export function commonBoundVariable(
   nodes: readonly NodeRecord[],
@@ -51,8 +51,8 @@ export function commonBoundVariable(
 }
 
 /**
- * Binds fields of layers to a variable, or detaches them if `variable` is null. If a variable is bound to the radius of
- * all corners and only one corner changes, the other corners stay bound to it.
+ * Binds fields of layers to a variable, or detaches them if `variableId` is null. If all corners of a layer are bound
+ * to one variable and only one corner changes, the other corners stay bound.
  */
 export function bindFieldsToVariable(
   ed: EditorController,

@@ -135,7 +135,7 @@ interface StylePillProps {
   onOpen: (anchor: Element) => void
 }
 
-/** A style in a list of colours. */
+/** Shows a style in a list of colours. A click opens it. */
 export function StylePill({ style, shown, onOpen }: StylePillProps) {
   const t = useT()
   return (

@@ -18,7 +18,10 @@ import {
   updateRepeat,
 } from './repeats.ts'
 
-/** Section for the repeats of a transform group, which show its contents several times. */
+/**
+ * Section for a transform group, which shows its contents several times, in a row or a circle. The user can add, change
+ * and remove these repeats.
+ */
 export function TransformModifiersSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()

@@ -14,14 +14,17 @@ export interface PluginContext {
   write(): void
 }
 
-/** An error for the plugin. The plugin's own call fails with this message. */
+/** An error in a plugin's request. The plugin's own function call throws an error with this message. */
 class ApiError extends Error {}
 
 export function refuse(message: string): never {
   throw new ApiError(message)
 }
 
-/** Checks a value that a plugin sets. If it is invalid, the error names the property as the plugin interface does. */
+/**
+ * Runs `validate` on a value that a plugin sets. If the value is invalid, throws an error for the plugin that contains
+ * the name of the property.
+ */
 export function validatePropertyValue<Value>(propertyName: string, validate: () => Value): Value {
   try {
     return validate()
@@ -31,7 +34,7 @@ export function validatePropertyValue<Value>(propertyName: string, validate: () 
   }
 }
 
-/** Returns the result of a conversion, or undefined if the conversion refuses its input. */
+/** Returns the result of `convert`, or undefined if `convert` refuses its input with an `ApiError`. */
 export function undefinedOnApiError<Value>(convert: () => Value): Value | undefined {
   try {
     return convert()

@@ -195,8 +195,8 @@ export function complexStrokeToApi(context: PluginContext, node: NodeRecord): un
 const STROKE = 'complexStrokeProperties'
 
 /**
- * Returns a number from a plugin's settings, or fails if it is outside the range. If `clampTooHigh` is true, a value
- * above the range is lowered instead, because that limit isn't part of the plugin interface.
+ * Returns a number from a plugin's settings, or fails if it is outside the range. If `clampTooHigh` is true, a number
+ * above the range is reduced to the maximum instead, because plugins can't know this limit.
  */
 function requireNumberInRange(
   settings: Fields,
@@ -302,8 +302,8 @@ function widthPointsFromApi(value: unknown) {
 }
 
 /**
- * Parses the width points that a plugin sets. Plugins see one width for each point, although its two sides can differ.
- * The sides are kept unless the plugin changes the width.
+ * Parses the points of a stroke's width profile that a plugin sets. The stroke's two sides can have different widths at
+ * a point, but plugins see only one width. If the plugin doesn't change it, both sides keep their widths.
  */
 function mergeWidthPointsFromApi(node: NodeRecord, value: unknown): WidthPoint[] {
   const given = widthPointsFromApi(value)

@@ -8,7 +8,7 @@ import { PluginRun } from '../run/run.ts'
 import type { PluginContext } from './context.ts'
 import { createDocumentOps } from './ops.ts'
 
-/** Returns the links of a test file's layers: a single link, on the layer for which links are first requested. */
+/** Dev resources for tests. There is a single link, which belongs to the first layer for which links are requested. */
 const testLinks = () => {
   const link = { id: '1', nodeId: '', name: 'Link', url: 'https://example.com/1' }
   return {

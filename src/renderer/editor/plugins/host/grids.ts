@@ -34,7 +34,8 @@ export function setGridTrackCount(
     )
   const ids = requireNode(context, node.guid, [], true).childIds ?? []
   const children = context.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
-  // use the session id of this editor, so that two users who add a column or row at the same time create different ids
+  // the ids of new columns and rows contain the session id, so that two users who add one at the same time create
+  // different ids
   const session = context.ed.source.sessionID ?? 1
   const { frame, items } = setTrackCount(node, axis, value, session, children)
   writeFields(context, node.guid, frame, propertyName)

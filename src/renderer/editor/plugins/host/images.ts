@@ -19,7 +19,8 @@ function readImageSize(bytes: Uint8Array): { width: number; height: number } | n
   if (!begins(0xff, 0xd8)) return null
   for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
     const marker = bytes[at + 1]
-    // JPEG segments with these markers contain the image's size, except for three that contain tables
+    // these markers stand for JPEG segments that contain the image's size, except for three markers that stand for
+    // tables
     if (marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc)
       return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) }
     at += 2 + view.getUint16(at + 2)
@@ -36,8 +37,8 @@ export async function getImageSize(context: PluginContext, hash: string) {
 }
 
 /**
- * Returns the bytes of an image. This is refused if the file can't be exported, because it hands out the original
- * image.
+ * Returns the bytes of an image as it was uploaded. Fails if the file can't be exported, because this would be a way
+ * around that restriction.
  */
 export async function getOriginalImageBytes(
   context: Pick<PluginContext, 'ed'>,

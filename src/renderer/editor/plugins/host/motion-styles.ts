@@ -18,8 +18,8 @@ export const animationStylesOf = (context: PluginContext, { guid }: NodeRecord) 
   listLayerStyles(context, guid)
 
 /**
- * Replaces the animation styles of a layer. Entries with the id of an existing style change this style. Existing styles
- * that aren't in the list are removed.
+ * Replaces the animation styles of a layer with the given list. An entry that has the id of an existing style changes
+ * that style. Existing styles without an entry are removed.
  */
 export const setAnimationStyles = (context: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
   withMethodInErrors('set_animationStyles', () => {

@@ -30,8 +30,8 @@ import { isObject, type PluginContext, refuse } from './context.ts'
 import { requireNode, throwIfRefused } from './nodes.ts'
 
 /**
- * Runs an operation on behalf of a plugin. If the plugin passed invalid motion data, the error names the method that it
- * called.
+ * Runs an operation for a plugin. If the plugin passed invalid motion data, throws an error that names the method which
+ * the plugin called.
  */
 export function withMethodInErrors<Answer>(method: string, run: () => Answer): Answer {
   try {
@@ -144,7 +144,7 @@ function removeStyleEntry(context: PluginContext, customStyleId: string, entryId
 
 function removeCustomStyle(context: PluginContext, id: string) {
   requireCustomStyle(context, id)
-  // layers keep the animations that this style added to them
+  // only mark the style as deleted: layers keep the animations that it added to them
   applyNodeChanges(context, { guid: id, isSoftDeleted: true })
 }
 

@@ -46,8 +46,8 @@ export function readNode(
     ...(fields && { fields: [...fields, ...TYPE_FIELDS] }),
     childIds: withChildIds,
   })
-  // Plugins can't access the internal page, which contains styles and components from libraries. The user doesn't see
-  // it, so layers on it would be lost.
+  // Plugins can't access the internal page, which contains copies of styles and components from libraries. Users don't
+  // see this page, so layers that a plugin moved there would be lost to them.
   if (node && isPage(node) && engine.readNode(id, { fields: ['internalOnly'] })?.internalOnly) return null
   return node ?? (id === DOCUMENT_ID ? documentNode() : null)
 }
@@ -78,7 +78,10 @@ export function parentOf(
 
 export const isPage = ({ type }: Pick<NodeRecord, 'type'>): boolean => type === 'CANVAS'
 
-/** Maximum number of ancestors to go through. Real documents have fewer levels. */
+/**
+ * Maximum number of ancestors to go through, in case a damaged document contains a cycle. Real documents have fewer
+ * levels.
+ */
 const MAX_LEVELS = 400
 
 /** Yields the ancestors of a node, from its parent up to the page. */
@@ -91,7 +94,10 @@ export function* ancestors(context: PluginContext, node: NodeRecord): Generator<
   }
 }
 
-/** If the engine refused a change, throws an error that names the property as the plugin interface does. */
+/**
+ * Throws an error for the plugin if the engine refused a change. The message contains the property's name in the plugin
+ * interface.
+ */
 export function throwIfRefused(status: Status, propertyName: string): void {
   if (status === OK) return
   refuse(
@@ -111,8 +117,8 @@ const containsTooLargeNumber = (value: unknown): boolean =>
       Object.values(value).some(containsTooLargeNumber)
 
 /**
- * Writes fields of a node. Plugins never write fields in any other way. `propertyName` is the name of the property for
- * error messages.
+ * Writes fields of a node. All operations of plugins must use this function to write fields. `propertyName` is only
+ * used in error messages.
  */
 export function writeFields(
   context: PluginContext,
@@ -122,7 +128,7 @@ export function writeFields(
   options?: { keepChildren?: boolean },
 ): void {
   if (Object.keys(fields).length === 0) return
-  // a status contains the time when it was set, whose number of ms is larger than this limit
+  // don't check a Dev Mode status, because it contains the time when it was set, and the time in ms is above this limit
   if (propertyName !== 'devStatus' && containsTooLargeNumber(fields))
     refuse(`in set_${propertyName}: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
@@ -138,8 +144,8 @@ export function requireNodeIds(context: PluginContext, nodes: unknown, methodNam
 }
 
 /**
- * Runs a command that needs or changes the selection, without affecting the user's own selection. Returns the ids of
- * the layers that the command selected.
+ * Runs a command that needs or changes the selection, without changing what the user has selected. `nodeIds` are
+ * selected for the command. Returns the ids of the layers that are selected after it.
  */
 export function runWithTemporarySelection(
   context: PluginContext,

@@ -70,7 +70,10 @@ import {
 
 type Operation = (context: PluginContext, ...args: never[]) => unknown
 
-/** All operations on the document that plugins can call. `../interface/members.ts` refers to them by these names. */
+/**
+ * All operations on the document that plugins can call, by name. `../interface/members.ts` defines which function of
+ * the plugin interface calls which operation.
+ */
 const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.find': findHandle,
   'node.get': getProp,
@@ -132,7 +135,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'text.segments': getStyledSegments,
   'text.fontNames': fontNamesInText,
   'text.availableFonts': listAvailableFonts,
-  // nothing to do: the engine loads the fonts that it draws with by itself
+  // nothing to do, because the engine itself loads all fonts that it needs
   'text.loadFont': () => undefined,
 
   'image.create': createImage,

@@ -74,7 +74,8 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     get: (_it, { transform }) => matrixToApi(transform),
     set(context, node, value) {
       const transform = roundRotation(matrixFromApi(value, 'in set_relativeTransform'))
-      // the user couldn't select a layer without an area, or rotate it back
+      // Refuse a transform that reduces the layer to a line or point. The user couldn't select such a layer any more,
+      // or rotate it back.
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
       writeFields(context, node.guid, { transform }, 'relativeTransform')
@@ -259,8 +260,8 @@ function getAccessorsAndFields(commaSeparatedNames: string) {
 }
 
 /**
- * Returns several properties of a node at once. Properties that can't be read are left out: the plugin gets the error
- * when it reads them one by one.
+ * Returns several properties of a node at once. Properties that can't be read are left out. The plugin only gets their
+ * errors when it reads them one by one.
  */
 export function getProps(
   context: PluginContext,
@@ -275,7 +276,7 @@ export function getProps(
     try {
       values[name] = accessor.get(context, node) ?? null
     } catch {
-      // the plugin gets this error when it reads the property by itself
+      // leave this property out: the plugin gets the error when it reads the property by itself
     }
   }
   return values

@@ -44,7 +44,10 @@ import { getWholeTextProperty, RANGE_FIELDS, setWholeTextProperty } from './text
 import { paintFromApi, paintsFromApi, paintsToApi, rgb } from './values/paints.ts'
 
 export type Field = keyof NodeRecord
-/** Reads and writes one property of a node for plugins, if the property isn't simply a field of the record. */
+/**
+ * Reads and writes one property of a node for plugins. Needed for every property that isn't simply a field of the
+ * node's record.
+ */
 export interface Accessor {
   /** Fields of the record that `get` needs. Without this list, all fields are read. */
   fields?: readonly Field[]
@@ -114,7 +117,8 @@ export const cornerRadiusAccessor = (name: keyof typeof CORNERS): Accessor => ({
   get: (_it, node) => cornerRadiusOrZero(node, CORNERS[name]),
   set(context, node, value) {
     const radius = needNumber(name, value, 0)
-    // don't separate the corners if the radius is unchanged, because this would detach a variable bound to all corners
+    // Don't write an unchanged radius. This would separate the corners, and would detach a variable that is bound to
+    // all of them.
     if (radius === cornerRadiusOrZero(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent
       ? {}
@@ -190,7 +194,10 @@ export function componentPropertiesToApi(
 
 const MAX_LEVELS = 64
 
-/** Returns the main component that a detached instance was created from. Returns null for all other nodes. */
+/**
+ * Returns which main component a detached instance was created from. Returns null for nodes that aren't detached
+ * instances.
+ */
 export function getDetachedComponentInfo(context: PluginContext, node: NodeRecord): unknown {
   const from = node.detachedSymbolId
   if (node.type === 'INSTANCE' || node.type === 'SYMBOL' || node.isStateGroup || !from) return null
@@ -243,7 +250,7 @@ export const strokeWeight: Accessor = {
 
 /** Shapes that plugins can choose for the ends of a stroke. */
 const CAPS = ['NONE', 'ROUND', 'SQUARE', 'ARROW', 'TRIANGLE', 'CIRCLE', 'DIAMOND', 'BAR'] as const
-/** The shape of a stroke's ends. It is mixed if the start and the end of a line differ. */
+/** The shape of a stroke's ends. `MIXED` if the two ends of a line have different shapes. */
 export const strokeCap: Accessor = {
   fields: ['strokeCap'],
   get(context, node) {
@@ -308,7 +315,8 @@ export const backgrounds: Accessor = {
     if (!isObject(paint) || paint.type !== 'SOLID' || more.length > 0)
       return refuse('in set_backgrounds: Page backgrounds must be a single solid paint')
     const { color, opacity, visible } = paintFromApi(paint, 'backgrounds[0]')
-    // plugins don't see the colour's own alpha, so keep the stored colour unless they change it
+    // Keep the stored colour unless the plugin changes it, because the stored colour has an alpha that plugins don't
+    // see.
     const { backgroundColor: old } = node
     const isLeft = old && color && deepEqual(rgb(old), rgb(color))
     const backgroundColor = isLeft ? old : color

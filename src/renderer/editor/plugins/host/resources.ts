@@ -7,15 +7,15 @@ import { requireNode } from './nodes.ts'
 import { findDescendantsAsJson } from './tree.ts'
 
 /**
- * Returns the source of a file's dev resources: links to code, tickets and stories. They are stored separately from the
- * document.
+ * Returns what is needed to read and change the dev resources of the file, or fails if the file can't have any. Dev
+ * resources are links from layers to code, tickets and stories. They are stored separately from the document.
  */
 function requireDevResources(context: PluginContext, call: string) {
   const { devMode, fileKey } = context.ed.source
   return devMode && fileKey ? { devMode, fileKey } : refuse(`in ${call}: This file has no dev resources`)
 }
 
-/** Returns the links of a layer, optionally followed by those of all layers inside it. */
+/** Returns the dev resources of a layer. If `includeChildren` is true, those of all layers inside it follow. */
 export async function getDevResources(context: PluginContext, id: string, includeChildren: unknown) {
   const { devMode, fileKey } = requireDevResources(context, 'getDevResourcesAsync')
   requireNode(context, id, [])

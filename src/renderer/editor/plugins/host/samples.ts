@@ -45,8 +45,8 @@ const SHADOW = {
 }
 
 /**
- * Test values for the properties of nodes, different from the defaults and in the order in which they have to be
- * written.
+ * Test values for the properties of nodes. They all differ from the default values, and are listed in the order in
+ * which they have to be written.
  */
 export const VALUES: Record<string, unknown> = {
   name: 'Çizim 1',

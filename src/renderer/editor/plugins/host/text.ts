@@ -27,7 +27,7 @@ import {
 type Field = keyof NodeRecord & keyof WrittenFields
 interface RangeField {
   field: Field
-  // `never`, because each entry expects the type of its own field
+  // the parameters are `never`, so that one list can contain functions for fields of different types
   read(value: never): unknown
   write?(value: unknown, old: never): unknown
 }
@@ -79,7 +79,8 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
 }
 
 /**
- * Converts a value from a plugin to the document's format. Details of the old value that plugins can't see are kept.
+ * Converts a value that a plugin sets to the document's format. The stored value may have details that plugins can't
+ * see. These are kept unless the plugin changes the value.
  */
 export function rangeValueFromApi(
   { field, read, write }: RangeField,
@@ -190,7 +191,7 @@ export function getWholeTextProperty(
   )
 }
 
-/** Sets a property for the whole text. Parts with their own value get the new value too. */
+/** Sets a property for the whole text. This replaces different values in parts of the text. */
 export function setWholeTextProperty(
   context: PluginContext,
   node: NodeRecord,
@@ -321,7 +322,7 @@ export function fontNamesInText(context: PluginContext, id: string): Font[] {
   return uniqueFonts([fontNameToApi(fontName), ...own])
 }
 
-/** Styles of the font Inter, which comes with the application. */
+/** Styles of the font Inter, which is always available because it comes with the application. */
 const INTER_STYLES = [
   'Thin',
   'Light',

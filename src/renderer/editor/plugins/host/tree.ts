@@ -63,7 +63,10 @@ interface Criteria {
   sharedPluginData?: { namespace: string; keys?: readonly string[] }
 }
 
-/** Ids under which the application stores its own data in documents. Plugins with these ids find nothing. */
+/**
+ * Ids under which the application itself stores data in documents. A plugin that uses one of these ids can't search for
+ * this data.
+ */
 const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, SOCIAL_PLUGIN_ID, WORKFLOW_PLUGIN_ID]
 
 function createPluginDataFilter(

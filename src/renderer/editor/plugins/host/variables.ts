@@ -94,7 +94,7 @@ export function setVariableValue(
   const alias = isObject(apiValue) && apiValue.type === 'VARIABLE_ALIAS' ? { alias: apiValue.id } : null
   // a colour without an alpha is opaque
   const value = alias ?? (isObject(apiValue) && 'r' in apiValue ? { a: 1, ...apiValue } : apiValue)
-  // layers that are bound to the variable couldn't store a larger number
+  // refuse numbers that are too large for a layer's fields, because layers can be bound to this variable
   if (typeof value === 'number' && !(Math.abs(value) <= MAX_EXACT_NUMBER))
     refuse(`setValueForMode: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()

@@ -1,8 +1,10 @@
 import type * as Api from './vuzir.d.ts'
 
 /**
- * How a member of the plugin interface works. `value` is a property that the host reads and writes, and `script` is
- * implemented in `frame.js`. Anything else is the name of the host operation that a method calls.
+ * How a member of the plugin interface is implemented:
+ * - `value`: a property that the host reads and writes
+ * - `script`: code in `frame.js`
+ * - any other text: a method that calls the host operation with this name
  */
 type Member = 'value' | 'script' | `${string}.${string}`
 type Members<Of> = Record<keyof Of, Member>
@@ -353,8 +355,8 @@ const collectionProperties = namesOf<Api.CollectionProperties>({
 const animationStyleProperties = namesOf<Api.AnimationStyleProperties>({ name: true, animationEntries: true })
 
 /**
- * All members of the plugin interface as data. The script inside the virtual machine creates the plugin's objects from
- * this.
+ * A description of the whole plugin interface. From it, a script inside the virtual machine creates the objects that
+ * plugins use.
  */
 export const members = {
   families,

@@ -2,8 +2,8 @@ const API_VERSIONS = ['1.0.0']
 /** Matches a dynamic `import(...)`, but not `x.import(...)` or `reimport(...)`. */
 const IMPORT_EXPRESSION = /(^|[^.\w$])import\s*\(/
 /**
- * Matches lines of comments, because types in them can contain `import(...)`. Code that looks like such a line isn't a
- * risk: the virtual machine doesn't support imports.
+ * Matches comment lines, which are removed before the check because types in comments can contain `import(...)`. It is
+ * no risk if this also removes code that looks like a comment: the virtual machine doesn't support imports anyway.
  */
 const COMMENT_LINES = /^[ \t]*(\/\/|\/?\*).*/gm
 

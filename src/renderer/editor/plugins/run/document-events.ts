@@ -12,8 +12,8 @@ interface Entry {
 }
 
 /**
- * Names of properties in the plugin interface, by the document's fields. Fields that have the same name are missing
- * here.
+ * The properties of the plugin interface that change with a field of the document. Fields with the same name as their
+ * property are left out.
  */
 const PROPERTIES: Readonly<Record<string, string | readonly string[]>> = {
   parentIndex: 'parent',
@@ -87,7 +87,7 @@ export function forwardDocumentEvents(
   engine: Engine,
   { handleAt, pageOf }: Reader,
 ): () => void {
-  /** The page on which each node was last reported, because a deleted node has no page any more. */
+  /** The page on which each node was last reported. Needed for deleted nodes, which no longer have a page. */
   const seenOn = new Map<string, string>()
   let waiting: Entry[] = []
   let timer: ReturnType<typeof setTimeout> | undefined

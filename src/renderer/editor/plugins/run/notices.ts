@@ -11,7 +11,7 @@ interface NoticeRequest {
 
 const TIMEOUT_MS = 3000
 const LEAST_TIMEOUT_MS = 100
-/** Maximum number of notices that a plugin can show at a time. For a new one, the oldest is removed. */
+/** Maximum number of notices that a plugin can show at the same time. A further notice replaces an older one. */
 const MAX_NOTICES = 10
 const MOST_CHARACTERS = 1000
 
@@ -46,7 +46,10 @@ export function createNoticeOps(run: Pick<PluginRun, 'queueVmCall'>): { ops: Ops
     void run.queueVmCall('__noticeGone', id, reason)
   }
 
-  /** Starts the timeout of the notice that is visible now. Notices that wait behind it haven't been seen yet. */
+  /**
+   * Starts the timeout of the notice that is visible now. The timeouts of other notices start later, because these wait
+   * until the visible one has disappeared.
+   */
   function time() {
     const shown = currentToast()?.id
     for (const [id, notice] of notices)

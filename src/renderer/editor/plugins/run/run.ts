@@ -24,7 +24,7 @@ export interface RunSpec {
   ui: Readonly<Record<string, string>>
   manifest: PluginManifest
   development: boolean
-  /** Whether to run the plugin where the browser's debugger can stop it. */
+  /** Whether to run the plugin in a worker, where the browser's debugger can stop it. */
   developerVm?: boolean
   /** In "dev", which is Dev Mode, the plugin can only write statuses, annotations and measurements. */
   editorType: 'vuzir' | 'dev'
@@ -45,8 +45,8 @@ export type Ops = Partial<Record<string, (...args: never[]) => unknown>>
 export interface RunEnvironment {
   engine: RunEngine
   /**
-   * Returns the operations on the document, on windows and so on. `PluginRun` itself adds those for events, timers and
-   * its end.
+   * Returns the operations that the plugin can call, for example on the document and on windows. `PluginRun` itself
+   * adds the operations for events, timers and ending the run.
    */
   ops(run: PluginRun): Ops
   /** Shows a message of the plugin, or an error, to the user. */
@@ -77,9 +77,12 @@ const SLICE_TIMEOUT_MS = 5000
 const CLOSE_GRACE_MS = 1000
 const GENERATE_TIMEOUT_MS = 3000
 const LEAST_INTERVAL_MS = 4
-/** Work of a plugin without a break after which the page gets a turn. */
+/** When a plugin has worked for this long without a break, other tasks of the page run before it continues. In ms. */
 const BREAK_AFTER_MS = 50
-/** Work of a plugin without a break after which it pauses for `REST_MS`, so that the page can still be used. */
+/**
+ * When a plugin has worked for this long without a break, it pauses for `REST_MS`, so that the user can still use the
+ * page. In ms.
+ */
 const LONG_WORK_MS = 300
 const REST_MS = 150
 
@@ -115,11 +118,14 @@ export class PluginRun {
   private hasRun = false
   /** Number of calls to the host whose result the plugin is still waiting for. */
   private pendingHostCalls = 0
-  /** Time that the plugin has worked since the page last got a turn, in ms. */
+  /** How long the plugin has worked since its last pause, in ms. */
   private busyMs = 0
   private tooLong = false
   private lastTimer = 0
-  /** The last number that was given to a promise or to a request to the plugin. */
+  /**
+   * The last number given to a request. Requests between the plugin and the host are numbered, so that each result can
+   * be matched with its request.
+   */
   private lastRequest = 0
   private resolveEnded = () => {}
   private unfollow = () => {}
@@ -174,7 +180,7 @@ export class PluginRun {
       const refusal = findCodeError(spec.manifest.api, spec.code)
       if (refusal) throw new VmError(refusal)
       await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
-      // the plugin's own promise may have caught the error that stopped its code
+      // check for a timeout separately, because the plugin's code may have caught the error that stopped it
       if (vm.ranOut) throw new VmError(TIMEOUT_MESSAGE)
     } catch (error) {
       this.slice.commit()
@@ -196,7 +202,7 @@ export class PluginRun {
     return this.run(values)
   }
 
-  /** Must be called before each change of the document. */
+  /** Must be called before each change of the document. Throws if the plugin has been closed. */
   write(): void {
     if (this.state === 'closed') throw new Error('The plugin has been closed')
     this.slice.beginWithAutoCommit()
@@ -212,14 +218,17 @@ export class PluginRun {
       await this.queueVmCall('__dispatch', name, encodeValue(event))
   }
 
-  /** Calls a function inside the plugin's virtual machine. This never throws: if nothing ran, the result is empty. */
+  /**
+   * Calls a function inside the plugin's virtual machine, after all earlier calls. Never throws. If the function fails
+   * or the plugin has been closed, the result is an empty string.
+   */
   queueVmCall(name: string, ...args: (string | number)[]): Promise<string> {
     const answer = this.lastCall.then(() => this.callNow(name, args))
     this.lastCall = answer.then(() => this.pauseIfBusy())
     return answer
   }
 
-  /** Pauses after long work. Otherwise the user couldn't stop a plugin that keeps the page busy. */
+  /** Pauses after long work. Otherwise the page wouldn't respond, and the user couldn't stop the plugin. */
   private async pauseIfBusy() {
     if (this.busyMs < BREAK_AFTER_MS) return
     const ms = this.busyMs < LONG_WORK_MS ? 0 : REST_MS
@@ -319,8 +328,7 @@ export class PluginRun {
         const fire = () => {
           if (repeat) arm(Math.max(ms, LEAST_INTERVAL_MS))
           else this.timers.delete(id)
-          // skip this call if the previous one is still running, otherwise a slow timer would pile up more and more
-          // calls
+          // skip this call if the previous one is still running, otherwise the calls of a slow timer would pile up
           if (waits) return
           waits = true
           void this.queueVmCall('__timer', id).finally(() => {
@@ -356,7 +364,7 @@ export class PluginRun {
     if (!this.running) return { error: CLOSED_MESSAGE }
     return this.ask(this.suggesting, (request) => {
       const settle = this.suggesting.get(request)!
-      // a plugin that reports that it is loading sends its suggestions later
+      // while the plugin reports that it is still loading, keep waiting for its suggestions
       this.suggesting.set(request, (answer) =>
         answer.loading === undefined ? settle(answer) : onLoading(answer.loading),
       )

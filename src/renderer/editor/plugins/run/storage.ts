@@ -1,7 +1,8 @@
 import type { Ops } from './run.ts'
 
 /**
- * Data that plugins store while the page has no access to a disk, by plugin id. It is lost when the page is reloaded.
+ * The stored data of plugins, by plugin id, for pages that can't store it on a disk. It is lost when the page is
+ * reloaded.
  */
 const storesByPlugin = new Map<string, Map<string, unknown>>()
 

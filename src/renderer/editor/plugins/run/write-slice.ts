@@ -6,8 +6,8 @@ export type RunEngine = Pick<Engine, 'destroyed' | 'idle' | 'txnBeginRun' | 'txn
 const IDLE_POLL_MS = 30
 
 /**
- * Changes that a plugin makes in one go. All slices of a run are a single undo step. A slice ends together with the
- * code that started it, so that the user can make changes between two slices.
+ * Groups the changes that a plugin makes without interruption. A group ends together with the code that started it, so
+ * that the user can make changes before the next one. All groups of one run are a single undo step.
  */
 export class WriteTransaction {
   private open = false
@@ -38,7 +38,7 @@ export class WriteTransaction {
     if (!this.engine.destroyed) this.engine.txnCommit()
   }
 
-  /** Waits until nobody else is changing the document, or until `running` returns false. */
+  /** Waits until no other change is in progress, such as a drag by the user, or until `running` returns false. */
   async wait(running: () => boolean): Promise<void> {
     while (running() && !this.engine.destroyed && !this.open && !this.engine.idle())
       await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))

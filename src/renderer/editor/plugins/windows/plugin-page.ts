@@ -5,13 +5,14 @@
 export const PLUGIN_IFRAME_SANDBOX = 'allow-scripts allow-forms allow-downloads'
 
 /**
- * Returns the doctype at the very start of a page. A later one is ignored, because there could be scripts before it.
+ * Returns the doctype at the very start of a page. A doctype further down doesn't count, because there could be scripts
+ * before it.
  */
 const doctypeOf = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
 
 /**
- * Adds a content security policy to a page. The policy must come first, because it doesn't apply to anything before it.
- * Only the doctype precedes it, which can't contain scripts.
+ * Adds a content security policy to a page. The policy only applies to what comes after it, so it is placed at the very
+ * start. Only the doctype comes before it, which can't contain scripts.
  */
 export function addContentSecurityPolicy(html: string, policy: string): string {
   const doctype = doctypeOf(html)

@@ -17,8 +17,8 @@ export interface WindowSurroundings {
   /** Content security policy for the plugin's page. It allows the domains in the plugin's manifest. */
   policy: string
   /**
-   * Returns a separate URL for the plugin's page. If this is missing or fails, the page is written into its frame
-   * instead.
+   * Serves the plugin's page and returns its URL. If this function is missing or fails, the page's HTML is written into
+   * the frame instead.
    */
   serve?(html: string): Promise<{ url: string }>
   closed?(): void
@@ -123,7 +123,7 @@ export function createWindowOps(
 
   async function fill(page: string) {
     const served = await surroundings.serve?.(page).catch(() => null)
-    // if the window was closed meanwhile, this changes nothing
+    // this changes nothing if the window was closed while the page was being prepared
     ui.patchWindow(runId, {
       src: served
         ? { url: served.url }

@@ -46,8 +46,8 @@ const withoutRun = <Of extends { runId: string }>(list: readonly Of[], runId: st
   list.filter((each) => each.runId !== runId)
 
 /**
- * The windows of all plugins in one editor, the toasts that show running plugins, and the functions that connect both
- * to the plugins.
+ * The windows of all plugins in one editor, and the toasts that show which plugins are running. Also contains the
+ * functions with which these windows and toasts reach the plugins.
  */
 export class PluginUiStore {
   readonly handlers = new Map<string, WindowHandlers>()
@@ -77,7 +77,7 @@ export class PluginUiStore {
   /** Adds or replaces a window and brings it to the front. */
   putWindow(window: PluginWindow): void {
     this.set({ windows: [...withoutRun(this.snapshot.windows, window.runId), window] })
-    // a visible window already shows that its plugin is running
+    // hide the toast, because a visible window already shows that its plugin is running
     if (window.visible) this.setRunningToast(window.runId, window.name, false)
   }
   patchWindow(runId: string, patch: Partial<PluginWindow>): void {
@@ -90,8 +90,8 @@ export class PluginUiStore {
   }
 
   /**
-   * Shows or hides the toast for a running plugin. If the run has `showsDone`, a visible toast says so for a moment
-   * before it disappears.
+   * Shows or hides the toast for a running plugin. If `showsDone` is true, a visible toast first says for a moment that
+   * the plugin has finished.
    */
   setRunningToast(runId: string, name: string, isRunning: boolean, showsDone = false): void {
     const shown = this.snapshot.running.find((each) => each.runId === runId)

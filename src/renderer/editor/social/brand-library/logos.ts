@@ -155,8 +155,8 @@ export function syncLogoSet(
 }
 
 /**
- * Updates the logos and puts all variants into one row. They are in the order of the brands, or stay in their present
- * order if some belong to other devices.
+ * Updates the logos and puts all variants into one row, in the order of `brands`. If some variants belong to other
+ * devices, the present order is kept instead.
  */
 function updateLogoVariants(
   ed: EditorController,

@@ -43,7 +43,7 @@ export function withoutRemovedBrands(
 
 /**
  * Stores which brands were written to the library. Entries of all other brands are kept. Brands for which `isComplete`
- * returns false still count as changed.
+ * returns false still count as changed, so the next update includes them.
  */
 export function updateMarker(
   ed: HasEngine,
@@ -63,8 +63,8 @@ export function updateMarker(
 }
 
 /**
- * Returns the variable modes of brands that aren't on this device: they came from other devices, or were deleted here
- * since.
+ * Returns the names of the variable modes whose brands aren't on this device. Such brands were added by other devices,
+ * or were deleted here.
  */
 export function modeNamesFromOtherDevices(
   marker: BrandLibraryMarker | null,

@@ -123,7 +123,7 @@ function writeBrandLibrary(
   return { collection, modes, logoSet, styles }
 }
 
-/** Sets colours that a brand doesn't define to its primary colour. */
+/** Uses a brand's primary colour for all colours that the brand doesn't define. */
 function fillMissingColors(
   ed: EditorController,
   collectionId: string,

@@ -62,7 +62,7 @@ export function attachAutoCheck(ed: EditorController): () => void {
     if (!due.length) return unread.size ? schedule() : undefined
     cancelIdle = whenIdle(() => {
       if (engine.destroyed) return
-      // what has changed since is checked together with the remaining posts
+      // if posts have changed since, stop here: the next check starts soon and includes the remaining posts
       if (ed.isUserDragging || timer) return timer ? undefined : schedule()
       const [id] = due
       if (!id) return
@@ -76,8 +76,8 @@ export function attachAutoCheck(ed: EditorController): () => void {
     }, IDLE_MS)
   }
   /**
-   * The parents of added and removed layers, because a removed layer no longer says in which post it was. Null if they
-   * are unknown.
+   * The parents of added and removed layers. They are collected because a removed layer no longer tells which post it
+   * was in. Null if the parents are unknown.
    */
   let parents: string[] | null = []
   const follow = (event: DocumentChange & { type: 'DOCUMENT_CHANGED' }) => {

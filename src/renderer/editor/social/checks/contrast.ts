@@ -10,8 +10,9 @@ import type { EditorController } from '../../controller/controller.ts'
  */
 const SAMPLE_SIZE = 512
 /**
- * Longer side of the image from which a new text colour is calculated, in px. It is larger, because the next check
- * would otherwise report a colour that just misses the required contrast.
+ * Longer side of the image from which a new text colour is calculated, in px. It is larger than `SAMPLE_SIZE`, so that
+ * the result is exact. Otherwise the colour might just miss the required contrast, and the next check would report it
+ * again.
  */
 export const FINE_SAMPLE_SIZE = 2048
 /**

@@ -29,8 +29,8 @@ import {
 } from './post-layers.ts'
 
 /**
- * Applies a planned fix and returns the id of the post. Call it in an open undo step right after planning, because it
- * writes values that were calculated then.
+ * Applies a planned fix and returns the id of the post. Call it in an open undo step and right after `planFix`: the new
+ * values were calculated there, and later changes could make them wrong.
  */
 export type Fix = () => string
 
@@ -169,7 +169,7 @@ function planLogoFix(ed: EditorController, postId: string, issue: string): Fix |
   return hidden ? show([hidden.guid], true) : null
 }
 
-/** Fixes a problem in its present state, as one undo step. Returns false if a person has to decide what to do. */
+/** Plans and applies the fix for a problem, as one undo step. Returns false if a person has to decide what to do. */
 export function fixProblem(
   ed: EditorController,
   postId: string,

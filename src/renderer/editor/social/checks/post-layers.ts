@@ -15,7 +15,10 @@ import type { EditorController } from '../../controller/controller.ts'
 /** Functions that find the layers of a post and their positions in it. */
 
 type HasEngine = Pick<EditorController, 'engine'>
-/** Tolerance in units of the post. A layer that reaches less than this into a covered band isn't reported. */
+/**
+ * Tolerance in units of the post, for layers at the edge of the safe area. Outside that area, the platform covers the
+ * post with its own controls.
+ */
 const BAND_TOLERANCE = 0.5
 
 export interface PostLayer {
@@ -74,7 +77,10 @@ interface Size {
   height: number
 }
 
-/** Returns the sides of the post on which a box reaches into the covered band. */
+/**
+ * Returns the sides on which a box extends beyond the post's safe area. `insets` are the widths of the covered areas at
+ * the edges.
+ */
 export function overlappedSafeAreaSides(box: Box, insets: Insets, { width, height }: Size): Side[] {
   const sides: Side[] = []
   if (insets.top > 0 && box.y < insets.top - BAND_TOLERANCE) sides.push('top')
@@ -84,7 +90,7 @@ export function overlappedSafeAreaSides(box: Box, insets: Insets, { width, heigh
   return sides
 }
 
-/** Returns how far a box has to move to be inside the insets, or null if it is too large. */
+/** Returns how far a box has to move to be inside the safe area, or null if it is too large for it. */
 export function offsetIntoSafeArea(
   box: Box,
   insets: Insets,

@@ -24,8 +24,8 @@ export function problemText({ detail, params }: PostProblem): string {
 }
 
 /**
- * Whether to offer `fixProblem` for a problem. For contrast it always finds a colour, which takes time to calculate;
- * all other fixes are planned to find out.
+ * Whether the user can have a problem fixed automatically. This is always possible for contrast, where calculating the
+ * new colour would take too long here. All other fixes are planned to find out.
  */
 export const canFixProblem = (ed: EditorController, post: string, problemId: string): boolean =>
   parseProblemId(problemId)?.kind === 'contrast' || planFix(ed, post, problemId) !== null

@@ -23,7 +23,7 @@ import {
   updateDetectedCodecs,
 } from './plan-export.ts'
 
-/** Draws the planned files of posts, and saves them. */
+/** Exports posts: draws the files that were planned for them, and saves these files. */
 
 /** The progress of an export: which post is being drawn, and for a video, how far it is. */
 export interface ExportProgress {
@@ -255,7 +255,10 @@ export async function exportPosts(
   }
 }
 
-/** Marks posts as exported, all at the same time. Layers that are no longer posts are skipped. */
+/**
+ * Sets the status of posts to "exported", with the same time for all of them. Layers that are no longer posts are
+ * skipped.
+ */
 export function markPostsExported(
   ed: EditorController,
   runStep: UndoStepRunner,

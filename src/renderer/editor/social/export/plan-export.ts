@@ -81,8 +81,8 @@ const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, hei
   [format, quality, fps, width, height].join()
 
 /**
- * Finds out which codecs this device will use. Returns true if they differ from the usual ones, because existing plans
- * are then wrong.
+ * Finds out which codecs this device uses for the planned videos. Returns true if any of them differs from the usual
+ * one. The export must then be planned again.
  */
 export async function updateDetectedCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
   const { findVideoCodec } = await import('../../export/animated/video.ts')
@@ -101,7 +101,8 @@ export async function updateDetectedCodecs(plans: readonly PostExportPlan[]): Pr
 export function carouselSlideIds(ed: EditorController, postId: string, post: PostData): string[] {
   if (!post.group || !hasSlides(post.formatId)) return [postId]
   const board = boardOfPost(ed, postId)
-  // in a design file no board numbers the slides, so a copied carousel may still have the id of the original
+  // In a design file, the stored slide numbers aren't kept up to date. A copied carousel may still have the id of the
+  // original, so use the corrected data.
   const numbers = slideCorrections(board)
   const own = numbers.get(postId) ?? post.group
   const slides = board.posts
@@ -280,8 +281,8 @@ type PresetOfPost = (post: string) => string
 type OverridesOfPost = (post: string) => ExportOverrides | undefined
 
 /**
- * Plans one file for each slide of a carousel, in a folder of their own if there are several. Returns null if the post
- * isn't a slide.
+ * Plans one file for each slide of a carousel. Several files get a folder of their own. Returns null if the post isn't
+ * a slide.
  */
 function planCarouselExport(
   ed: EditorController,
@@ -310,7 +311,7 @@ function planCarouselExport(
   const cover = first.file
   return plans.map((plan, i) => ({
     ...plan,
-    // this file has only one slide, even if it is a PDF
+    // this file contains a single slide, whereas a PDF usually contains the whole carousel
     slides: [plan.post],
     file: slideFilePath(
       cover,
@@ -354,7 +355,7 @@ export function planExports(
   for (const id of ids) {
     if (covered.has(id)) continue
     const slides = planCarouselExport(ed, id, presetOf, overOf)
-    // if PDF is chosen for every slide, make one file of them
+    // if all slides are exported as PDF, put them into one file
     const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
       for (const { post } of slides) covered.add(post)

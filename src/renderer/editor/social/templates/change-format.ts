@@ -7,7 +7,7 @@ import { readTemplateData, templateVariants } from './template-list.ts'
 interface PostInFormat {
   id: string
   template: PostData['template']
-  /** Whether the post already has the size and layout of the format. */
+  /** Whether the post already has the size and layout of the new format. If not, the caller has to resize it. */
   isDone: boolean
 }
 

@@ -24,10 +24,11 @@ import { findLogos, hasImageFill, isBrandLogo, type SlotLayer, slotsOf } from '.
 import { localTemplates } from './template-list.ts'
 
 /**
- * Fills posts with a brand, texts and images. Functions whose names end with `Now` must be called in an open undo step.
+ * Fills posts with a brand, texts and images. Call `applyBrandToPosts`, `copyBrandFromOtherPosts`, `writeAndRefitLogos`
+ * and `fillPostSlots` in an open undo step.
  */
 
-/** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
+/** Assigns a brand to posts. They then show its colours, its fonts and its logo, if it has one. */
 export function applyBrandToPosts(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
   switchPostsToBrand(ed, postIds, brandModeName(brand))
@@ -38,8 +39,8 @@ export function applyBrandToPosts(ed: EditorController, postIds: readonly string
 }
 
 /**
- * Gives posts the appearance of a brand that isn't on this device. It is copied from other posts of the brand on the
- * same page.
+ * Gives posts the appearance of a brand that isn't on this device. The appearance is copied from posts on the same page
+ * that already have this brand.
  */
 export function copyBrandFromOtherPosts(
   ed: EditorController,
@@ -104,7 +105,7 @@ export function writeAndRefitLogos(ed: EditorController, write: () => void): voi
       const { main, source } = engine.componentInfo(logo.guid) ?? {}
       const natural = sizeOf(ed, main?.ref)
       const room = sizeOf(ed, source)
-      // the user may have made the logo smaller than it is in the template
+      // the user may have made the logo smaller than in the template, so keep this proportion
       const part = natural && room && logo.size ? logo.size.x / (natural.x * scaleToFit(room, natural)) : 1
       return { logo, source, natural, room, part }
     })
@@ -114,8 +115,8 @@ export function writeAndRefitLogos(ed: EditorController, write: () => void): voi
     const now = sizeOf(ed, engine.componentInfo(logo.guid)?.main?.ref)
     if (!now || (now.x === natural?.x && now.y === natural.y)) continue
     fitted.add(logo.guid)
-    // a template of this file was adjusted before, so use its new size; one from a library has taken the size of the
-    // new logo, so use its previous size
+    // If the logo's template is in this file, this loop has already adjusted it, so use its new size. A template from a
+    // library has changed its size together with the logo, so use the size from before.
     fitLogo(ed, logo, source && fitted.has(source) ? sizeOf(ed, source) : room, part)
   }
 }
@@ -147,7 +148,7 @@ function fitLogo(
   })
 }
 
-/** Which values were written into a post, by their roles, and which weren't. */
+/** Reports which texts and images were written into a post, by their roles, and which weren't. */
 export interface FillReport {
   filled: SlotRole[]
   locked: SlotRole[]
@@ -198,9 +199,10 @@ export function fillPostSlots(
 }
 
 /**
- * Finds the image in a post from a template that a new photo replaces. `layerIds` are those on which the user has put
- * the photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of
- * the post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
+ * Finds the image of a post that a new photo replaces, in a post from a template. `layerIds` are the layers on which
+ * the user has put the photo, the foremost first. An image among them is preferred, otherwise this is the post's first
+ * image that isn't locked. Returns null if the post's images must stay, and undefined if there is no such post or
+ * image.
  */
 function findReplaceableImage(ed: EditorController, layerIds: readonly string[]): string | null | undefined {
   const post = layerIds[0] && postContaining(ed, layerIds[0])
@@ -223,7 +225,7 @@ function findReplaceableImage(ed: EditorController, layerIds: readonly string[])
     const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasImageFill(node))
     if (!photo) continue
     const slot = slots.get(photo.guid)
-    // an image that fills the whole background is rarely the one that the user means
+    // the image behind all others is rarely the one that the user means, so continue with the next layer
     const isGround = inside.length > 1 && pictures.length > 0 && !slot && coversPost(photo, post.size)
     if (!isGround) return slot?.locked ? null : photo.guid
   }
@@ -258,9 +260,9 @@ function replacePostImage(
 }
 
 /**
- * Puts a photo into a post from a template. Such a post can't get new layers, so the photo replaces one of its images.
- * `layerIds` are those on which the user has put the photo, the foremost first. Returns false if no image can be
- * replaced.
+ * Puts a photo into a post from a template. New layers can't be added to such a post, so the photo replaces one of its
+ * images. `layerIds` are the layers on which the user has put the photo, the foremost first. Returns false if no image
+ * can be replaced.
  */
 export const replaceImageInPost = (
   ed: EditorController,
@@ -269,8 +271,8 @@ export const replaceImageInPost = (
 ): boolean => replacePostImage(ed, layerIds, picture) !== null
 
 /**
- * Puts a photo into the post from a template at a point of the canvas. Returns the id of the layer that shows it, or
- * null if no image can be replaced.
+ * Puts a photo into a post at a point of the canvas, if the post is from a template. The photo replaces one of the
+ * post's images. Returns the id of the layer that shows it, or null if no image can be replaced.
  */
 export const replaceImageAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
   replacePostImage(ed, ed.engine.hitTest(at.x, at.y), picture)

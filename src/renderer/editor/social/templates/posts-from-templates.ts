@@ -27,7 +27,7 @@ import { importProductPhotos, showPhotoProblems } from './product-photos.ts'
 import { guessSlots, slotsOf } from './slots.ts'
 import { ensureTemplateInFile, templateVariants } from './template-list.ts'
 
-/** Creates posts from templates. Functions whose names end with `Now` must be called in an open undo step. */
+/** Creates posts from templates. Functions without a `runStep` parameter must be called in an open undo step. */
 
 /** Inserts an instance of a component, and returns its id. This changes the selection. */
 export const insertInstanceAt = (
@@ -56,8 +56,8 @@ interface NewTemplatePost {
 }
 
 /**
- * Returns the format that the template names for a variant, or else the one closest to its size. Every post needs a
- * format.
+ * Returns the format for a variant of a template. If the template doesn't name one, this is the format with the closest
+ * size, because every post needs a format.
  */
 function findVariantFormatId(
   { engine }: EditorController,
@@ -179,7 +179,7 @@ export async function applyTemplate(
 
 interface PlaceOptions
   extends Pick<NewTemplatePost, 'key' | 'node' | 'data' | 'formatId' | 'variant' | 'name'> {
-  /** Id of the post's brand, also if the brand isn't on this device and `brand` is therefore missing. */
+  /** Id of the post's brand. It is set even if the brand isn't on this device and `brand` is therefore missing. */
   brandId?: string | null
   brand?: Brand | null
   picture?: ImportedImage | null

@@ -39,7 +39,7 @@ export async function importBase64Image(
   return image
 }
 
-/** Product photos that were already added to the file, by the ids of the product and the photo. */
+/** Product photos that were already added to the file. The keys consist of the product's and the photo's id. */
 const importedPhotosOf = perFileService((_: EditorController) => ({
   known: new Map<string, ImportedImage>(),
 }))

@@ -17,7 +17,7 @@ import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
 import { BRAND_PROPERTY, LOGO_SET } from '../brand-library/logos.ts'
 
 /**
- * Finds the layers of a post that show its texts, its image and its brand. Such a layer is a slot with a role, for
+ * Finds the slots of a post. These are the layers that show its texts, its image and its brand. Each has a role, for
  * example "headline".
  */
 
@@ -135,7 +135,7 @@ export function guessSlots(ed: EditorController, rootId: string): ProposedSlot[]
   return found
 }
 
-/** Returns the text layers that aren't slots. They say the same in all posts of the template. */
+/** Returns the text layers that aren't slots. Their text is the same in all posts of the template. */
 export function findUnassignedTexts(
   ed: EditorController,
   rootId: string,

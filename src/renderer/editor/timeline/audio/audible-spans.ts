@@ -42,8 +42,8 @@ export function findAudibleSpans(model: TimelineSounds, fromUs: number, toUs: nu
 }
 
 /**
- * Starts all sounds that are already loaded. `startSeconds` is the time at which the range begins, on the output's
- * clock and in seconds.
+ * Schedules sounds on the audio output. Those that aren't loaded yet are skipped. `startSeconds` is the time at which
+ * the range begins, on the output's clock.
  */
 export function scheduleSpans(
   context: BaseAudioContext,

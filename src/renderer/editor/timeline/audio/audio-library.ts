@@ -12,7 +12,7 @@ export interface AudioLibraryOptions {
   open?: () => AudioContext
 }
 
-/** The sounds of an open file, by the ids of their files, and the audio output on which they are played. */
+/** The sounds of an open file, by id, and the audio output that plays them. */
 export class AudioLibrary {
   readonly #sources: AudioLibraryOptions
   readonly #buffers = new Map<string, AudioBuffer>()
@@ -47,7 +47,7 @@ export class AudioLibrary {
   buffer = (id: string): AudioBuffer | null => this.#buffers.get(id) ?? null
   peaksOf = (id: string): Float32Array | null => this.#peaks.get(id) ?? null
 
-  /** Returns the samples of a sound in at least two channels. A sound with only one is played on both sides. */
+  /** Returns the samples of a sound, in at least two channels. A mono sound has the same samples in both. */
   samplesOf(id: string): Pcm | null {
     const made = this.#generated.get(id)
     if (made) return made
@@ -60,7 +60,7 @@ export class AudioLibrary {
     return { sampleRate, channels }
   }
 
-  /** Adds a sound that was generated in this editor, which therefore needn't be decoded. */
+  /** Adds a sound that was generated in this editor. Its samples are already known, so nothing has to be decoded. */
   addGenerated(id: string, pcm: Pcm): void {
     this.#generated.set(id, pcm)
     const { channels, sampleRate } = pcm
@@ -74,7 +74,7 @@ export class AudioLibrary {
         this.#buffers.set(id, buffer)
       }
     } catch {
-      // some outputs refuse certain sample rates, but the samples themselves are stored above
+      // some outputs refuse certain sample rates; the sound can't be played then, but its samples are stored above
     }
     this.#noteLoaded(id, channels, sampleRate)
   }

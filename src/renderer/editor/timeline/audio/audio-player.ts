@@ -4,14 +4,14 @@ import type { AudioLibrary } from './audio-library.ts'
 /** Time that the audio output gets to prepare before a sound starts, in seconds. */
 const START_DELAY_SECONDS = 0.02
 /**
- * If the sound and the animation are further apart than this, the sound starts again at the animation's position. In
- * microseconds.
+ * Maximum difference between the positions of the sound and the animation, in microseconds. If it is larger, the sound
+ * starts again at the animation's position.
  */
 const MAX_DRIFT_US = 100_000
 
 /**
- * Plays the sounds of a timeline along with its animation. While there is sound, the animation's clock follows
- * `audioClockMs`.
+ * Plays the sounds of a timeline together with its animation. While there is sound, the animation follows the clock of
+ * the audio output.
  */
 export class AudioPlayer {
   readonly #library: Pick<AudioLibrary, 'getAudioContext' | 'buffer' | 'loadAll'>
@@ -47,7 +47,8 @@ export class AudioPlayer {
     const model = this.#model
     const output = isAudible(model) ? this.#library.getAudioContext() : null
     if (!output || !model) return
-    // browsers refuse to play sound before the first click in a page, but playing is started by a click
+    // browsers only allow sound after the user has clicked in the page, which is usually the click that started the
+    // animation
     void output.resume().catch(() => {})
     this.#running = true
     this.#startOutput = output.currentTime + START_DELAY_SECONDS
@@ -63,11 +64,11 @@ export class AudioPlayer {
     )
   }
 
-  /** Keeps the sound in step with the animation. Must be called with every time that the animation shows. */
+  /** Keeps the sound in step with the animation. Call it with the animation's time in every frame. */
   syncToTime(timeUs: number): void {
     if (!this.#playing) return
     if (!this.#running) {
-      // if there is sound later, it has to start at the animation's position
+      // if the timeline gets a sound while the animation is playing, the sound starts at this position
       this.#startUs = timeUs
       return
     }

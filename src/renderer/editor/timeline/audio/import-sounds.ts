@@ -21,8 +21,8 @@ export async function readAudioDurationSeconds(file: File): Promise<number | nul
 const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
 
 /**
- * Adds sound files to a timeline, all at the same time. `failed` has the names of files that couldn't be added, and
- * `error` the reason for the last one, in English.
+ * Adds sound files to a timeline, all starting at `offsetUs`. `failed` has the names of files that couldn't be added.
+ * `error` is the reason for the last failure, in English.
  */
 export async function importAudioFiles(
   ed: EditorController,

@@ -54,7 +54,10 @@ export function useAccessSettings(): AccessSettings {
   )
 }
 
-/** Runs `step` with the latest settings. Resolves to false if it failed; the user has then seen the error. */
+/**
+ * Changes what agents may access: `step` gets the latest settings and returns the new ones. Resolves to false if it
+ * failed; the user has then seen the error.
+ */
 export function changeAccessSettings(
   step: (calls: ReachCalls, now: AccessState) => Promise<AccessState>,
 ): Promise<boolean> {

@@ -57,8 +57,8 @@ export const OUTCOME_LABELS: Readonly<Record<AccessLogEntry['outcome'], string>>
 }
 
 /**
- * Returns the target of a log entry for display. Placeholders such as "(your repositories)" are translated, names stay
- * as they are.
+ * Translates a text from the access log that says what an agent accessed. Only placeholders such as "(your
+ * repositories)" are translated; names stay as they are.
  */
 export function translateAccessTarget(target: string): string {
   const unnamed = Object.values(TARGETS_WITHOUT_NAME).find(

@@ -22,8 +22,8 @@ export async function runAndStoreConnectors(sendRequest: () => Promise<Connector
 }
 
 /**
- * Like `runAndStoreConnectors`, for a `sendRequest` that returns only the connector it changed, such as a test or a
- * sign-in.
+ * Like `runAndStoreConnectors`, but for requests that return only the changed connector instead of the whole list, such
+ * as a test or a sign-in.
  */
 export const runAndStoreConnector = (sendRequest: () => Promise<ConnectorView>): Promise<boolean> =>
   runAndStoreConnectors(async () => {

@@ -41,7 +41,8 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       variant={primary ? 'primary' : 'secondary'}
       loading={busy === what}
       disabled={busy !== null}
-      // when a button disappears, "Remove" moves under the pointer: a double click must not hit it
+      // this button may disappear after the click, and "Remove" moves into its place: the second click of a double
+      // click must not press it
       onClick={ignoreDoubleClick(() => void run(what, step))}
     >
       {label}

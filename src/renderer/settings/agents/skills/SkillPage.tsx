@@ -58,7 +58,7 @@ function SkillEditor({ service, skill }: { service: AgentSettingsService; skill?
     const clean = { name: name.trim(), description: description.trim(), instructions: instructions.trim() }
     const found = findSkillProblem(clean)
     if (found) return setProblem(found)
-    // agents would use the built-in skill of that name instead of this one
+    // refuse the names of built-in skills: agents would use the built-in skill instead of this one
     if (clean.name !== skill?.name && REACH_SKILLS.some((one) => one.name === clean.name))
       return setProblem(t('“{name}” is a built-in skill’s name. Choose another.', { name: clean.name }))
     // saving a built-in skill creates the user's own version of it

@@ -5,7 +5,7 @@ import { getAiCalls } from '../../ai/client.ts'
 import { imageModelOptions, optionIdOfRoute, parseOptionId } from '../../ai/image-routes.ts'
 import { Field, Subsection } from '../rows.tsx'
 
-/** Value of the menu entry for no model. It can't be confused with a model, because their values all contain "|". */
+/** Value of the menu entry for no model. It never equals the value of a model, because those all contain "|". */
 const NONE = 'none'
 
 interface ImageFieldProps {

@@ -16,7 +16,7 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-/** Opens the settings of the manager, an agent that gives tasks to other agents. */
+/** Links to the settings of the manager, an agent that gives tasks to other agents. */
 export function ManagerGroup({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)

@@ -35,7 +35,10 @@ const EMPTY_MEMBER: TeamMember = {
   enabled: true,
 }
 
-/** The fields of the form. Members are enabled in the list of members, not here. */
+/**
+ * The fields of the form, which edits a member of the agent team. It has no field for `enabled`, which is changed in
+ * the list of members.
+ */
 type MemberFields = Omit<TeamMember, 'id' | 'enabled'>
 const formFieldsOf = ({ id: _, enabled: __, ...member }: TeamMember): MemberFields => ({
   ...member,

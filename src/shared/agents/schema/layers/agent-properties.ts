@@ -20,7 +20,7 @@ const NUMBERS = { type: 'array', items: { type: 'number' } }
 const isNumberList = (value: unknown, ...lengths: number[]): value is number[] =>
   Array.isArray(value) && lengths.includes(value.length) && value.every(Number.isFinite)
 
-/** Rejects lengths of sides or corners that are negative or too large. */
+/** Rejects a list with a negative or too large length, for example for paddings or corner radii. */
 function checkLengths(values: readonly number[]): void {
   if (values.some((value) => value < 0)) rejectValue('0 or more')
   for (const value of values) requireNumber(value)
@@ -67,8 +67,8 @@ const cornerRadius: LayerProperty = {
   fields: ['cornerRadius', 'rectangleCornerRadiiIndependent', ...CORNER_FIELDS],
   read: cornerRadiiOf,
   toFields(value, { node }) {
-    // don't write unchanged radii: a component would then store one for each corner, which would override the common
-    // radius of its instances
+    // don't write unchanged radii. A component would then store a separate radius for each corner, and these would
+    // override the common radius of its instances
     if (deepEqual(value, cornerRadiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumberList(given, 4))
@@ -117,13 +117,13 @@ const createListProperty = (field: ListField, name: string, schema: object): Lay
 const strokeWeight: LayerProperty = {
   fields: ['strokeWeight', 'borderStrokeWeightsIndependent'],
   read: (node) => valueOrDefault(node, 'strokeWeight'),
-  // a common weight replaces those of the single sides
+  // the common weight replaces the weights of the single sides
   toFields: (value) => ({ strokeWeight: requireNumber(value, 0), borderStrokeWeightsIndependent: false }),
 }
 
 /**
- * The component properties of an instance. `read` and `toFields` do nothing, because these properties are defined in
- * the main component. The caller reads and sets them with a command.
+ * The component properties of an instance. They are defined in the main component, so the caller reads and sets them
+ * with a command. `read` and `toFields` therefore do nothing.
  */
 const componentProperties: LayerProperty = {
   fields: ['componentPropAssignments', 'type'],
@@ -135,7 +135,6 @@ const componentProperties: LayerProperty = {
 
 const PAINT_LIST = `"#RRGGBB" for one solid colour, [] for none, or a list of paints (bottom first) — SOLID {color, opacity?}; GRADIENT_LINEAR / RADIAL / ANGULAR / DIAMOND {stops: [{color, position}], transform?}; IMAGE {imageRef, scaleMode?, rotation?, scale?, paintFilter?}; VIDEO {videoRef, imageRef?}; PATTERN {sourceNodeId, patternTileType?, scale?, patternSpacing?, horizontalAlignment?, verticalAlignment?}; NOISE {noiseType, color, density, noiseSize}; every paint takes visible and blendMode. Missing fields take the Design panel's defaults for that type.`
 
-/** Returns the JSON schema of fills and strokes. */
 export const paintListSchema = (label: string) => ({
   description: `${label}: ${PAINT_LIST}`,
   anyOf: [
@@ -146,7 +145,7 @@ export const paintListSchema = (label: string) => ({
 
 const listSchema = (type: string) => ({ type: 'array', items: createRecordSchema(type, 0) })
 
-/** Name of a layer. A text with a name given by an agent no longer takes its name from its characters. */
+/** Name of a layer. A text layer is normally named after its characters. This ends when an agent gives it a name. */
 const name: LayerProperty = {
   ...APPEARANCE_PROPERTIES.name,
   toFields: (value, { node }) => ({
@@ -171,8 +170,8 @@ const BORDERS = Object.fromEntries(
 
 export const SHAPE_PROPERTIES = { cornerRadius, trim } satisfies Record<string, LayerProperty>
 /**
- * Written before the other appearance properties: the common stroke weight resets those of the single sides, which may
- * be set afterwards.
+ * The name and the stroke weights, in the order in which they must be written. The common weight comes first, because
+ * it resets the weights of the single sides.
  */
 export const AGENT_STROKE_PROPERTIES = { strokeWeight, name, ...BORDERS }
 

@@ -10,8 +10,8 @@ import {
 } from '../values.ts'
 
 /**
- * Document fields that agents see under the fields' own names, because users know them from the design panel. Agents
- * can also write other fields, but have to look up their names.
+ * Document fields that agents can use like layer properties, with the field's own name. Users know these settings from
+ * the design panel. Agents can also write other fields, but have to look up their names first.
  */
 const FIELDS: Readonly<Record<string, { note?: string; on?: 'text' | 'grid' }>> = {
   arcData: { note: 'ELLIPSE: half circles and rings; angles in radians' },

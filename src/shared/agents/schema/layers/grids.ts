@@ -30,8 +30,8 @@ const NAMES = {
 const requireGrid = ({ stackMode }: Layer) => (stackMode === 'GRID' ? null : 'only for grid layout frames')
 
 /**
- * Returns the fields that give a grid a number of columns or rows. With a fixed number, rows are no longer added
- * automatically.
+ * Returns the fields that set a grid's number of columns or rows. Once the number of rows is set, the grid no longer
+ * adds rows automatically.
  */
 const fieldsForTrackCount = (node: Layer, axis: GridAxis, count: number): LayerFields => ({
   ...setTrackCount(node, axis, count, sessionForNewTracks(node.guid)).frame,
@@ -39,8 +39,8 @@ const fieldsForTrackCount = (node: Layer, axis: GridAxis, count: number): LayerF
 })
 
 /**
- * Whether the grid adds rows automatically. Agents then don't see the number of rows, because writing it back would fix
- * it.
+ * Whether the grid adds rows automatically. The number of rows is then hidden from agents: if an agent wrote it back,
+ * the grid would stop adding rows.
  */
 const hasAutomaticRows = (node: Layer, axis: GridAxis) => axis === 'rows' && addsRowsAutomatically(node)
 

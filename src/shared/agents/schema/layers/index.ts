@@ -31,8 +31,8 @@ export { layerTypeForAgents }
 const { layoutMode, ...layouts } = LAYOUT_PROPERTIES
 
 /**
- * Properties of layers by the names that agents use. They are written in this order. For example, the layout comes
- * before padding and sizes, because it changes their meaning.
+ * The properties of layers, by the names that agents use. Properties are written in this order. For example, the layout
+ * comes before padding and sizes, because it changes their meaning.
  */
 export const LAYER_PROPERTIES: PropertiesByName = {
   layoutMode,
@@ -46,7 +46,7 @@ export const LAYER_PROPERTIES: PropertiesByName = {
   ...AGENT_STROKE_PROPERTIES,
   ...PAINT_PROPERTIES,
   ...TEXT_PROPERTIES,
-  // after all other text properties, because ranges store only what differs from them
+  // must follow all other text properties, because a range only stores how it differs from them
   styledRanges,
   ...DOCUMENT_FIELD_PROPERTIES,
 }
@@ -91,8 +91,8 @@ export function convertLayerProperties(
 }
 
 /**
- * Returns the properties that `spec` leaves unchanged and that come from the common style of all characters. They must
- * not be written, because that would set them on the text itself.
+ * Returns the names of properties in `spec` that have their current value and get it from the common style of all
+ * characters. They must be skipped, because writing them would store the value in the text layer itself.
  */
 function findUnchangedCharacterStyles(spec: ShownValues, node: Layer, parent: Layer | null): string[] {
   const names = Object.keys(spec)
@@ -116,8 +116,8 @@ function roundNumbersDeep(value: unknown): unknown {
 }
 
 /**
- * Replaces rounded numbers with the layer's exact ones if they are equal after rounding. An agent that writes back what
- * it has read then changes nothing.
+ * Replaces a rounded number with the layer's exact one if both are equal after rounding. An agent that writes back a
+ * number that it has read then changes nothing.
  */
 const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Layer, parent: Layer | null) =>
   Object.fromEntries(
@@ -131,7 +131,7 @@ const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Laye
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): ShownValues =>
   roundNumbersDeep(read(withCommonCharacterStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
 
-/** Returns the property that writes a document field, if its name differs from the field's. */
+/** Returns the name under which agents write a document field, if it differs from the field's own name. */
 export const propertyNameForField = (field: string): string | undefined => {
   const name = propertyNameOfField(field, LAYER_PROPERTIES)
   return name === field ? undefined : name
@@ -140,7 +140,8 @@ export const propertyNameForField = (field: string): string | undefined => {
 // ---------------------------------------------------------------- descriptions of layers for agents
 
 /**
- * Returns the properties of a new layer that an agent creates. Returns null for types that can't be created this way.
+ * Returns the default properties of a layer that an agent creates. Returns null for types that can't be created this
+ * way.
  */
 export function defaultPropertiesOfNewLayer(layerType: string): Layer | null {
   if (!Object.hasOwn(NEW_LAYER_DEFAULTS, layerType)) return null
@@ -158,7 +159,8 @@ function defaultValueSetsOf(node: Layer): Record<string, unknown>[] {
   const { type, resizeToFit } = node
   const bare = { type, resizeToFit }
   const made = defaultPropertiesOfNewLayer(kind) ?? bare
-  // includes properties that only apply in auto layout, so that its children aren't described with their default values
+  // include the defaults of properties that only apply inside auto layout. Otherwise the description of each layer in
+  // an auto layout frame would list them
   const found = [bare, made].map((layer) =>
     Object.fromEntries(
       PROP_NAMES.map((name) => [name, roundNumbersDeep(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
@@ -168,16 +170,20 @@ function defaultValueSetsOf(node: Layer): Record<string, unknown>[] {
   return found
 }
 
-/** Properties that descriptions leave out, because other properties say the same, for example one for all sides. */
+/**
+ * Properties that descriptions leave out, because other properties contain the same information. For example, `padding`
+ * replaces the paddings of the four sides.
+ */
 const REDUNDANT_PROPERTIES: ReadonlySet<string> = new Set([
-  // a long text may have thousands of ranges; `mixedStyles` says that it has some
+  // a long text may have thousands of ranges, so the description only has the flag `mixedStyles`
   'styledRanges',
   ...['name', 'primaryAxisSizingMode', 'counterAxisSizingMode', 'layoutGrow'],
   ...['paddingTop', 'paddingRight', 'paddingBottom', 'paddingLeft'],
 ])
 
 /**
- * Whether a group only stores a property, such as a fill, which becomes visible if the group is turned into a frame.
+ * Whether a group stores this property without showing it, such as a fill. It only becomes visible if the group is
+ * turned into a frame.
  */
 const isStoredInvisibly = (node: Layer, name: string) =>
   isGroup(node) && FIELDS_WITHOUT_EFFECT_ON_GROUPS.includes(LAYER_PROPERTIES[name]!.fields[0] as never)
@@ -185,8 +191,8 @@ const isStoredInvisibly = (node: Layer, name: string) =>
 const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
- * Describes a layer by all properties that differ from the defaults. A new layer with the same properties looks the
- * same.
+ * Describes a layer by all properties that differ from the defaults. An agent that creates a layer with these
+ * properties gets the same appearance.
  */
 export function describeLayer(node: Layer, parent: Layer | null): Record<string, unknown> {
   const known = defaultValueSetsOf(node)
@@ -202,7 +208,7 @@ export function describeLayer(node: Layer, parent: Layer | null): Record<string,
       known.some((each) => !isSameJson(value, each[name]))
     )
       described[name] = value
-  // the layer's sizing already says that it fills its parent
+  // `layoutAlign` only repeats what the layer's sizing says: that it fills its parent
   if (described.layoutAlign === 'STRETCH') delete described.layoutAlign
   if (node.type === 'CANVAS') for (const name of ['x', 'y', 'width', 'height']) delete described[name]
   if (
@@ -246,7 +252,7 @@ function explainUnappliedProperty(name: string, node: Layer, parent: Layer | nul
     : 'the engine kept another value'
 }
 
-/** Returns the written properties that now have another value, with the reasons. */
+/** Returns the properties that an agent wrote but that now have another value, with the reasons. */
 export function findUnappliedProperties(
   writtenProperties: readonly string[],
   expected: Layer,
@@ -257,7 +263,7 @@ export function findUnappliedProperties(
   const asked = roundNumbersDeep(
     read(expected, expectedParent, writtenProperties, LAYER_PROPERTIES),
   ) as ShownValues
-  // a value that comes from the common style of all characters counts as applied, too
+  // a property also counts as applied if its value comes from the common style of all characters
   const kept = readProps(expected, expectedParent, writtenProperties)
   const now = readProps(actual, actualParent, writtenProperties)
   return writtenProperties.flatMap((property) => {

@@ -23,8 +23,8 @@ export const describeList = (field: ListField, values: readonly object[] = []): 
   LISTS[field].tell(values)
 
 /**
- * Parses a list that an agent wrote. Keeps everything in the layer's current list that agents don't see, such as
- * variables.
+ * Parses a list that an agent wrote, such as a layer's fills. Takes over everything from the layer's current list that
+ * agents don't see, such as variables.
  */
 export function parseAndMergeList(
   field: ListField,

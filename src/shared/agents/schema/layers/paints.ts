@@ -47,8 +47,8 @@ function moveAlphaToOpacity(paint: Paint): Paint {
 }
 
 /**
- * Returns what a paint lacks to be drawn, as the end of an error message that starts with its path. Returns null if it
- * is complete.
+ * Returns what is missing before a paint can be drawn, as the end of an error message that starts with the paint's
+ * path. Returns null if the paint is complete.
  */
 function findPaintProblem(paint: Paint): string | null {
   const { type } = paint
@@ -87,8 +87,8 @@ function parsePaint(value: unknown, path: string, errors: string[]): Paint | nul
 }
 
 /**
- * Keeps a translucent colour that comes from a variable. Agents see the product of the colour's and the paint's
- * opacity. If they didn't change the colour, only the paint's opacity is adapted.
+ * Keeps a translucent colour that comes from a variable. Agents only see a single opacity, the product of the colour's
+ * and the paint's. If an agent didn't change the colour, only the paint's opacity is changed.
  */
 function restoreColorAlpha(paint: Paint, currentPaints: readonly Paint[]): Paint {
   const isIt = ({ type, color }: Paint) =>

@@ -25,8 +25,8 @@ const HEIGHT = new RegExp(`^${NUMBER}(%|px)?$`)
 const SPACING = new RegExp(`^(-?)${NUMBER}(%|px)?$`)
 
 /**
- * A line height below this that isn't a whole number is rejected. The agent probably meant a factor, as in CSS, and in
- * pixels all lines would overlap.
+ * Line heights below this are rejected unless they are whole numbers. For 1.5, the agent probably meant a factor, as in
+ * CSS. With 1.5 pixels, all lines would overlap.
  */
 const LEAST_FRACTION = 4
 
@@ -62,7 +62,7 @@ const roundToFourDecimals = (value: number) => Math.round(value * 10_000) / 10_0
 function formatLineHeight({ value = 100, units }: Partial<Measure> = {}): unknown {
   if (units === 'PIXELS') return roundToFourDecimals(value)
   if (units === 'RAW') return `${roundToFourDecimals(value * 100)}%`
-  // a percentage of the font's own line height, which only other programs write
+  // here the percentage is relative to the font's own line height. Only files from other programs contain such values
   return value === 100 ? 'auto' : `${roundToFourDecimals(value)}%`
 }
 
@@ -74,8 +74,8 @@ const enumNames = (definition: string) => [...MODEL.definition(definition).byNam
 const STRING = { type: 'string' }
 
 /**
- * Number of characters that identify a passage. Only an agent that has read the passage can write so many of them
- * again.
+ * Number of characters that identify a passage of a text. An agent that writes so many of them again must have read the
+ * passage.
  */
 const PASSAGE_LENGTH = 100
 /**
@@ -83,7 +83,10 @@ const PASSAGE_LENGTH = 100
  * a word was changed in each line.
  */
 const PIECE_LENGTH = 20
-/** A text that is longer than the visible part by this factor was written by an agent that knows the rest, too. */
+/**
+ * If a new text is longer than the visible part by this factor, the agent must have known the rest of the old text,
+ * too.
+ */
 const MUCH_LONGER = 1.2
 
 /** Whether a text is a changed or shortened version of `visiblePart`, the part of the old text that agents see. */
@@ -100,15 +103,15 @@ function isEditOfVisiblePart(visiblePart: string, newText: string): boolean {
  * see.
  */
 function isFullTextKnown(oldText: string, visiblePart: string, newText: string): boolean {
-  // an agent that writes the passage around the cut has read or written the whole text
+  // the passage around the end of the visible part. An agent can only write it if it knows the whole text
   const seam = oldText.slice(visiblePart.length - PASSAGE_LENGTH / 2, visiblePart.length + PASSAGE_LENGTH / 2)
   if (newText.includes(seam) && !visiblePart.includes(seam)) return true
   return newText.length >= oldText.length && newText.endsWith(oldText.slice(-PASSAGE_LENGTH))
 }
 
 /**
- * Returns how many characters of an old text an agent may replace without having seen them. For example, the new text
- * may be a translation of only the visible beginning. Returns 0 if nothing can be lost.
+ * Returns how many characters of an old text would be lost although the agent may never have seen them. For example,
+ * the new text may be a translation of only the visible beginning. Returns 0 if nothing can be lost.
  */
 export function countUnseenCharactersLost(oldText: string, newText: string): number {
   const told = truncateText(oldText, MAX_SHOWN_TEXT)
@@ -128,7 +131,7 @@ export function unseenEndToKeep(oldText: string, newText: string): string {
   const told = truncateText(oldText, MAX_SHOWN_TEXT)
   if (told.length === oldText.length) return ''
   if (isFullTextKnown(oldText, told, newText) || !isEditOfVisiblePart(told, newText)) return ''
-  // agents often omit the space at the end, and two words would be joined
+  // agents often omit the space at the end of their text. Restore it, or two words would be joined
   const blank = /\s$/.test(newText) ? '' : /\s*$/.exec(told)![0]
   return blank + oldText.slice(told.length)
 }
@@ -197,8 +200,8 @@ export const TEXT_PROPERTIES = {
     on: requireText,
     read: ({ lineHeight }: Layer) => formatLineHeight(lineHeight as Measure),
     toFields(value: unknown, { node: { lineHeight } }: { node: Layer }) {
-      // a percentage from another program is relative to the font's own line height, so parsing it again would change
-      // it
+      // keep an unchanged value as it is. A percentage from another program is relative to the font's own line height,
+      // which parsing would change
       if (lineHeight && formatLineHeight(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
         rejectValue(

@@ -113,8 +113,8 @@ export function captureAppearance(style: CSSStyleDeclaration, bounds: DOMRect): 
 export const WITHOUT_BACKGROUND: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0], bgi: undefined, ds: true }
 
 /**
- * Returns the border widths of a table cell. Adjacent cells share one border, which belongs to the cell on the right or
- * below.
+ * Returns the border widths of a cell in a table with collapsed borders. Adjacent cells share one border, which belongs
+ * to the cell on the right or below.
  */
 export function collapseCellBorders(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
   const has = (other: Element | null | undefined, side: string) =>

@@ -32,7 +32,7 @@ const SKIPPED_ELEMENTS = new Set([
 
 const MAX_ROTATED = 300
 
-/** Returns an element's place in the stacking order. Higher values are in front. */
+/** Returns an element's position in the stacking order. Higher values are in front. */
 const stackingOrder = (style: CSSStyleDeclaration, parent: CSSStyleDeclaration): number => {
   const isFlex = /flex|grid/.test(parent.display)
   const isStatic = style.position === 'static'
@@ -102,7 +102,7 @@ export function captureElement(element: Element, style: CSSStyleDeclaration): Ca
     : captureUnrotatedElement(element, style)
 }
 
-/** Captures an element as if its ancestors didn't restrict it, for example by cutting it off. */
+/** Captures elements as if their ancestors had no effect on them, for example by clipping them. */
 function captureWithoutAncestorEffects(captureBoxes: () => CaptureBox[]): CaptureBox[] {
   const outside = { ...ancestorEffects }
   Object.assign(ancestorEffects, NO_ANCESTOR_EFFECTS)
@@ -145,11 +145,11 @@ function captureUnrotatedElement(element: Element, style: CSSStyleDeclaration): 
   const children = [...captureListMarker(element, style, rect), ...captureChildren(element, style)]
   Object.assign(ancestorEffects, outside)
   children.push(...captureFieldText(element, style, rect))
-  // a box without a size can have children that stick out of it
+  // an element that isn't visible itself can still have visible children
   if (rect.width < 1 || rect.height < 1 || isHidden(style) || isOutsidePage(rect)) return children
   const looks = captureAppearance(style, rect)
   const { bg, bt, br, bb, bl } = looks.c!
-  // a thin box without text is a dividing line; children that stick out of it are in front of it
+  // a collapsed box is only captured if it is visible as a dividing line; its children are then in front of it
   const isLine = !element.textContent?.trim() && (bg ?? bt ?? br ?? bb ?? bl ?? looks.bgi) !== undefined
   if (isClosed && !isLine) return children
   capture.boxes++
@@ -157,7 +157,7 @@ function captureUnrotatedElement(element: Element, style: CSSStyleDeclaration): 
   if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
     looks.bw = collapseCellBorders(element, looks.bw!)
   if (style.display === 'inline' && parts.length > 1)
-    // an inline element that continues on the next line has a box in each line, with its content in front
+    // an inline element that wraps has one box in each line, with its content in front of them
     return [
       ...parts
         .filter(({ width }) => width >= 1)
@@ -181,7 +181,7 @@ function captureUnrotatedElement(element: Element, style: CSSStyleDeclaration): 
       ...looks,
       ts: toTextStyle(style),
       cls: [...element.classList].slice(0, 3),
-      // the browser's window scrolls the body, which doesn't cut off its content
+      // don't clip the body, because the browser's window scrolls its content
       ...((isClosed || element === document.body) && { clip: false }),
       ...(drawn && WITHOUT_BACKGROUND),
       ...((drawn || needsRasterizedBackground(style)) && { pic: numberImage(element) }),

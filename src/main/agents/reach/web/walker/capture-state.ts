@@ -1,6 +1,6 @@
 import type { CaptureBox } from '../../../../../shared/agents/capture/box.ts'
 
-/** State of the current capture. These modules are loaded again in each captured page, so nothing has to be reset. */
+/** State of the current capture. Each captured page loads these modules again, so nothing has to be reset. */
 export const capture = {
   /** The element that is captured. */
   root: null as Element | null,
@@ -18,7 +18,7 @@ export const capture = {
   above: [] as CaptureBox[],
 }
 
-/** How the ancestors of the current element affect what is visible of it. */
+/** Effects of an element's ancestors on what is visible of it. */
 interface AncestorEffects {
   /** A background that is visible only through the text, and a colour to use if layers can't show that. */
   behind: (Required<CaptureBox>['through'] & { color: string }) | null

@@ -2,7 +2,8 @@ export const isCollapsed = (element: Element, rect: DOMRect, style: CSSStyleDecl
   ((rect.width <= 1 && style.overflowX !== 'visible') ||
     (rect.height <= 1 && style.overflowY !== 'visible')) &&
   style.display !== 'inline' &&
-  // body and root have no height of their own if a notice keeps the page from scrolling
+  // the body and the root element may have no height although the page is visible, for example while a cookie notice
+  // blocks scrolling
   element !== document.body &&
   element !== document.documentElement
 

@@ -27,8 +27,8 @@ export function walkPage(selector: string, maxBoxes: number): CapturedPage | nul
   const root = findElement(selector)
   if (!root) return null
   Object.assign(capture, { root, mostBoxes: maxBoxes })
-  // A form field hides the property of its form or of the document that has the same name. For example, a search form
-  // may have a field named "matches".
+  // Remove field names that would break the capture. A field named "matches", for example, hides the method `matches`
+  // of its form.
   for (const field of document.querySelectorAll('[name]')) {
     const name = field.getAttribute('name')!
     if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')

@@ -8,12 +8,15 @@ import { createTextBox, textAlignOf, textColors, toTextStyle } from './texts.ts'
 interface TextPiece {
   node: Text
   style: CSSStyleDeclaration
-  /** Underline or strikethrough. It also applies to nested elements, although they don't inherit the CSS property. */
+  /**
+   * Underline or strikethrough. Browsers also draw it under nested elements, although these don't inherit the CSS
+   * property.
+   */
   td: string
   /** Whether the text is superscript or subscript. */
   shift: '' | 'super' | 'sub'
 }
-/** A part of a paragraph: text, a line break, or the width of an empty space in px. */
+/** A part of a paragraph: text, a line break, or a horizontal gap. A gap is its width in px. */
 type ParagraphPart = TextPiece | 'break' | number
 
 interface ParagraphParts {
@@ -63,7 +66,7 @@ function measureSpaceAroundText(box: Element): [before: number, behind: number] 
   return words.width > 0 ? [words.left - around.left, around.right - words.right] : [around.width, 0]
 }
 
-/** Adds a node to a paragraph. Returns false if it is more than text. */
+/** Adds a node's text to a paragraph. Returns false if the node can't be part of a text layer. */
 function tryAddToParagraph(
   node: Node,
   { style, td, shift }: Omit<TextPiece, 'node'>,
@@ -114,7 +117,7 @@ function tryAddToParagraph(
   } as const
   const [before, behind] =
     own.display === 'inline' ? [sides('Left'), sides('Right')] : measureSpaceAroundText(node)
-  // a text layer can't start with an empty space
+  // a text layer can't start with a gap
   if (before > MAX_INDENT && !paragraphParts.steps.some(isPiece)) return false
   paragraphParts.steps.push(parsePixels(own.marginLeft) + before)
   const isWhole = [...node.childNodes].every((child) => tryAddToParagraph(child, inner, paragraphParts))
@@ -197,8 +200,8 @@ interface Edges {
 }
 
 /**
- * Returns the left and right edge between which a text layer wraps its lines as the page does: those of its box, or
- * narrower ones next to an image. Null if there are none.
+ * Returns the left and right edge of a text layer that wraps its lines as the page does. They are those of the
+ * element's box, or narrower for text next to an image. Null if no edges give the same lines.
  */
 function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
@@ -211,7 +214,7 @@ function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyle
     const next = lines[i + 1]
     if (isFromLeft && !isCode && Math.abs(line.left - room.left) > MAX_INDENT) return null
     if (!next) break
-    // the next line is in another column
+    // the next line is in another column, so a single text layer can't contain both
     if (next.top <= line.top) return null
     if (!next.isOwn)
       most = Math.min(most, line.right + parsePixels(style.fontSize) * MIN_WORD_SPACE + next.first)
@@ -232,13 +235,13 @@ interface Run {
   piece: TextPiece
   /** Additional letter spacing in px. */
   room: number
-  /** Whether the text consists of small characters such as "²", which have the normal font size. */
+  /** Whether superscript or subscript was replaced by characters such as "²", which keep the normal font size. */
   isSmall: boolean
 }
 
 /**
- * Converts the parts of a paragraph to text with styles. A text layer can't contain an empty space, so the character
- * before one gets additional letter spacing.
+ * Converts the parts of a paragraph to text with styles. A text layer can't contain a gap, so the character before it
+ * gets additional letter spacing.
  */
 function toStyledRuns(paragraphParts: readonly ParagraphPart[]): Run[] {
   const runs: Run[] = []
@@ -299,7 +302,7 @@ export function captureParagraph(
   if (!isContinuousText(pieces)) return null
   const lines = measureLines(flow.steps)
   const [first] = lines
-  // a text with a single style doesn't need this
+  // text with a single style is captured by `captureText`
   if (pieces.length === 1 && (lines.length === 1 || pieces[0]!.style !== style)) return null
   const edges = first && findTextEdges(lines, element, style)
   if (!edges) return null

@@ -30,7 +30,7 @@ function materializePseudoElement(element: Element, which: 'before' | 'after'): 
   const before = places()
   const ways = which === 'before' ? (['prepend', 'append'] as const) : (['append'] as const)
   element.setAttribute(`data-mirelo-${which}`, '')
-  // the new element may change which style rules apply to the others: use it only where nothing moves
+  // keep the new element only if nothing moves, because it may change which style rules apply to the others
   for (const way of position === 'absolute' ? ways : ways.slice(0, 1)) {
     element[way](real)
     if (places() === before) return void capture.made++

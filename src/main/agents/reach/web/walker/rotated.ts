@@ -17,7 +17,7 @@ export function rotationOf({
 }
 
 /**
- * Captures a rotated element. It is shown without the rotation meanwhile, because scripts can't measure the sides of a
+ * Captures a rotated element. The rotation is removed during the capture, because scripts can't measure the sides of a
  * rotated box.
  */
 export function captureRotated(
@@ -45,6 +45,6 @@ export function captureRotated(
   element.setAttribute('data-mirelo-turned', '')
   const turn = { by: angleDegrees, x: roundToHundredths(x + across), y: roundToHundredths(y + down) }
   if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
-  // a box can have only one rotation: if one of these already has its own, put a box around all of them
+  // a box can have only one rotation: if one of the captured boxes already has its own, put a box around all of them
   return [{ ...createBoxAround(element.localName, found), turn }]
 }

@@ -30,7 +30,7 @@ export function captureTextBackground(
   return {
     bgi: style.backgroundImage,
     ...toPageRect(bounds),
-    // used where layers can't show the background through the text
+    // the text's colour if layers can't show the background through the text
     color: toHexColor(some ?? style.backgroundColor),
   }
 }
@@ -81,7 +81,7 @@ function captureLines(node: Text, range: Range, style: CSSStyleDeclaration): Cap
     range.setStart(node, from)
     range.setEnd(node, to)
     const [first, ...others] = range.getClientRects()
-    // a long word may continue on the next line
+    // a long word may be split between two lines: add its characters one by one
     if (others.length > 0 && to - from > 1) for (let at = from; at < to; at++) add(at, at + 1)
     else {
       const top = first?.top ?? 0
@@ -137,7 +137,7 @@ export function captureListMarker(item: Element, style: CSSStyleDeclaration, rec
   letters.font = `${marker.fontStyle} ${marker.fontWeight} ${size}px ${marker.fontFamily}`
   const { width } = letters.measureText(sign)
   const isPoint = /^[•◦▪]$/.test(sign)
-  // the same distance as in browsers
+  // use the same distance between marker and text as browsers do
   const gap = isPoint ? size / 2 + 8 - width / 2 : letters.measureText(' ').width
   const isInside = style.listStylePosition === 'inside' || item.localName === 'summary'
   const before = isInside ? 0 : width + gap

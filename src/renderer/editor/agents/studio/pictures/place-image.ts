@@ -28,8 +28,8 @@ export async function parseToolResult<Answer>(
 // ---------------------------------------------------------------- references
 
 /**
- * Returns a function that reads reference images of the library. It reads each image only once, although many posts of
- * a request may use it.
+ * Returns a function that loads reference images from the library of brands. Each image is loaded only once, even if
+ * many posts of a request use it.
  */
 export function createReferenceImageLoader({ brands }: Pick<ManagerEnv, 'brands'>) {
   const known = new Map<string, Promise<string>>()

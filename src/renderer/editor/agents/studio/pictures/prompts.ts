@@ -27,7 +27,8 @@ export interface BuiltPrompt {
 }
 
 /**
- * Maximum length of a name in a prompt. It is also part of an image's role, for which providers accept 200 characters.
+ * Maximum length of a name in a prompt, in characters. Names are also part of the descriptions of reference images, for
+ * which providers accept at most 200 characters.
  */
 const MAX_NAME_LENGTH = 100
 const MAX_LINE_LENGTH = 400
@@ -39,8 +40,11 @@ const MAX_SHAPE_CHARS = 1600
 const shortNameOf = ({ name }: { name: string }) => toOneLine(name, MAX_NAME_LENGTH)
 
 /**
- * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels,
- * further photos, and style images.
+ * Returns at most `maxCount` reference images. If there are more, they are chosen in this order:
+ * - the first photo of each product
+ * - close-ups of labels
+ * - further photos of the products
+ * - style images
  */
 export function chooseReferenceImages(
   { id: brandId, logos }: Brand,
@@ -165,8 +169,8 @@ export function buildImagePrompt(
 }
 
 /**
- * Writes a prompt that corrects label texts in an existing image. The prompt numbers only the reference images, from 1;
- * the code that calls the model says which image to correct.
+ * Writes a prompt that corrects label texts in an existing image. The prompt gives numbers only to the reference
+ * images, starting at 1. The code that calls the model says which image to correct.
  */
 export function buildLabelFixPrompt(
   brand: Brand,

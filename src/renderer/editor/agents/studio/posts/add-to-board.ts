@@ -21,7 +21,7 @@ export interface BoardResult {
   campaignId: string
   /** The new posts, in the requested order. */
   posts: { id: string; isTemplate: boolean }[]
-  /** Why posts made from the template lack the product's photo. */
+  /** The reason why the posts lack the product's photo, if they do. */
   photoProblem?: string | undefined
 }
 
@@ -62,8 +62,7 @@ export async function addPostsToBoard(
       })
       return { campaignId, posts: made }
     })
-  // A step that fails is removed completely, including all that was made from the template. Then try without the
-  // template.
+  // If applying the template fails, the whole undo step is reverted. Then create the posts without the template.
   const made = await (held ? make(held).catch(() => make(null)) : make(null))
   // On an empty board the user isn't looking at anything yet, so show the new posts.
   const box = isFirst && ed.engine.pageBox(made.posts.map(({ id }) => id))

@@ -12,8 +12,8 @@ type Format = StudioBrief['formats'][number]
 const DEFAULT_FORMAT_IDS = ['post', 'story']
 
 /**
- * Returns the requested formats, found by id or name, in the requested order. Unknown ones are left out. If none is
- * known, returns the default formats of the board or of the brand.
+ * Returns the requested formats in the requested order, found by id or name. Unknown formats are left out. If none is
+ * known, returns default formats instead: those of Social files, or else those of the brand.
  */
 export function resolveFormats(brand: Brand, idsOrNames: readonly string[], isSocialFile: boolean): Format[] {
   const usual = defaultFormats()
@@ -34,8 +34,8 @@ export function resolveFormats(brand: Brand, idsOrNames: readonly string[], isSo
 }
 
 /**
- * Returns the id under which a post stores its format. For a format that neither the catalogue nor the brand has, it is
- * the catalogue's format with the nearest size.
+ * Returns the id of the format to store in a post. If neither the catalogue nor the brand has the post's format, that
+ * is the catalogue's format with the nearest size.
  */
 export function formatIdToStore(brand: Brand, { id, width, height }: Format): string {
   if (findFormat(id)) return id

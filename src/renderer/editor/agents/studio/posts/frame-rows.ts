@@ -23,8 +23,8 @@ export function findNextRowStart(env: Page, pageId: string): { x: number; y: num
 }
 
 /**
- * Returns positions for a request's frames, next to each other. The next request gets the row below the tallest of
- * them.
+ * Reserves a row on the page for the frames of a request, and returns their positions, next to each other. The next
+ * request gets the row below.
  */
 export function reserveRowPositions(
   env: Pick<ManagerEnv, 'read' | 'data' | 'setData' | 'show'>,

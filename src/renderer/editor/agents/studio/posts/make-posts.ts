@@ -19,7 +19,7 @@ type Args = Record<string, unknown>
  * Creates the posts of a request, and starts tasks for their layouts and images. Returns without waiting for the tasks.
  */
 export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult> {
-  // Check this before anything costs money.
+  // Check this before starting anything that costs money. Nothing could be added to a read-only file.
   if (env.ed.ui.get().viewOnly) throw new Error('make_posts: the owner may only view this file.')
   const general = findUsableAgentOrReason(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)

@@ -6,13 +6,13 @@ import { createEmptyFrame, findDrawnFrame } from './frame-rows.ts'
 
 type Picture = Pick<StudioImage, 'data' | 'mime'>
 
-/** The frame of a post. In design files, an agent still has to draw it. */
+/** The frame that shows a post. In design files, the frame doesn't exist until an agent has drawn it. */
 export class PostFrame {
   readonly #env: ManagerEnv
   readonly #post: StudioPost
   readonly #before: ReadonlySet<string>
 
-  /** `before` contains the frames that existed earlier, which therefore can't be this post's frame. */
+  /** `before` contains the ids of frames that already existed, so none of them can be this post's frame. */
   constructor(
     env: ManagerEnv,
     post: StudioPost,
@@ -47,8 +47,8 @@ export class PostFrame {
   }
 
   /**
-   * Stores an image until its post shows it, because it was paid for. After a crash, it is added to the post when the
-   * file is next opened.
+   * Stores a generated image until it is in its post, so that an image that was paid for isn't lost. After a crash, it
+   * is added to the post when the file is next opened.
    */
   async storeImage({ data, mime }: Picture): Promise<void> {
     const waitingBlob = await this.#env.ed.images.store?.put(data, mime)
@@ -56,8 +56,8 @@ export class PostFrame {
   }
 
   /**
-   * Puts an image into the post's frame. `mayDraw` means that no agent will draw the frame anymore, so an empty one may
-   * be created. A frame that the user has deleted isn't created again.
+   * Puts an image into the post's frame. Set `mayDraw` if no agent will draw the frame anymore. If there is no frame
+   * yet, an empty one is then created. A frame that the user has deleted isn't created again.
    */
   async fill(picture: Pick<Picture, 'data'>, { mayDraw }: { mayDraw: boolean }) {
     const env = this.#env
@@ -76,7 +76,7 @@ export class PostFrame {
   }
 }
 
-/** Adds images to their posts that had arrived when the application ended unexpectedly. */
+/** Places images that were generated but not yet added to their posts when the application ended unexpectedly. */
 export async function placeWaitingImages(env: ManagerEnv): Promise<void> {
   const { posts = [] } = env.data()
   const others = posts.flatMap(({ frameNodeId }) => frameNodeId ?? [])

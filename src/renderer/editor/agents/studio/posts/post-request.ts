@@ -9,7 +9,10 @@ import { askForImageModel } from '../tools/cards.ts'
 import { createId } from '../tools/routes.ts'
 import { resolveFormats } from './formats.ts'
 
-/** A request for posts, put together from the manager's tool call and the library of brands. */
+/**
+ * A request for posts. It combines the arguments of the manager's tool call with the brand and products from the
+ * library.
+ */
 export interface PostRequest {
   brief: StudioBrief & { imageRoute: NonNullable<StudioBrief['imageRoute']> }
   brand: Brand
@@ -130,8 +133,8 @@ export function productsLabel(products: readonly Product[]): string {
 }
 
 /**
- * Returns the posts to create, each with a unique name. If a format was requested twice, its variations are numbered
- * consecutively.
+ * Returns the posts to create, each with a unique name. If a format was requested twice, the numbers of its variations
+ * continue.
  */
 export function planPosts({ brief, products }: Pick<PostRequest, 'brief' | 'products'>): PlannedPost[] {
   const variations = new Map<string, number>()

@@ -90,7 +90,7 @@ export function createExistingFramePrompt({
   ].join('\n')
 }
 
-/** From this ratio of height to width, a format counts as a story. */
+/** A format is a story if its height is more than this many times its width. */
 const STORY_ASPECT = 1.6
 const describeSafeArea = ({ width, height }: Size) =>
   height > STORY_ASPECT * width

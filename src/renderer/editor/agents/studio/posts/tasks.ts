@@ -121,7 +121,7 @@ function startTasksOfPost(
     }),
     async (signal, task) => {
       const run = env.runWorker(task, createWorkerPrompt(prompt, { social }), signal, files, designer)
-      // Look for the frame even if the agent failed halfway, because the image needs it.
+      // Look for the frame even if the agent has failed. It may have drawn the frame already, and the image needs it.
       const outcome = await run.finally(() => drawn.findFrameId())
       const found = drawn.findFrameId()
       if (found) return { ...outcome, nodeIds: [found] }
@@ -137,13 +137,13 @@ function startTasksOfPost(
   const { beforeFlush } = env.ed
   let filling: Promise<void> | null = null
   /**
-   * Places the image only once. Leaving the file asks for this twice, because it also stops the agent, which ends the
-   * layout.
+   * Places the image only once, although this may be called twice when the user leaves the file: by `leaving`, and
+   * because the agent is stopped, which ends the layout task.
    */
   const fill = (made: StudioImage, mayDraw: boolean) => (filling ??= drawn.fill(made, { mayDraw }))
   /**
-   * If the user closes the file while the layout is still being designed, place the image anyway, because it was paid
-   * for.
+   * If the user closes the file while an agent is still designing the layout, place the image anyway. It was already
+   * paid for.
    */
   const leaving = async (why: FlushReason) => {
     if (picture && why === 'leave') await fill(picture, true)
@@ -190,8 +190,8 @@ function startTasksOfPost(
 const DEFAULT_SECONDS = 6
 
 /**
- * Starts a task that animates the post. Video formats always need one; other formats that can move get one only if the
- * request asks for it.
+ * Starts a task that animates a post, if necessary. Video formats are always animated. Other formats that support video
+ * are animated only if the request asks for it.
  */
 function startAnimationTask(
   { env, animate }: PostBatch,
@@ -230,7 +230,10 @@ function startAnimationTask(
   )
 }
 
-/** Waits until all tasks have ended. Returns the posts that can be reviewed, and lists what is missing. */
+/**
+ * Waits until all tasks have ended. Returns the posts that can be reviewed, and a list of the tasks that failed or were
+ * stopped.
+ */
 async function waitForPosts(
   { queue }: Pick<ManagerEnv, 'queue'>,
   posts: readonly StartedPost[],

@@ -22,8 +22,10 @@ import { type Fix, fixOf } from './report.ts'
 import { loadBriefWithBrand } from './show-frames.ts'
 
 /**
- * Starts fixing the problems that the user has selected. Text is blurred immediately, new images and layouts become
- * tasks, and the manager does the rest itself.
+ * Starts fixing the problems of posts that the user has selected:
+ * - Text is blurred immediately.
+ * - New images and layouts become tasks for other agents and image models.
+ * - The manager does the rest itself.
  */
 
 type Format = StudioBrief['formats'][number]
@@ -143,7 +145,7 @@ export function findPostFormat(
 
 export interface StartedFixes {
   tasks: { taskId: string; title: string; kind: StudioTask['kind']; nodeId: string }[]
-  /** By task, the ids of the problems that it solves. */
+  /** Ids of the problems that each task solves, by the task's id. */
   solves: Map<string, string[]>
   /** Ids of the frames in whose images text was blurred. */
   blurred: string[]
@@ -167,7 +169,7 @@ export async function startFixes(
     return problems.length > 0 ? [{ ...item, problems }] : []
   })
   const needsBrief = (problem: ReviewProblem) => ['regenerate', 'fix-label'].includes(fixOf(problem))
-  // Check this before starting any fix, so that the work isn't left half done.
+  // Check this before starting any fix. Otherwise some problems would be fixed and others not.
   if (!(brief && brand) && items.some(({ problems }) => problems.some(needsBrief)))
     throw new Error(BRIEF_MISSING)
 
@@ -213,7 +215,7 @@ export async function startFixes(
       const { width, height } = format
       const title = t('Picture again: {name}', { name })
       const wanted = { title, brief, nodeId, frameName: name, edit: false, built, size: { width, height } }
-      // A new image also replaces the label texts and the small print of the old one.
+      // A new image also solves problems with label texts and small print, because it replaces them, too.
       start(startImageTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
     } else if (brief && brand && labels.length > 0) {
       const size = frame?.size ?? { width: 1080, height: 1080 }

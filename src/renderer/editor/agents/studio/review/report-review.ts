@@ -10,7 +10,10 @@ import { createCardId } from '../tools/cards.ts'
 import { type StartedFixes, startFixes } from './fixes.ts'
 import { type Fix, fixOf, parseReviewReport } from './report.ts'
 
-/** Pins the problems that the manager has found to the posts, and asks the user which of them to fix. */
+/**
+ * Handles the manager's review of posts: pins the problems to the posts, asks the user which of them to fix, and starts
+ * the fixes.
+ */
 
 async function pinProblems({ posts }: Pick<ManagerEnv, 'posts'>, { items }: ReviewReport) {
   for (const { nodeId, problems } of items) {
@@ -38,7 +41,7 @@ export async function presentReviewAndFix(
   env: ManagerEnv,
   args: Record<string, unknown>,
 ): Promise<ToolResult> {
-  // Some models pass the report's fields directly, not inside `report`.
+  // Some models pass the fields of the report directly as arguments instead of inside `report`.
   const report = parseReviewReport(args.report ?? args)
   if (report.items.length === 0)
     return createErrorResult('report_review needs report.items (each frame with ok or its problems).')

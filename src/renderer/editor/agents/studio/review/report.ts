@@ -5,8 +5,10 @@ import { readText } from '../tools/arguments.ts'
 /** The problems that the manager can report about posts, and how each kind is fixed. */
 
 /**
- * How to fix a problem. `blur` happens immediately. The manager does `rewrite` and `retime` itself. The others become
- * tasks.
+ * How to fix a problem:
+ * - `blur` is done immediately.
+ * - `rewrite` and `retime` are done by the manager itself.
+ * - The others become tasks.
  */
 export type Fix = 'fix-label' | 'blur' | 'regenerate' | 'relayout' | 'rewrite' | 'retime'
 
@@ -40,7 +42,7 @@ function parseBox(value: unknown): ReviewProblem['box'] {
   return { x: left, y: top, width: wide, height: high }
 }
 
-/** Converts the manager's report into a valid one. Items that can't be used are left out. */
+/** Checks the manager's report and returns it in its proper form. Items that can't be used are left out. */
 export function parseReviewReport(value: unknown, fallbackBriefId = ''): ReviewReport {
   const given = isObject(value) ? value : {}
   const used = new Set<string>()

@@ -14,7 +14,7 @@ const MAX_IMAGE_SIDE = 2048
 const CHECK =
   "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
 
-/** Returns an earlier request for posts with its brand and products, if the library still has them. */
+/** Returns an earlier request for posts, with its brand and products if the library still contains them. */
 export async function loadBriefWithBrand(
   { data, brands }: Pick<ManagerEnv, 'data' | 'brands'>,
   briefId: string,
@@ -38,7 +38,7 @@ const describeProduct = ({ id, name, shape, labels, images }: Product) => {
   }
 }
 
-/** Shows frames to the manager as images, with the data that they have to match. */
+/** Returns images of frames for the manager to review, with the texts and other data that the frames should match. */
 export async function captureFramesForReview(
   env: ManagerEnv,
   args: Record<string, unknown>,

@@ -12,7 +12,7 @@ import type { ManagerEnv } from '../manager-env.ts'
 import { readText } from './arguments.ts'
 import { createId } from './routes.ts'
 
-/** Tools with which the manager asks the user something, by cards in the chat. */
+/** Tools with which the manager asks the user questions. Each question appears as a card in the chat. */
 
 type Args = Record<string, unknown>
 

@@ -147,7 +147,7 @@ const OWN_TOOLS: readonly ToolDescription[] = [
   },
 ]
 
-/** The tools that only the manager receives, with each of its requests. */
+/** Descriptions of the tools that only the manager may use. They are sent with each of its requests. */
 export const MANAGER_TOOLS: readonly ToolDescription[] = [
   ...OWN_TOOLS,
   ...LIBRARY_TOOLS.map(({ name, title, description, inputSchema }) => ({

@@ -61,7 +61,9 @@ export function delegateTask(env: ManagerEnv, args: Args): ToolResult {
 }
 
 const DEFAULT_WAIT_SEC = 600
-/** How long a tool call may wait for tasks. The main process ends calls after half an hour. */
+/**
+ * Maximum time for which a tool call may wait for tasks, in seconds. The main process ends calls after half an hour.
+ */
 const MAX_WAIT_SEC = 1700
 
 const describeTask = ({ id, kind, title, state, summary, error, nodeIds, credits }: StudioTask) => ({

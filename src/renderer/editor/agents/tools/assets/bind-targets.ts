@@ -8,7 +8,7 @@ const SIDES = {
 }
 
 /**
- * The names that agents may use for fields, in lower case without separators, and the engine's names for these fields.
+ * Maps the field names that agents may use to the engine's names. The keys are in lower case and without separators.
  */
 const BIND_FIELDS: ReadonlyMap<string, readonly string[]> = new Map([
   ...Object.entries(BINDABLE_PROPERTIES).map(([name, field]): [string, string[]] => [

@@ -13,16 +13,19 @@ type Args = Readonly<Record<string, unknown>>
 const WHITE_PAINT: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 const MAX_PAINTS = 32
 
-/** Returns whether a target belongs to the fills or to the strokes, if either. */
+/** Returns `fill` or `stroke` if a target belongs to the fills or strokes, or else undefined. */
 const paintKindOf = (target: string) =>
   /^(fill|stroke)Paints\[/.exec(target)?.[1] as 'fill' | 'stroke' | undefined
 
-/** Thrown if nothing could be bound. This also removes the paints that were added for it. */
+/**
+ * Thrown if nothing could be bound. This undoes the whole change, including paints that were added to bind a variable
+ * to them.
+ */
 class NothingBound extends Error {}
 
 /**
- * Adds white paints to the layers, up to the one to which a variable will be bound. Missing stops of a gradient can't
- * be added.
+ * Adds white paints to layers that don't have enough of them, so that a variable can be bound to the paint in
+ * `fieldPath`. Missing stops of a gradient can't be added.
  */
 function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], fieldPath: string) {
   const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(fieldPath) ?? []
@@ -93,7 +96,10 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   }
 }
 
-/** Sets which mode of a collection pages or layers use. The layers inside them follow. */
+/**
+ * Runs the tool `set_variable_mode`, which sets the mode that pages or layers use for a collection. The layers inside
+ * them use it, too.
+ */
 export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
   const collection = requireCollection(env, args.collectionId)

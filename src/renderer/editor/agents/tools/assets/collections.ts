@@ -14,7 +14,7 @@ export const requireCollection = (env: ToolEnv, id: unknown): VariableCollection
     `No collection ${normalizeLayerId(id) || '(none given)'} (get_variable_defs with all: true lists them).`,
   )
 
-/** Returns the id of a mode, which agents name by its id or its name. */
+/** Returns the id of a mode. Agents can pass either its id or its name. Rejects the call if there is no such mode. */
 export function requireModeId({ name, modes }: VariableCollectionInfo, modeIdOrName: unknown): string {
   const found =
     modes.find(({ modeId }) => modeId === normalizeLayerId(modeIdOrName)) ??
@@ -50,7 +50,10 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
   return createTextResult({ collection: describeCollection(requireCollection(env, id)) })
 }
 
-/** For each action on a collection: the engine's command, whether it needs a mode, and whether it takes a name. */
+/**
+ * For each action that agents can run on a collection: the engine's command, whether it needs a mode, and whether it
+ * takes a name.
+ */
 const ACTIONS: Readonly<
   Record<string, { run: CommandName; mode?: true; name?: 'needed' | 'optional'; more?: object }>
 > = {

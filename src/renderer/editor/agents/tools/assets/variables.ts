@@ -55,7 +55,7 @@ function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unk
     case 'COLOR':
       return parseColorValue(value) ?? expected('a colour "#RRGGBB(AA)"')
     case 'FLOAT':
-      // A layer that uses the variable couldn't store a larger number.
+      // Layers can't store larger numbers exactly, so reject them here.
       return typeof value === 'number' && Math.abs(value) <= MAX_EXACT_NUMBER ? value : expected('a number')
     case 'STRING':
       return typeof value === 'string' ? value : expected('a string')
@@ -66,8 +66,8 @@ function parseVariableValue({ ed }: ToolEnv, type: unknown, value: unknown): unk
 }
 
 /**
- * Returns the exact name of an enumeration's value, ignoring upper and lower case. Throws for unknown names, with which
- * the file couldn't be saved.
+ * Returns the exact name of an enumeration's value, ignoring upper and lower case. Throws for unknown names, because
+ * the file couldn't be saved with them.
  */
 function requireEnumName(enumName: string, path: string, value: unknown): string {
   const names = [...MODEL.definition(enumName).byName.keys()]
@@ -133,8 +133,8 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 /**
- * Returns the collection in which to set a variable's values: the requested one if it extends the variable's own
- * collection, or else the own collection.
+ * Returns the collection in which to set a variable's values. This is the requested collection if it contains the
+ * variable, or else the variable's own.
  */
 function findValueCollection(env: ToolEnv, { id, variableCollectionId }: VariableInfo, requestedId: unknown) {
   const collections = env.ed.engine.variableCollections({ includeRemote: true })

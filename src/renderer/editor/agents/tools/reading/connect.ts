@@ -31,8 +31,8 @@ const describeSnippet = ({
 })
 
 /**
- * Returns code snippets for layers whose components are connected to a code base, by the layers' ids. Null for a file
- * outside the workspace.
+ * Returns code snippets for layers whose components are connected to source code, by layer id. Returns null if the file
+ * isn't stored in the workspace.
  */
 export async function findCodeSnippets(
   { ed: { engine, source } }: Pick<ToolEnv, 'ed'>,

@@ -15,8 +15,8 @@ const FIELDS = [
 const ESCAPED: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 
 /**
- * Escapes a text for XML. Layer names may have been written by other people, so they must not be able to end their
- * element or to start a new line.
+ * Escapes a text for XML. Layer names may have been written by other people. Without escaping, they could close their
+ * XML element or start a new line, and pass for instructions to the agent.
  */
 const escapeXml = (text: string): string =>
   text
@@ -51,7 +51,8 @@ function formatLayerXml({ node, children }: LayerTree, level = 0): string {
 }
 
 /**
- * Runs the tool `get_metadata`, which returns an outline of layers. It is short enough to explore large files with it.
+ * Runs the tool `get_metadata`, which returns an outline of layers. The outline is short, so that agents can use it to
+ * explore large files.
  */
 export function getLayerOutline(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
@@ -77,10 +78,13 @@ export function getLayerOutline(env: ToolEnv, args: Record<string, unknown>): To
   return createTextResult(parts.join('\n'))
 }
 
-/** Converts a value to JSON that can't end the XML element around it. */
+/**
+ * Converts a value to JSON that can be put into an XML element. `<` is escaped, so that the value can't close the
+ * element.
+ */
 const toJsonForXml = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c')
 
-/** Returns the prototype flows of a page. They start at frames directly on the page or in its sections. */
+/** Returns the prototype flows of a page. Only frames directly on the page or in its sections can start a flow. */
 function describeFlowsOfPage({ ed: { engine } }: ToolEnv, pageId: string) {
   const options = { fields: ['name', 'prototypeStartingPoint'], childIds: true }
   const top = engine.readNodes(

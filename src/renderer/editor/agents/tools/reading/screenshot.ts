@@ -21,7 +21,10 @@ interface RenderedPixels {
 const createExportSetting = (value: number) =>
   ({ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } }) as Setting
 
-/** Draws layers as soon as their fonts and images have loaded. Those that aren't available are listed in the result. */
+/**
+ * Draws layers after their fonts and images have loaded. Fonts and images that aren't available are listed in
+ * `lacking`.
+ */
 async function renderWhenReady(
   engine: Engine,
   refs: readonly string[],
@@ -39,7 +42,7 @@ async function renderLayer(engine: Engine, ref: string, maxSize: number): Promis
   return renderWhenReady(engine, [ref], createExportSetting(scale))
 }
 
-/** Draws all visible layers of a page on the page's colour, scaled to fit into `maxSize` px. */
+/** Draws all visible layers of a page on the page's background colour, scaled to fit into `maxSize` px. */
 async function renderPage(engine: Engine, pageId: string, maxSize: number): Promise<RenderedPixels | string> {
   const inside = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
@@ -51,7 +54,7 @@ async function renderPage(engine: Engine, pageId: string, maxSize: number): Prom
   return renderWhenReady(engine, refs, { ...createExportSetting(scale), contentsOnly: false })
 }
 
-/** Reduces an image that is larger than requested because of strokes or shadows around the layer. */
+/** Scales down an image that is larger than requested, because strokes or shadows extend beyond the layer. */
 function shrinkPixels({ pixels, width, height }: EnginePixels, factor: number): EnginePixels {
   const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * factor))) as [number, number]
   const small = new Uint8ClampedArray(w * h * 4)

@@ -2,7 +2,10 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import type { ToolEnv } from '../../calls/tool-env.ts'
 import { summarizeLayer } from '../summaries.ts'
 
-/** Returns the user's current page and selection. If the agent works on another page, that one is included, too. */
+/**
+ * Runs the tool `get_selection`, which returns the user's current page and selection. If the agent works on another
+ * page, the result also contains that page.
+ */
 export function getSelection({ ed, page }: Pick<ToolEnv, 'ed' | 'page'>): ToolResult {
   const pages = ed.engine.pages().map(({ guid, name }) => ({ id: guid, name }))
   const own = page?.() ?? ed.store.page

@@ -51,7 +51,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
         const { name = id, collectionId } = (names.get(id) ?? {}) as Partial<VariableInfo> & {
           collectionId?: string
         }
-        // Variables in different collections may have the same name.
+        // Variables in different collections may have the same name, so add the collection's name or the variable's id.
         key = found.has(name) ? `${collections.get(collectionId ?? '') ?? id}/${name}` : name
         if (found.has(key)) key = `${key} (${id})`
         keys.set(id, key)

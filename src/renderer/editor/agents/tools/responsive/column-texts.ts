@@ -2,8 +2,8 @@ import type { LayerTree } from '../reading/trees.ts'
 import { canStayRow, fillsWidth, hasLayout, isAbsolute, isShown, paddingOf, widthPerFiller } from './plan.ts'
 
 /**
- * Returns the texts that must fill the width of their container for a layout to work at a smaller width. Null if the
- * layout needs other changes as well.
+ * Checks whether a layout still works at a smaller width if only some texts change. Returns the texts that must then
+ * fill the width of their container. Returns null if other changes are needed as well.
  */
 export function findTextsToFillWidth(tree: LayerTree, newWidth: number): LayerTree[] | null {
   const { node, children } = tree
@@ -20,7 +20,7 @@ export function findTextsToFillWidth(tree: LayerTree, newWidth: number): LayerTr
   for (const each of items) {
     const given = fillsWidth(each, node) ? share : widthOf(each)
     if (given > room) {
-      // In a column, the text can break into more lines.
+      // Only a text in a column can become narrower, by breaking into more lines.
       if (node.stackMode !== 'VERTICAL' || each.node.type !== 'TEXT') return null
       texts.push(each)
     } else if (given < widthOf(each) && each.children.length > 0) {

@@ -5,7 +5,7 @@ import { boxOf } from './reading-order.ts'
 
 /** Largest size of a small drawing, such as an icon, a badge or a small chart, in px. */
 const MAX_SMALL_DRAWING = 240
-/** A box narrower than this, in px, is part of a drawing, such as a chart's bar. */
+/** A rectangle up to this width, in px, counts as part of a drawing, such as a bar in a chart. */
 const MAX_BAR_WIDTH = 64
 
 const isShown = ({ node }: LayerTree) => node.visible !== false
@@ -16,7 +16,7 @@ function* leafLayersOf(tree: LayerTree): Generator<LayerTree> {
   else for (const each of tree.children) if (isShown(each)) yield* leafLayersOf(each)
 }
 
-/** Whether some of the layers overlap or are next to each other, and not all below one another. */
+/** Whether some of the layers overlap or are next to each other, instead of all being below one another. */
 function hasLayersSideBySide(children: readonly LayerTree[]): boolean {
   const boxes = children
     .filter(isShown)

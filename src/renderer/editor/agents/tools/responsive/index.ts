@@ -47,8 +47,9 @@ function* wideInstances(tree: LayerTree, width: number): Generator<string> {
 const SIDE_PADDING = 2 * 24
 
 /**
- * Checks whether an instance can stay connected to its component at a smaller width. It can if it is a column with
- * enough space; the texts that then have to fill the column are returned. Null means that it must be detached.
+ * Checks whether an instance still works at a smaller width without being detached from its component. That is possible
+ * if it is a column with enough space. Returns the texts that must then fill the column, or null if the instance must
+ * be detached.
  */
 function textsThatMustFill(engine: Engine, id: string, width: number): LayerTree[] | null {
   const tree = readTree(engine, id, true)
@@ -56,8 +57,8 @@ function textsThatMustFill(engine: Engine, id: string, width: number): LayerTree
 }
 
 /**
- * Detaches instances that are too wide. Their layers are defined by the component, which was designed for the old
- * width, so they couldn't be rearranged.
+ * Detaches instances that are too wide. Their component was designed for the old width, and the layers of an instance
+ * can't be rearranged.
  */
 function detachWideInstances(env: ToolEnv, id: string, maxWidth: number, notes: string[]): LayerTree {
   const { engine } = env.ed
@@ -89,7 +90,7 @@ function makeTextsFillColumns(engine: Engine, texts: readonly LayerTree[]) {
     refs: [node.guid],
     fields: fieldsToFillWidth(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
   }))
-  // A column can't adapt to the width of texts that fill it, so give it a fixed width.
+  // These texts now fill the column, so the column's width can no longer depend on them. Give it a fixed width.
   const widths = [...columns.values()].map((column) => ({
     refs: [column.guid],
     fields: { stackCounterSizing: 'FIXED' } as WrittenFields,
@@ -113,8 +114,8 @@ function convertWideGroupsToFrames(env: ToolEnv, tree: LayerTree, maxWidth: numb
 }
 
 /**
- * Puts shapes and the layers on them into new frames, wherever layers were placed by hand. Returns the ids of these
- * frames.
+ * Finds shapes with other layers on them, such as a button with its label, and puts each group into a new frame. Only
+ * applies where layers were placed by hand. Returns the ids of the new frames.
  */
 function wrapShapeGroupsInFrames(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
@@ -136,8 +137,8 @@ function wrapShapeGroupsInFrames(env: ToolEnv, tree: LayerTree): Set<string> {
 }
 
 /**
- * Returns the outermost layer that contains a design, with its parent, which is the page or a section. A copy next to
- * this layer doesn't affect any layout.
+ * Returns the outermost layer around a design, and the page or section that contains this layer. A copy can be placed
+ * there without changing any auto layout.
  */
 function findOutermostAncestor(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
   let top = node
@@ -190,8 +191,8 @@ function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: VariantPlan)
 }
 
 /**
- * Moves the copy to the right of the original and of any other layers there. Copies for several widths therefore don't
- * overlap.
+ * Moves the copy to the right of the original. If other layers are there already, such as copies for other widths, it
+ * moves further to the right.
  */
 function placeNextToOriginal(engine: Engine, copyId: string, parentId: string, original: NodeRecord) {
   const copy = engine.readNode(copyId, { fields: ['size', 'transform'] })!

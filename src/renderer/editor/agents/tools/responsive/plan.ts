@@ -18,8 +18,8 @@ import { isBox, isIndivisibleGraphic } from './drawings.ts'
 import { boxOf, sortInReadingOrder } from './reading-order.ts'
 
 /**
- * Plans how to adapt a design to another width. The plan depends only on the layers and the new width, so it needs no
- * calls to the engine.
+ * Plans how to adapt a design to another width. This module only calculates the changes from the layers and the new
+ * width. It doesn't call the engine.
  */
 
 type Fields = Partial<NodeRecord>
@@ -27,24 +27,24 @@ type Box = ReturnType<typeof boxOf>
 
 export interface VariantPlan {
   /**
-   * New fields of layers. Containers come before their children, which would otherwise be stretched when the container
-   * is resized.
+   * New fields of layers. Containers come before their children. Otherwise, resizing a container would stretch children
+   * that already have their new size.
    */
   writes: { id: string; fields: Fields }[]
   /** Containers whose children get a new order, from back to front. */
   orders: { parent: string; before: string[]; after: string[] }[]
-  /** Background layers, which cover their whole container whatever its size becomes. */
+  /** Background layers, which are resized to cover their whole container after everything else. */
   backs: { id: string; parent: string }[]
   /** Drawings that are too wide, with the factor by which to scale them. */
   scales: { id: string; factor: number }[]
   notes: string[]
-  /** Ids of the frames that were created from a shape and the layers on it, such as a button and its label. */
+  /** Ids of the frames that were created around a shape and the layers on it, such as a button and its label. */
   grounds: ReadonlySet<string>
 }
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 const MAX_DEPTH = 6
-/** A shape up to this height is a button or badge, in px, and keeps its width. */
+/** A shape up to this height, in px, counts as a button or badge and keeps its width. */
 const MAX_BUTTON_HEIGHT = 80
 /** Largest size of an icon, in px. */
 const MAX_ICON_SIZE = 32
@@ -63,8 +63,8 @@ const TEXT_SIDES: Readonly<Record<string, 'CENTER' | 'RIGHT'>> = { CENTER: 'CENT
 
 const isFrameLike = (node: NodeRecord) => (node.type === 'FRAME' && !isGroup(node)) || node.type === 'SYMBOL'
 /**
- * Whether a layer arranges its children in a row or column. Grids don't count: they get a new layout, because their
- * columns suit only the old width.
+ * Whether a layer is a row or column with auto layout. Grids don't count: their columns suit only the old width, so
+ * they get a new layout.
  */
 export const hasLayout = ({ stackMode }: NodeRecord) => stackMode === 'HORIZONTAL' || stackMode === 'VERTICAL'
 const hasPicture = ({ fillPaints }: NodeRecord) =>
@@ -105,16 +105,17 @@ const paddingFields = (left: number, right: number, top: number, bottom: number)
   stackPaddingBottom: bottom,
 })
 
-/** The original situation of a child: its container, and whether the row that it was in has become a column. */
+/** The container of a layer before the change, and whether this container was a row that becomes a column. */
 interface OriginalContainer {
   parent: NodeRecord
   turned: boolean
 }
 
 /**
- * Plans the layout of a container's children and returns the container's own new fields. `maxWidth` is its maximum
- * width, `actualWidth` the width that it will have, and `hasFixedWidth` tells whether this width is independent of its
- * contents.
+ * Plans the layout of a container's children, and returns the container's own new fields.
+ * - `maxWidth` is the width that the container may have at most.
+ * - `actualWidth` is the width that it will have.
+ * - `hasFixedWidth` means that this width doesn't depend on its contents.
  */
 function planContainer(
   plan: VariantPlan,
@@ -139,7 +140,7 @@ function planContainer(
   const { left, right } = paddingOf(now)
   const inner = Math.max(1, actualWidth - left - right)
   const isTurned = isAutoLayoutMode(node.stackMode) && node.stackMode !== now.stackMode
-  // A cell that contains only one text is treated like a text in the row itself.
+  // If a cell in a row contains only one text, treat this text as if it were directly in the row.
   const before = { parent: node, turned: isTurned || (isInTurnedRow && tree.children.length === 1) }
   const share =
     now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? widthPerFiller(tree, now, inner) : inner
@@ -153,7 +154,7 @@ function planContainer(
 export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
-/** Returns the width that remains in a row for each layer that fills it. */
+/** Divides the remaining space of a row among the layers that fill it, and returns the width of each. */
 export function widthPerFiller({ children }: LayerTree, row: Fields, innerWidth: number): number {
   const items = children.filter((each) => isShown(each) && !isAbsolute(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
@@ -164,7 +165,7 @@ export function widthPerFiller({ children }: LayerTree, row: Fields, innerWidth:
   return Math.max(1, (innerWidth - taken - between) / fillers.length)
 }
 
-/** Returns the children that are nearly as large as their container. */
+/** Returns the layers that cover nearly all of their container, and therefore serve as its background. */
 function findBackgrounds({ node, children }: LayerTree): LayerTree[] {
   if (children.length < 2) return []
   const { width, height } = boxOf(node)
@@ -183,7 +184,8 @@ function planStackedLayout(plan: VariantPlan, tree: LayerTree, maxWidth: number,
   )
   const boxes = flow.map(boxOf)
   const gaps = boxes.slice(1).map(({ y }, i) => y - boxes[i]!.y - boxes[i]!.height)
-  // A grid has an explicit gap between rows. Use it even if there was only one row.
+  // A grid has an explicit gap between its rows. Use it even if the grid had only one row, where no gap can be
+  // measured.
   const own = node.stackMode === 'GRID' ? [node.gridRowGap ?? 0] : []
   const gap = Math.min(24, ...[...own, ...gaps].filter((each) => each > 0))
   const least = Math.min(24, ...boxes.map(({ x }) => x))
@@ -195,7 +197,7 @@ function planStackedLayout(plan: VariantPlan, tree: LayerTree, maxWidth: number,
   if (after.some((id, i) => id !== before[i])) plan.orders.push({ parent: node.guid, before, after })
   for (const { node: back } of backs) {
     plan.backs.push({ id: back.guid, parent: node.guid })
-    // Prevents these layers from being stretched until they get their final size.
+    // Keep the background layers from being stretched with the container. They get their final size at the end.
     const fields: Fields = {
       stackPositioning: 'ABSOLUTE',
       horizontalConstraint: 'MIN',
@@ -232,7 +234,7 @@ const BAR_FIELDS: Fields = {
   stackCounterAlignItems: 'CENTER',
 }
 
-/** Whether layers form a line of links or buttons, such as a navigation bar, that still fits next to each other. */
+/** Whether layers form a single line, such as a navigation bar, and still fit next to each other at the new width. */
 function staysInOneLine(
   node: NodeRecord,
   boxes: readonly Box[],
@@ -248,7 +250,8 @@ function staysInOneLine(
 }
 
 /**
- * Returns the padding of a container. Its layers need distance from the edges only if something is visible behind them.
+ * Returns the padding of a container. Its layers need some distance from the edges only if the container has a visible
+ * background.
  */
 function paddingForStack(
   plan: VariantPlan,
@@ -265,8 +268,8 @@ function paddingForStack(
 }
 
 /**
- * Returns padding that keeps layers as far from the container's edges as before, within limits. Larger distances are
- * often only there because a card was as high as its neighbours.
+ * Returns padding that keeps layers as far from the container's edges as before, up to a maximum. Larger distances are
+ * often only there because a card had to be as high as the ones next to it.
  */
 function paddingAround({ size }: NodeRecord, boxes: readonly Box[], targetWidth: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
@@ -285,8 +288,8 @@ function paddingAround({ size }: NodeRecord, boxes: readonly Box[], targetWidth:
 }
 
 /**
- * Whether a section itself keeps its contents away from the edges of the screen, so that it can be as wide as the
- * screen.
+ * Whether a section has its own padding or background, and so can be as wide as the screen without its contents
+ * touching the edges.
  */
 function hasOwnPadding({ node, children }: LayerTree): boolean {
   const { left, right } = paddingOf(node)
@@ -296,8 +299,8 @@ function hasOwnPadding({ node, children }: LayerTree): boolean {
 }
 
 /**
- * Whether a container is a button with one text, with or without icons. The text of a button stays centred when the
- * button becomes wider.
+ * Whether a container is a button: it contains one text, and perhaps icons. Its text must stay centred when the button
+ * becomes wider.
  */
 const isButton = ({ node, children }: LayerTree) => {
   const icons = children.filter((each) => !isText(each.node.type))
@@ -309,8 +312,8 @@ const isButton = ({ node, children }: LayerTree) => {
 }
 
 /**
- * Returns the alignment for a container that now fills its column. It was as wide as its contents and aligned by the
- * column, so its contents now get this alignment.
+ * Returns the alignment for the contents of a container that now fills its column. Before, the container was only as
+ * wide as its contents, and the column aligned the whole container. Now its contents are aligned in the same way.
  */
 function alignmentFromColumn(parent: Fields, node: NodeRecord, newFields: Fields): Fields {
   const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
@@ -330,7 +333,10 @@ const MIN_SHARE = 0.3
 /** The smallest widths, in px, of a table cell and of a card, if several of them fill a row. */
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
-/** Whether a row can remain a row, because some of its layers fill the remaining space and still get enough of it. */
+/**
+ * Whether a row can remain a row at the new width. It can if some of its layers fill the remaining space, and each of
+ * these still gets enough of it.
+ */
 export function canStayRow(
   tree: LayerTree,
   items: readonly LayerTree[],
@@ -345,7 +351,10 @@ export function canStayRow(
   return fillers > 1 ? share >= LEAST_CELL : share >= availableWidth * MIN_SHARE
 }
 
-/** Reduces the spacing of a row or column. A row that no longer fits wraps or becomes a column. */
+/**
+ * Plans the changes of a row or column. Its spacing is reduced, and a row that no longer fits wraps or becomes a
+ * column.
+ */
 function planAutoLayout(
   plan: VariantPlan,
   tree: LayerTree,
@@ -368,7 +377,7 @@ function planAutoLayout(
     stackSpacing: gap,
     ...(isRoot && { size: { x: targetWidth, y: node.size?.y ?? 100 } }),
   }
-  // A minimum width would keep the container as wide as before.
+  // Remove a minimum width that is larger than the new width.
   const smallest = node.minSize?.value
   if (smallest && (smallest.x ?? 0) > targetWidth) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
@@ -381,14 +390,14 @@ function planAutoLayout(
   if (total <= targetWidth - left - right) return fields
   const name = node.name ?? ''
   const twoFit = 2 * Math.max(...items) + gap <= targetWidth - left - right
-  // A row that could already wrap just does so earlier.
+  // This row can already wrap. At the smaller width, it just breaks into more lines.
   if (node.stackWrap === 'WRAP' && twoFit)
     return { ...fields, stackCounterSpacing: scaled(node.stackCounterSpacing ?? 0, 32) }
-  // Instances keep their width, so half of a column would stay empty.
+  // Instances keep their width. In a column, half of the space would stay empty, so let the row wrap instead.
   const keepWidth = twoFit && inRow.every((each) => isInstance(each.node))
   if (items.length >= 3 && (keepWidth || items.every((each) => each <= 180))) {
     plan.notes.push(`wrapped the row "${name}"`)
-    // With a fixed height, only the first line would be visible.
+    // The row now has several lines. With a fixed height, only the first one would be visible.
     return { ...fields, stackWrap: 'WRAP', stackCounterSpacing: gap || 12, stackCounterSizing: HUG }
   }
   plan.notes.push(`stacked the row "${name}"`)
@@ -419,17 +428,19 @@ function planChild(
   const { node, children } = tree
   const { width: w, height: h } = boxOf(node)
   const isColumn = parent.stackMode === 'VERTICAL'
-  // Layers only fill the width of a column that has a width of its own. Buttons and badges never do.
+  // In a column, layers fill the width only if the column's own width doesn't depend on them. Buttons and badges never
+  // fill it.
   const isSmall = plan.grounds.has(node.guid) && h <= MAX_BUTTON_HEIGHT
   const fills = w > innerWidth || (isColumn && !hugsContent(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
-  // This field makes a layer fill a row's width, but in a column it would fill the height.
+  // In a row, this field makes a layer fill the width. In a column, the same field would make it fill the height.
   if (original.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
     fields.stackChildPrimaryGrow = 0
   const filled = fillsWidth(tree, original.parent)
   if (isText(node.type)) {
     Object.assign(fields, planText(plan, node, parent, widthRatio, fills))
-    // A number at the end of a row was aligned to the right. It is now on a line of its own, which starts at the left.
+    // A text that was aligned to the right at the end of a row is now on a line of its own. Align it to the left, like
+    // the others.
     if (original.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
   } else if (isSizedByContent(node) || (!isFramedBox(plan, tree) && isIndivisibleGraphic(tree))) {
     if (w > innerWidth) plan.scales.push({ id: node.guid, factor: innerWidth / w })
@@ -462,9 +473,9 @@ function planChild(
   } else if (isColumn && isSpacer(tree)) fields.size = { x: w, y: 1 }
   else {
     Object.assign(fields, scaleToWidth(plan, node, parent, innerWidth))
-    // Instances that shared the width of a row now fill the width of the column.
+    // Instances that filled the remaining width of a row now fill the width of the column.
     if (isColumn && filled && isInstance(node)) Object.assign(fields, sizingFields(node, parent, 'x', 'FILL'))
-    // The instance's texts break into more lines, so its height has to follow them.
+    // In a narrower instance, texts break into more lines. Let its height adapt to them.
     if (w > innerWidth && isInstance(node) && node.stackMode === 'VERTICAL')
       Object.assign(fields, sizingFields({ ...node, ...fields }, parent, 'y', 'HUG'))
   }
@@ -505,14 +516,17 @@ function planText(
 /** Returns fields that make a text fill the available width, with as many lines as it needs. */
 export function fieldsToFillWidth(node: NodeRecord, parent: Fields): Fields {
   const fields: Fields = { ...sizingFields(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
-  // Before, the text was as wide as its characters, and the column aligned it. Now align its characters in the same
-  // way.
+  // Before, the text was only as wide as its characters, and the column aligned the whole text. Now the text fills the
+  // column, so align its characters in the same way.
   const side = parent.stackMode === 'VERTICAL' ? TEXT_SIDES[parent.stackCounterAlignItems ?? ''] : undefined
   if (side && node.textAutoResize === 'WIDTH_AND_HEIGHT') fields.textAlignHorizontal = side
   return fields
 }
 
-/** Returns a smaller size for images, shapes, instances and deeply nested layers. They keep their proportions. */
+/**
+ * Returns a smaller size for a layer whose contents can't be rearranged, such as an image or a shape. The layer keeps
+ * its proportions.
+ */
 function scaleToWidth(plan: VariantPlan, node: NodeRecord, parent: Fields, innerWidth: number): Fields {
   const { width: w, height: h } = boxOf(node)
   const picture = hasPicture(node)

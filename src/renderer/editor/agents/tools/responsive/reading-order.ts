@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { isText } from '../../../../../shared/document/layer-kinds.ts'
 
 type Placed = Pick<NodeRecord, 'transform' | 'size'> & Partial<Pick<NodeRecord, 'type' | 'fontSize'>>
-/** A text further below an image than this, in px, isn't its caption. */
+/** Maximum distance between an image and its caption below, in px. */
 const MAX_CAPTION_DISTANCE = 60
 /** How far a caption may start to the left of the layer that it describes, in px. */
 const TOLERANCE = 8
@@ -20,7 +20,7 @@ interface Row<T> {
   items: (ReturnType<typeof boxOf> & { layer: T })[]
 }
 
-/** Whether each text in a row is a caption of one layer in the row above. */
+/** Whether a row consists of captions: each of its texts belongs to the layer above it in the previous row. */
 function isCaptionRow(row: Row<Placed>, above: Row<Placed>): boolean {
   if (row.items.length < 2 || row.items.length !== above.items.length) return false
   if (row.top - above.bottom > MAX_CAPTION_DISTANCE) return false
@@ -32,8 +32,8 @@ function isCaptionRow(row: Row<Placed>, above: Row<Placed>): boolean {
 }
 
 /**
- * Returns layers in the order in which people read them: row by row, from left to right, with the image, name and text
- * of a card together. A layer belongs to a row if it overlaps more than half of it.
+ * Returns layers in reading order: row by row, from left to right. The image, name and text of a card stay together. A
+ * layer belongs to a row if the two overlap by more than half of the smaller one's height.
  */
 export function sortInReadingOrder<T extends Placed>(layers: readonly T[]): T[] {
   const placed = layers.map((layer) => ({ layer, ...boxOf(layer) })).sort((a, b) => a.y - b.y || a.x - b.x)

@@ -28,8 +28,8 @@ export interface ShapeGroup {
 }
 
 /**
- * Finds shapes that have other layers on them, among layers placed by hand. They have to stay together in a new layout:
- * a button's white label, for example, couldn't be read next to the button. Small shapes come first, because they may
+ * Finds shapes with other layers on them, among layers that were placed by hand. These groups must stay together in a
+ * new layout: a white label, for example, is only readable on its button. Smaller shapes come first, because they may
  * be on larger ones.
  */
 export function findShapeGroups({ node, children }: LayerTree): ShapeGroup[] {

@@ -15,7 +15,7 @@ export const readVariableUses = (engine: Engine, layerIds: readonly string[]): V
     readVariableBindings(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
   )
 
-/** Returns notes for the agent about variables that layers used before and don't use anymore. */
+/** Returns notes that tell the agent which variables layers used before the change but don't use anymore. */
 export function describeLostVariables(engine: Engine, previousUses: readonly VariableUse[]): string[] {
   const key = ({ layer, target, variable }: VariableUse) => [layer, target, variable].join(' ')
   const now = new Set(readVariableUses(engine, [...new Set(previousUses.map(({ layer }) => layer))]).map(key))

@@ -35,7 +35,8 @@ export function AnswerSummary({ chat, running, onReveal }: AnswerSummaryProps) {
     () => computeProgress(chat, { running, consents, ...(studio && { cardOpen: studio.isCardOpen }) }),
     [chat, running, consents, studio, locale],
   )
-  // an answer arrives word by word, but few words change its summary; keeping the old object saves rendering
+  // an answer arrives word by word, but few words change its summary; keep the old object if nothing has changed, so
+  // that the summary isn't rendered again
   const kept = useRef(progress)
   if (JSON.stringify(kept.current) !== JSON.stringify(progress)) kept.current = progress
   const reveal = useRef(onReveal)

@@ -15,8 +15,8 @@ const MAX_DETAILS_LENGTH = 2000
 const MAX_TARGET_LENGTH = 160
 
 /**
- * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
- * starts again whenever the list `joinedCardIds` changes.
+ * Returns whether cards should ignore clicks for now. A card that appears or disappears moves all others, so the
+ * waiting time starts again whenever the ids in `joinedCardIds` change.
  */
 export function useIsTooEarlyToClick(joinedCardIds: string): boolean {
   const [heard, setHeard] = useState('')

@@ -10,7 +10,7 @@ import { agentAndModelText } from './agent-and-model.ts'
 import { useImageRoutes } from './image-routes.ts'
 import './cards.css'
 
-/** The name of the event that opens the task card that receives it. */
+/** The name of the event that tells a task card to open. */
 export const REVEAL_TASK_EVENT = 'mirelo:reveal-task'
 
 /** The tasks that the manager gave to other agents as part of an answer. */

@@ -7,8 +7,8 @@ import type { AgentsState } from '../../../agents/chats/state.ts'
 import type { ChatAgents } from '../agents-context.ts'
 
 /**
- * The questions that the user has to answer before an agent may do something. Their wording is ours, so that an agent
- * can't disguise what it is asking for.
+ * The questions that the user has to answer before an agent may do something. The application writes their text itself,
+ * so that an agent can't disguise what it is asking for.
  */
 
 export interface Asker {
@@ -19,7 +19,10 @@ export interface Asker {
 export interface AnsweredQuestion {
   reqId: number
   chatId: string
-  /** The last answer in the chat when the user responded. The response is shown until the next answer begins. */
+  /**
+   * Id of the agent's last message in the chat when the user answered the question. The answered question is shown
+   * until the agent's next message begins.
+   */
   messageId: string | undefined
   allowed: boolean
   text: string

@@ -28,8 +28,7 @@ import './chat.css'
 
 const HIGHLIGHT_MS = 1200
 /**
- * Limits how much of a long chat is rendered at once; scrolling up renders as much again. Each step of an answer counts
- * 1.
+ * How much of a long chat is rendered at first. Scrolling up renders as much again. Each step of an answer counts as 1.
  */
 const RENDERED_AT_ONCE = 60
 /** How much a message counts towards `RENDERED_AT_ONCE`, in addition to its steps. */
@@ -139,8 +138,8 @@ function EmptyChat() {
 }
 
 /**
- * Passes the chat on to the summary below the messages. It has its own component, because it renders again with each
- * word that arrives.
+ * Renders the summary below the messages. It is a separate component, so that each word that arrives renders only the
+ * summary again and not the whole chat view.
  */
 function LiveSummary({ chatId, ...rest }: { chatId: string } & Omit<AnswerSummaryProps, 'chat'>) {
   const chat = useAgentsState((state) => findChat(state, chatId))
@@ -172,8 +171,8 @@ function Messages({ chatId }: { chatId: string }) {
 }
 
 /**
- * The questions that wait for the user's answer, and the ones already answered since the last answer of the agent
- * began.
+ * Shows the questions that are waiting for the user's answer. Also shows the questions that the user has answered since
+ * the agent's last message began.
  */
 function ChatQuestions({ chat }: { chat: AgentChat }) {
   const agents = useAgents()

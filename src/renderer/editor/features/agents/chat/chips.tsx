@@ -121,7 +121,7 @@ function AttachmentLightbox({ file, onClose }: { file: ChatAttachment; onClose: 
     }
   }, [agents, file])
   useEffect(() => {
-    // captured first, so that Escape closes only the image and isn't also handled by the canvas or the panel
+    // capture the key press, so that Escape closes only the image and isn't also handled by the canvas or the panel
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing) return
       event.preventDefault()

@@ -31,8 +31,8 @@ export function useChatScroll(
     const inside = content.current
     const view = inside?.parentElement
     if (!view) return
-    // the position of the last scroll to the end; the content may have become longer before the scroll event arrives,
-    // so the user has left the end only after scrolling up from here
+    // the scroll position after the last automatic scroll to the end; the content may get longer before the scroll
+    // event arrives, so the user has only left the end if the position is now above this one
     let end = 0
     const settle = () => {
       if (isAtEnd.current) {
@@ -47,12 +47,12 @@ export function useChatScroll(
         fromEnd.current - view.clientHeight < NEAR_END_PX || (isAtEnd.current && view.scrollTop >= end)
       if (view.scrollTop < NEAR_TOP_PX) renderEarlier()
     }
-    // the card whose beginning is shown, because it is taller than the chat and scrolling to the end would show only
-    // its last buttons
+    // a card to whose start the chat was scrolled, because it is taller than the chat and only its last buttons would
+    // be visible at the end
     let begun: Element | null = null
     const showCard = ({ target }: Event) => {
       const card = (target as Element).closest<HTMLElement>('.agent-card')
-      // users who are reading further up stay there
+      // don't scroll if the user is reading further up, or if the whole card is visible anyway
       if (!card || !isAtEnd.current || card.offsetHeight + SPACE_ABOVE_CARD_PX <= view.clientHeight) return
       isAtEnd.current = false
       begun = card

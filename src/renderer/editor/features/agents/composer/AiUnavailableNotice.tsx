@@ -22,8 +22,8 @@ interface AiUnavailableNoticeProps {
 }
 
 /**
- * Replaces the text field while AI is turned off. If the user has turned it off, a button opens the settings; if the
- * organisation has, there is none.
+ * Replaces the message field while AI is turned off. If the user has turned it off, and not the organisation, a button
+ * opens the settings.
  */
 export function AiUnavailableNotice({ why, alone = false }: AiUnavailableNoticeProps) {
   const t = useT()

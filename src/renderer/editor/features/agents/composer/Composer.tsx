@@ -80,7 +80,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   })
   const focus = () => field.current?.focus({ preventScroll: true })
   const writeOn = () => {
-    // the focus isn't taken from the canvas or another text field: losing it would end a drag on the canvas
+    // don't take the focus from the canvas or another text field: this would end a drag on the canvas
     if (!document.activeElement?.matches('canvas, input, textarea, [contenteditable]')) focus()
   }
   const write = (edited: { text: string; caret: number }) => {
@@ -130,7 +130,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const [isOver, setOver] = useState(false)
   const onPaste = (event: ClipboardEvent) => {
     const { files: given, types } = event.clipboardData
-    // office programs copy a text together with an image of it; only the text is wanted
+    // office programs copy a text together with an image of it; paste only the text
     if (
       given.length === 0 ||
       (types.includes('text/html') && event.clipboardData.getData('text/plain').trim())
@@ -164,8 +164,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
           ? t('Looking for agents…')
           : t('Set up an agent to send messages.')
   /**
-   * A message that the user sent while agents or attachments were still loading. It is sent as soon as they are ready,
-   * unless the user has changed it.
+   * A message that the user tried to send while agents or attachments were still loading. It is sent as soon as they
+   * are ready, unless the user has changed the text.
    */
   const early = useRef<{ id: string; text: string } | null>(null)
   const isSoon = !running && (adding > 0 || (!provider && providersLoading))
@@ -218,7 +218,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
         event.preventDefault()
         focus()
       }}
-      // a closing menu moves the focus to its button, but the user wants to go on typing
+      // when a menu closes, it moves the focus to its button; move the focus back to the text field, so that the user
+      // can go on typing
       onFocus={({ currentTarget, target, relatedTarget }) => {
         if (currentTarget.contains(target) && relatedTarget?.closest('[data-ds="Menu"]')) focus()
       }}
@@ -361,8 +362,8 @@ function SuggestionList({
 }
 
 /**
- * Returns the selected layers that are sent with the message, and a function to leave one out. The next change of the
- * selection brings it back.
+ * Returns the selected layers that are sent with the message, and a function to leave out a layer. When the selection
+ * changes, the layer is no longer left out.
  */
 function useContextItems() {
   const ed = useEditor()
@@ -372,7 +373,7 @@ function useContextItems() {
     ids: [],
   })
   const left = without.selection === selection ? without.ids : []
-  // updates the names of the layers
+  // reads the layers again when their names may have changed
   const version = useDocumentVersion(ALL_BUT_GEOMETRY)
   const context = useMemo(
     () => agentsOf(ed).contextItemsOf(selection.refs.filter((ref) => !left.includes(ref))),

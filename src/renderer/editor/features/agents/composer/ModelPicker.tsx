@@ -15,7 +15,7 @@ import {
   splitModelValue,
 } from './model-menu.ts'
 
-/** Longer names are shortened in the middle, from this number of characters on. */
+/** Only names with more characters than this are shortened in the middle. */
 const MIN_LENGTH_TO_SHORTEN = 12
 
 /**

@@ -26,7 +26,10 @@ export function findPrefixedWord(text: string, caret: number, prefix: '/' | '@')
   return { start: caret - query.length - 1, end: caret + rest.length, query }
 }
 
-/** Replaces the word that is being typed with a name. If `word` is null, adds the name at the start of the text. */
+/**
+ * Replaces the word that is being typed with a name and its prefix. If `word` is null, adds the name at the start of
+ * the text.
+ */
 export function insertPrefixedName(
   text: string,
   word: TypedWord | null,

@@ -12,7 +12,7 @@ export interface Draft {
   files: readonly ChatAttachment[]
   /** Errors of the last attempt to attach files or to send the message. */
   problems: readonly string[]
-  /** How many selections of files are still being read. */
+  /** How many times the user has added files that are still being read. Each time can include several files. */
   adding: number
 }
 export const EMPTY_DRAFT: Draft = { text: '', files: [], problems: [], adding: 0 }

@@ -9,7 +9,7 @@ export function useKeepFocusOnClick(messageField: RefObject<HTMLTextAreaElement 
     const chat = messageField.current?.closest<HTMLElement>('.agent-chat')
     if (!chat) return undefined
     let writes = false
-    /** Whether an element contains the chat. Such an element gets the focus when the user clicks on text. */
+    /** Whether an element contains the chat. Clicking on text in the chat moves the focus to such an element. */
     const isAround = (element: Element | null) => element?.contains(chat) === true
     const onPress = (event: MouseEvent) => {
       const { activeElement } = document
@@ -19,7 +19,7 @@ export function useKeepFocusOnClick(messageField: RefObject<HTMLTextAreaElement 
       const draws = activeElement?.matches('canvas, [data-canvas-text]')
       if (target.closest('button, summary, a') && (writes || draws)) event.preventDefault()
     }
-    // a click on text may be the start of a text selection, so this is decided when the mouse button is released
+    // wait until the mouse button is released, because pressing it on text may start a text selection
     const onClick = () => {
       const isReading = getSelection()?.isCollapsed === false
       if (writes && !isReading && isAround(document.activeElement))

@@ -39,13 +39,12 @@ export function AgentsPanel() {
   const service = agentsOf(ed)
   const isThere = useStoreSlice(service.state, ({ available }) => available)
   const view = useStoreSlice(service.state, (state) => (state.settingsOpen ? 'settings' : state.view))
-  // another feature has provided text for the message field
+  // if another feature has provided text for the message field, close the settings to show the field
   const hasDraft = useUi((ui) => typeof ui.socialDraft === 'string')
   useEffect(() => {
     if (hasDraft) service.closeSettings()
   }, [service, hasDraft])
   useEffect(() => {
-    // find out which agents are available
     if (service.get().providers.length === 0) void service.refreshProviders()
     return bridgeFor.editor()?.tab.onVisibility(({ visible }) => {
       if (visible) void reloadAgents(service)
@@ -61,7 +60,7 @@ export function AgentsPanel() {
   const isSetting = view === 'settings'
   const wasSetting = useRef(isSetting)
   useEffect(() => {
-    // if the settings were opened from a chat, the focus is still on the canvas
+    // if the settings were opened from a chat, the focus is still on the canvas, so move it to the panel
     if (isSetting && !wasSetting.current && !panel.current?.contains(document.activeElement))
       panel.current?.focus({ preventScroll: true })
     wasSetting.current = isSetting
@@ -169,7 +168,7 @@ function ChatsView({ service }: { service: AgentsService }) {
 
 function CurrentChatView({ service }: { service: AgentsService }) {
   const t = useT()
-  // only single values are selected, because the chat object is replaced with every word that arrives
+  // select single values instead of the chat object, because the chat object is replaced with every word that arrives
   const id = useStoreSlice(service.state, ({ current }) => current)
   const name = useStoreSlice(service.state, () => service.currentChat()?.title)
   const hasOthers = useStoreSlice(service.state, ({ chats }) => chats.some((each) => each.id !== id))

@@ -12,7 +12,7 @@ import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
 import { type ChatFilter, filterAndSortChats, matchSnippet, splitAtMatches } from './search-chats.ts'
 
 const ROW_HEIGHT = 52
-/** The status of a chat whose last answer ended without any text. */
+/** The text that the list shows for a chat whose last answer failed or was stopped before it contained any text. */
 const STATUS_WITHOUT_TEXT: Readonly<Record<string, string>> = { error: 'Failed', stopped: 'Stopped' }
 
 interface ChatListProps {

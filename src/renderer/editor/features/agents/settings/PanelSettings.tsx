@@ -23,7 +23,7 @@ export function PanelSettings() {
   const ed = useEditor()
   const agents = agentsOf(ed)
   const settings = agentSettingsOf(ed)
-  // renders again when these change, because the titles of pages contain names from them
+  // render again when these lists change, because page titles contain names from them
   useStoreSlice(agents.state, (state) => state.providers)
   useStoreSlice(agents.state, (state) => state.clients)
   useStoreSlice(agents.state, (state) => state.settings)

@@ -6,8 +6,8 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { perFileService } from '../../../file-services.ts'
 
 /**
- * The service behind the agent settings in the panel. It works on the state of the open file, so that a change is
- * immediately visible in the file's chats.
+ * The service behind the agent settings in the panel. It changes the state of the open file directly, so that the
+ * file's chats use new settings immediately.
  */
 export const agentSettingsOf = perFileService((ed: EditorController): AgentSettingsService => {
   const agents = agentsOf(ed)
@@ -25,7 +25,7 @@ export const agentSettingsOf = perFileService((ed: EditorController): AgentSetti
     api,
     get: agents.get,
     subscribe: agents.subscribe,
-    // null means that the user has finished with a page, which leads back to its section
+    // `item` is null when the user leaves the page of a single item; the section that contains the item is then shown
     openSetting: (item) => agents.openSetting(item ?? parentSettingsItemOf(state.get().settingsItem)),
     async refreshProvidersAndSettings() {
       const settings = api?.settings().then((now) => state.set({ settings: now }))

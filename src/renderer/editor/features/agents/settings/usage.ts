@@ -37,8 +37,8 @@ export const mostUsedWindow = (windows: readonly UsageWindow[]): UsageWindow | u
   )
 
 /**
- * Returns how many tokens an agent has used in these chats since a time in ms. Answers and tasks count separately,
- * because several agents can work in one chat.
+ * Returns how many tokens an agent has used in these chats since a time in ms. Answers and tasks are counted
+ * separately, because another agent may have done the tasks of an answer.
  */
 export const countTokens = (chats: readonly AgentChat[], providerId: string, since = 0): number =>
   chats

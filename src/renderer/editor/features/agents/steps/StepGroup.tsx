@@ -20,8 +20,8 @@ interface StepGroupProps {
 }
 
 /**
- * Whether two groups of steps look the same. Group objects are created again with every word that arrives, and this
- * comparison saves rendering them.
+ * Whether two groups of steps look the same. Group objects are created again with every word that arrives. With this
+ * comparison, unchanged groups aren't rendered again.
  */
 const looksSame = (a: StepGroupProps, b: StepGroupProps) => {
   const [old, now] = [a.segment, b.segment]

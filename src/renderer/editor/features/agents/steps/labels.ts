@@ -16,7 +16,7 @@ const ATTACHED: ToolTexts = ['Looking at the attached file…', 'Looked at the a
 
 export const TOOL_TEXTS: Readonly<Record<string, ToolTexts>> = {
   get_selection: ['Looking at the selection…', 'Looked at the selection'],
-  // tools that the agents bring themselves, to read attached files
+  // the agents' own tools, with which they read attached files
   view_file: ATTACHED,
   Read: ATTACHED,
   get_metadata: ['Reading the layers…', 'Read the layers'],

@@ -126,7 +126,7 @@ export function computeProgress(
   const answer = chat?.messages.findLast((message): message is AnswerMessage => message.role === 'assistant')
   if (!chat || !answer) return undefined
   const tasks = answer.manager ? (chat.tasks ?? []).filter(({ messageId }) => messageId === answer.id) : []
-  // tasks that the manager gave to other agents may continue after its answer has ended
+  // tasks that the manager gave to other agents may continue after the manager's answer has ended
   const live = (options.running && answer.state === 'running') || tasks.some(isLive)
   const outcome: Outcome = live
     ? 'running'

@@ -56,7 +56,7 @@ const emptySteps = (at: number): StepsSegment => ({
   label: '',
 })
 
-/** Returns the group of steps that the agent is working on, so that the chat highlights it. */
+/** Returns the group of steps that the agent is working on. The chat highlights this group. */
 function findActiveSegment(segments: readonly Segment[]): StepsSegment | undefined {
   const groups = segments.filter((segment): segment is StepsSegment => segment.kind !== 'text')
   const last = segments.at(-1)
@@ -67,7 +67,7 @@ function findActiveSegment(segments: readonly Segment[]): StepsSegment | undefin
   )
 }
 
-/** Returns the text for what the agent is doing now, or undefined if the answer has ended. */
+/** Returns a text that describes what the agent is doing now, or undefined if the answer has ended. */
 function activityLabel({ parts, state }: Pick<AnswerMessage, 'parts' | 'state'>): string | undefined {
   if (state !== 'running') return undefined
   const running = parts.findLast((part): part is ToolPart => isToolStep(part) && part.state === 'running')
@@ -150,8 +150,8 @@ class SegmentBuilder {
   }
 
   /**
-   * Returns the step before an image if that step has placed the image from a file, and removes it from its group. The
-   * step then belongs to the image's segment.
+   * If an image was placed by the step before it, removes this step from its group and returns it. The step is then
+   * added to the image's segment.
    */
   #removePlacingStep(at: number): ToolPart | undefined {
     const before = this.parts[at - 1]

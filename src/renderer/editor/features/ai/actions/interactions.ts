@@ -17,7 +17,7 @@ import { ADD_INTERACTIONS } from '../state.ts'
 
 const INTERACTIONS_MAX_FRAMES = 10
 const INTERACTIONS_TIMEOUT_MS = 60_000
-/** A pause between the kinds of links that are added, in ms, so that the user can see them appear one after another. */
+/** The pause between adding two kinds of links, in ms. It lets the user see the links appear one after another. */
 const INTERACTIONS_STAGE_MS = 200
 
 export interface FoundInteraction {
@@ -99,8 +99,8 @@ function parseInteractions(
 const INSTANT = { type: 'INSTANT' }
 
 /**
- * Converts a link to the form in which it is added to the prototype. A link from an overlay to another overlay replaces
- * the first one instead of covering it.
+ * Converts a link to the form in which it is added to the prototype. If an overlay links to another overlay, the new
+ * overlay replaces the first one instead of covering it.
  */
 function toPrototypeAction({ action, destinationId }: FoundInteraction, isOnOverlay: boolean): object {
   if (action === 'CLOSE' || action === 'BACK') return { type: action }
@@ -182,7 +182,7 @@ export const addInteractions = (ai: AiRunner, { fromPanel = false }: StartOption
       for (const [i, { label, links }] of stages.entries()) {
         if (i > 0) await new Promise((done) => setTimeout(done, INTERACTIONS_STAGE_MS))
         await ai.ed.whenFree()
-        // after a cancellation, links that were already added stay
+        // if the user cancels, stop here; links that were already added stay
         if (signal.aborted) break
         ai.showStage(label)
         const written = ai.writeAsUser(

@@ -1,14 +1,14 @@
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** The width that the open menu takes at the left edge of the canvas, in px. */
+/** The width of the open menu, which covers the left edge of the canvas, in px. */
 const MENU_WIDTH = 304
 /** The space to leave around the screen, in px. */
 const MARGIN = 40
 /** The height of the toolbar at the bottom, in px. */
 const TOOLBAR_HEIGHT = 48
 /**
- * A long page isn't reduced to fit the height completely, because it would be unreadable. It is shown from its top, at
- * this share of the zoom at which its width fits, or larger.
+ * Limits how far a long page is zoomed out, as a share of the zoom at which its width fits. The page would be
+ * unreadable if its whole height were shown, so only its top is visible.
  */
 const MIN_SHARE_OF_WIDTH_ZOOM = 0.6
 

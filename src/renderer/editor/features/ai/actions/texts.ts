@@ -85,7 +85,7 @@ interface TextRun {
   action: AiTextAction
   signal: AbortSignal
   pairOf(texts: readonly TextToChange[], context: string, ids: readonly string[]): PromptPair
-  /** Reads the complete answer of the model. */
+  /** Returns the new texts from the model's complete answer, by the ids of their layers. */
   read?(json: unknown, ids: readonly string[]): Map<string, string>
 }
 
@@ -140,8 +140,8 @@ export const editTexts = (
   )
 
 /**
- * Makes sure that repeated layers, such as the titles of cards, get different texts. Remembers the texts of earlier
- * batches.
+ * Makes sure that repeated layers, such as the titles of cards, get different texts. It remembers the texts of earlier
+ * batches, because a later batch could repeat them.
  */
 class DistinctTexts {
   readonly #groups: string[][]
@@ -177,7 +177,10 @@ class DistinctTexts {
   }
 }
 
-/** Replaces placeholder texts with content that fits the design. `refs` are layers to select first. */
+/**
+ * Replaces placeholder texts in the selected layers with content that fits the design. If `refs` is given, selects
+ * these layers first.
+ */
 export const replaceContent = (
   ai: AiRunner,
   topic: string,

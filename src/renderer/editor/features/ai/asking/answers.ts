@@ -15,7 +15,7 @@ function listEntries(json: unknown, name: string): unknown[] {
   return Array.isArray(list) ? list : []
 }
 
-/** Reads the new names from a model's answer, by the ids of their layers. Throws if the answer isn't usable. */
+/** Returns the new names from a model's answer, by the ids of their layers. Throws if the answer isn't usable. */
 export function parseLayerNames(json: unknown, requestedIds: readonly string[]): Map<string, string> {
   const asked = new Set(requestedIds)
   const names = new Map<string, string>()
@@ -31,8 +31,9 @@ export function parseLayerNames(json: unknown, requestedIds: readonly string[]):
 }
 
 /**
- * Reads the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if texts
- * in one of the `distinctGroups` are equal. `usedTexts` returns the texts that other layers of a group already have.
+ * Returns the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if
+ * texts in one of the `distinctGroups` are equal. `usedTexts` returns the texts that other layers of a group already
+ * have.
  */
 export function parseLayerTexts(
   json: unknown,
@@ -73,7 +74,7 @@ function parseJsonStringOrNull(literal: string): string | null {
   }
 }
 
-/** Reads all complete names from the part of an answer that has arrived. */
+/** Returns the names that are already complete in a partially received answer. */
 export function parsePartialNames(raw: string, requestedIds: readonly string[]): Map<string, string> {
   const asked = new Set(requestedIds)
   const names = new Map<string, string>()
@@ -90,7 +91,7 @@ export function parsePartialNames(raw: string, requestedIds: readonly string[]):
  */
 const MAX_DROPPED_CHARACTERS = 5
 
-/** Reads all texts, including the incomplete last one, from the part of an answer that has arrived. */
+/** Returns the texts from a partially received answer. The last text may be incomplete. */
 export function parsePartialTexts(raw: string, requestedIds: readonly string[]): Map<string, string> {
   const asked = new Set(requestedIds)
   const texts = new Map<string, string>()

@@ -18,7 +18,7 @@ import type { DraftTheme } from './theme.ts'
 import type { BlockBuilder } from './web-blocks.ts'
 
 const YES_VALUES = /^(yes|true|1|evet)$/i
-/** The values that a plan gives for a setting with a switch. */
+/** Matches the values that stand for a switch in a list of settings. */
 const SWITCH_VALUES = /^(on|off)$/i
 
 const toCapitals = (theme: DraftTheme, words: string) => words.toLocaleUpperCase(theme.language)
@@ -31,11 +31,11 @@ function createSwitch(theme: DraftTheme, isOn: boolean): LayerSpec {
   return createRow('Switch', [knob], { pad: 3, radius: 14, width: 50, fill, justify: isOn ? 'MAX' : 'MIN' })
 }
 
-/** Longer titles, in characters, are set in a smaller size. */
+/** Titles with more characters than this get a smaller font size. */
 const MAX_LARGE_TITLE_LENGTH = 18
 /** The width of a message bubble with a long text, in px. A bubble with a short text is as wide as the text. */
 const LONG_MESSAGE_WIDTH = 272
-/** The number of characters from which a message counts as long. */
+/** Messages with at least this number of characters count as long. */
 const LONG_MESSAGE_LENGTH = 30
 
 export const APP_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {

@@ -60,7 +60,7 @@ export function createText(
     ...(isLarge && { letterSpacing: '-2%' }),
     fills: color ?? (role === 'small' ? theme.p.muted : theme.p.text),
     ...(align && { textAlignHorizontal: align }),
-    // balanced lines keep a single word from being left on the last line
+    // balance the lines, so that the last line doesn't contain just a single word
     ...(fill && (isLarge || align === 'CENTER') && { textWrapStyle: 'BALANCE' }),
     ...(fill
       ? { textAutoResize: 'HEIGHT', layoutSizingHorizontal: 'FILL' }
@@ -214,7 +214,7 @@ export function createSection(
   return createColumn(name, children, { pad, gap: theme.web ? 4 * theme.s : 2 * theme.s, ...options })
 }
 
-/** Returns a text at the end of a row. A long one wraps and shares the width with the text before it. */
+/** Returns a text for the end of a row. A long text wraps and shares the row's width with the text before it. */
 export const createTrailingText = (
   theme: DraftTheme,
   role: TextRole,
@@ -258,7 +258,10 @@ export function readList(
   return items.some(Boolean) ? items : fallback
 }
 
-/** Returns the entry at the same index as in a related list, or `fallback` if the list is too short. */
+/**
+ * Returns the list's entry at `index`, or `fallback` if the list is too short. For lists that belong together, such as
+ * questions and answers, because the model may return fewer answers.
+ */
 export const entryOr = (list: readonly string[], index: number, fallback = ''): string =>
   list[index] || fallback
 

@@ -1,6 +1,6 @@
 import { APP_BLOCKS, type KitBlock, WEB_BLOCKS } from './catalogue.ts'
 
-/** The colours of a theme as hexadecimal texts. */
+/** The colours of a theme as hexadecimal strings, such as "#FFFFFF". */
 export interface Palette {
   background: string
   surface: string
@@ -45,7 +45,7 @@ export interface DraftStyle {
   spacing?: number
   /** The chosen font family for each role. */
   fonts?: Partial<Record<FontRole, string>>
-  /** The styles that each chosen font family has, so that the closest one can be used. */
+  /** The available styles of each chosen font family. The one that is closest to the theme's style is used. */
   fontStyles?: Partial<Record<FontRole, readonly string[]>>
 }
 export const DEFAULT_STYLE: DraftStyle = {}
@@ -183,7 +183,7 @@ export const KITS: readonly BlockKit[] = [
 
 export const kitById = (id: string): BlockKit => KITS.find((kit) => kit.id === id) ?? KITS[0]!
 
-/** Returns a pattern for words that start with one of these beginnings. */
+/** Returns a pattern that matches words with one of these beginnings. */
 const wordPattern = (...beginnings: string[]) => new RegExp(`(?<!\\p{L})(${beginnings.join('|')})`, 'iu')
 const WIREFRAME_WORDS = wordPattern(
   'wireframe',

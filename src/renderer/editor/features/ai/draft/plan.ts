@@ -25,7 +25,7 @@ export interface DraftSession {
   style: DraftStyle
   frame: string
   /**
-   * Ids of the frames that earlier versions of the draft had. If the user undoes a change, the latest of them exists
+   * Ids of the frames of earlier versions of the draft. If the user undoes a change, the latest of these frames exists
    * again.
    */
   before: readonly string[]

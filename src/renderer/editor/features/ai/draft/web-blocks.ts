@@ -25,13 +25,13 @@ const FEATURE_WIDTH = 380
 const PRICING_PLAN_WIDTH = 360
 /** The maximum width of texts in px, because longer lines are hard to read. */
 const MAX_TEXT_WIDTH = 880
-/** The average width of a character compared with the font size. */
+/** The average width of a character as a share of the font size. */
 const CHARACTER_WIDTH = 0.6
 
 const createHugColumn = (name: string, children: LayerSpec[], options = {}) =>
   createColumn(name, children, { width: 'HUG', ...options })
 
-/** Returns the larger of two text sizes if the longest word fits into the column with it, otherwise the smaller one. */
+/** Returns the large text size if the longest word fits into the column with it, otherwise the smaller one. */
 const largestFittingRole = (theme: DraftTheme, words: readonly string[], width: number): TextRole => {
   const longest = Math.max(...words.map((each) => each.length))
   return longest * fontSizeOf(theme, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'

@@ -36,10 +36,7 @@ export interface LayerInfo {
    * it isn't on any page.
    */
   top: string | null
-  /**
-   * The position below the top-level layer, as the names of all layers that lead to it. Copies of a layer have the same
-   * path.
-   */
+  /** The names of all layers that lead from the top-level layer to this one. Copies of a layer have the same path. */
   path: string
   /** The child layers, topmost first. */
   children: LayerInfo[]
@@ -61,8 +58,8 @@ const FIELDS = [
 const MAX_DEPTH = 200
 
 /**
- * Returns a name for each child that also counts earlier children with the same name, such as "Icon#1". Copies of a
- * layer therefore get the same names for their children.
+ * Adds to each name how many earlier names are equal, such as "Icon#1" for the second icon. The children of a layer and
+ * of its copy therefore get the same unique names.
  */
 function makeNamesUnique(names: readonly string[]): string[] {
   const counts = new Map<string, number>()

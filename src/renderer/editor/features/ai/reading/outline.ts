@@ -15,8 +15,8 @@ export interface OutlineNode {
 }
 
 /**
- * The maximum number of layers in a request. It then fits into 4,000 tokens, the limit of many models that run on the
- * user's own device.
+ * The maximum number of layers in a request. A request of this size fits into 4,000 tokens, the limit of many models
+ * that run on the user's own device.
  */
 const OUTLINE_MAX_LAYERS = 80
 const OUTLINE_MAX_DEPTH = 10

@@ -1,8 +1,8 @@
 import type { LayerInfo } from './layers.ts'
 
 /**
- * Returns a text that is equal for layers with the same structure. Names of texts that follow their characters are
- * ignored, because each copy may contain another text.
+ * Describes the structure of a layer as a string, which is equal for repeated layers such as cards. The name of a text
+ * is ignored if it follows the characters, because each copy may contain another text.
  */
 const structureOf = ({ type, name, autoRename, children }: LayerInfo): string =>
   `${type}:${autoRename ? '' : name}(${children.map(structureOf).join(',')})`

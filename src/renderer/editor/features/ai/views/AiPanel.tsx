@@ -42,11 +42,11 @@ function AiPanelView({ ai, onDone }: Props) {
   const action = run?.action ?? form ?? error?.action
   const page = useRef<HTMLDivElement>(null)
   const { open: isInSettings } = useSettingsState()
-  // after the settings are closed, checks whether the user has connected an AI service
+  // when the settings are closed, check whether the user has connected an AI service there
   useEffect(() => (isInSettings ? () => void ai.lookForProviders() : undefined), [isInSettings, ai])
   const isTold = run !== null || error !== null
-  // the text field with the focus has disappeared; without focus on this page, Escape and Delete would affect the
-  // selected layers
+  // if the text field that had the focus has disappeared, move the focus to this page; otherwise Escape and Delete
+  // would affect the selected layers
   useEffect(() => {
     const { activeElement, body } = document
     if (isTold && (!activeElement || activeElement === body)) page.current?.focus({ preventScroll: true })

@@ -80,10 +80,10 @@ function useFontFamilies(): FontFamilyGroup[] {
 function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
   const t = useT()
   const families = useFontFamilies()
-  // the style that the controls show; the draft follows a little later
+  // the style that the controls show; the draft is updated a little later
   const [style, setStyle] = useState<DraftStyle>(draft.style)
   /**
-   * The same style as a ref. After waiting for a font, `setFamily` needs the present style, because the user may have
+   * Always contains the current `style`. After waiting for a font, `setFamily` needs it, because the user may have
    * moved other controls meanwhile.
    */
   const latest = useRef(style)
@@ -95,7 +95,8 @@ function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: Dra
     waiting.current = null
     ai.restyleDraft({ style: last })
   }
-  // a layout effect, because it has to apply the last change before closing the menu ends the draft's session
+  // apply the last change when the menu is closed; this has to be a layout effect, because it must run before the
+  // draft's session ends
   useLayoutEffect(() => settle, [])
 
   const { themes } = kitById(draft.kit)
@@ -148,7 +149,7 @@ function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: Dra
               dark={style.mode === 'dark'}
               chosen={each === theme}
               onChoose={() => {
-                // another theme resets the colour, corners and spacing, because these make up the theme
+                // another theme resets the colour, corners and spacing, because each theme has its own
                 const { primary, radius, spacing, ...kept } = style
                 const cleared = { primary: undefined, radius: undefined, spacing: undefined }
                 clearTimeout(waiting.current?.timer)

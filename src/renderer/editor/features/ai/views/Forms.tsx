@@ -6,7 +6,7 @@ interface PromptFormProps {
   placeholder: string
   button: string
   required: boolean
-  /** The initial text, which is what the user had typed before. */
+  /** The initial text: what the user typed when the form was last open. */
   typed?: string
   onType?: (text: string) => void
   onSubmit: (text: string) => void

@@ -37,12 +37,14 @@ export class NameStream {
     if (this.#isOver) return
     for (const [leader, name] of namesByGroupId)
       if (this.#writtenNames.get(leader) !== name) this.#pendingNames.set(leader, name)
-    // after a change of the user, nothing is written until the answer is complete, and then everything at once
+    // if the user has changed the document, write nothing more here; if the answer gets complete,
+    // `finishAndCountChanges` writes all names at once
     if (this.isCrossed) return
     try {
       this.#flush()
     } catch {
-      // the names are tried again with the next ones; `finishAndCountChanges` reports an error that persists
+      // these names are written again together with the next ones; `finishAndCountChanges` reports an error that
+      // persists
     }
   }
 
@@ -103,7 +105,7 @@ export class NameStream {
       const isText = node.type === 'TEXT'
       if (!this.#originals.has(id))
         this.#originals.set(id, { name: from, ...(isText && { autoRename: node.autoRename ?? true }) })
-      // otherwise the name of a text would follow its characters again
+      // turn off `autoRename`, because the name of a text would follow its characters again otherwise
       const fields: WrittenFields = { name, ...(isText && { autoRename: false }) }
       return { id, from, name, fields }
     })

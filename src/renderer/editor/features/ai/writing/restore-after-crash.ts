@@ -17,8 +17,8 @@ export interface OriginalText {
 }
 
 /**
- * A text that an unfinished answer has replaced. `now` is the text written so far; if the layer contains another one,
- * a user has changed it, and it isn't restored.
+ * A text that an unfinished answer has replaced. `now` is the text written so far. If the layer contains another text,
+ * a user has changed it, and the original isn't restored.
  */
 interface ReplacedText extends OriginalText {
   now: string
@@ -85,7 +85,7 @@ class OriginalsStore<Replaced extends Entry> {
   ) {}
 
   addOriginal(id: string, replaced: Replaced): void {
-    // some texts contain binary data, which JSON can't store
+    // leave out texts with binary data, because JSON can't store it
     if (isEquivalentEngineValue(JSON.parse(JSON.stringify(replaced.was)), replaced.was))
       this.#replaced[id] = replaced
   }
@@ -124,7 +124,7 @@ export function revertUnfinishedEdits(ed: EditorController): void {
         ed.engine.setEach(names.map(([id, { was }]) => ({ refs: [id], fields: was })))
       })
   } catch (error) {
-    // the saved values are kept, so that the next opening tries again
+    // keep the saved values, so that they are restored when the file is opened the next time
     return console.warn('ai: what wasn’t finished wasn’t put back', error)
   }
   if (uiState?.unfinishedTexts || uiState?.unfinishedNames)

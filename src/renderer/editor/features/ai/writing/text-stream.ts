@@ -23,8 +23,8 @@ export interface TextTarget {
 }
 
 /**
- * Runs a function that writes to the document. All its writes belong to one undo step, except those with `aside`, which
- * create none.
+ * Runs a function that writes to the document. All its writes form one undo step. Writes with `aside` create no undo
+ * step.
  */
 export type WriteStep = (write: () => void, aside?: boolean) => void
 
@@ -52,14 +52,14 @@ export class TextStream {
     private readonly unfinished?: TextOriginalsStore,
   ) {}
 
-  /** Takes the texts that have arrived so far. The last one may be incomplete. */
+  /** Adds the texts that have arrived so far. They are written a little later. The last text may be incomplete. */
   update(textsById: ReadonlyMap<string, string>): void {
     for (const [id, value] of textsById)
       if (!this.#final.has(id) && this.#written.get(id) !== value) this.#pending.set(id, value)
     this.#schedule()
   }
 
-  /** Takes complete texts, which won't change any more. */
+  /** Adds complete texts, which won't change any more. They are written a little later. */
   queueFinalTexts(textsById: ReadonlyMap<string, string>): void {
     for (const [id, value] of textsById) {
       this.#final.set(id, value)
@@ -72,7 +72,8 @@ export class TextStream {
     if (this.#pending.size === 0 || this.#isOver) return
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      // after a change of the user, nothing is written until the answer is complete, and then everything at once
+      // if the user has changed the document, write nothing more here; if the answer gets complete,
+      // `finishAndCountChanges` writes all texts at once
       if (this.isCrossed) return
       try {
         this.#flush()
@@ -129,7 +130,7 @@ export class TextStream {
 
   finishAndCountChanges(): number {
     if (this.isCrossed && this.#originals.size > 0) {
-      // restore the old texts first, so that no undo step leads to an incomplete text
+      // restore the original texts first, so that undo never leads back to an incomplete text
       this.#restoreTexts()
       for (const [id, { was }] of this.#originals) this.#textsAfterWrite.set(id, was.characters ?? '')
       for (const [id, value] of this.#final) this.#pending.set(id, value)

@@ -4,11 +4,11 @@ import type { AiRunner } from '../runner.ts'
 /** Writes texts or names to the document while a model's answer is still arriving. */
 interface AnswerStream {
   /**
-   * Whether the user has changed the document since the first write. Later writes then can't join the first undo step,
-   * because the user's step is in between.
+   * Whether the user has changed the document since the first write. Later writes can't be added to the first undo step
+   * then, because the user's own step comes after it.
    */
   isCrossed: boolean
-  /** Stops writing. Whatever hasn't been written yet is dropped. */
+  /** Stops writing. Texts or names that haven't been written yet are discarded. */
   end(): void
   /**
    * Writes everything that is left and returns how many layers have changed. May only be called while the user isn't
@@ -20,9 +20,9 @@ interface AnswerStream {
 }
 
 /**
- * Makes sure that an answer is written to the document either completely or not at all. If the user changes something
- * while the answer is arriving, the action is cancelled. A complete answer, which has been paid for, is always written,
- * but only after the user has finished a drag.
+ * Writes a model's answer to the document either completely or not at all. If the user changes something while the
+ * answer is still arriving, the action is cancelled. A complete answer has been paid for, so later changes by the user
+ * don't cancel it. It is written as soon as the user isn't dragging anything.
  */
 export async function writeAnswerAtomically(
   ai: AiRunner,

@@ -37,7 +37,7 @@ interface BranchReviewProps {
   branchFileKey: string
 }
 
-/** How often a merge is attempted if other people keep editing the main file in the meantime. */
+/** How often a merge is attempted if other users keep editing the main file in the meantime. */
 const MAX_MERGE_ATTEMPTS = 8
 
 const isStale = (error: unknown) => (error as { code?: string }).code === 'stale'

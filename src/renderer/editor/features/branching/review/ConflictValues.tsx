@@ -62,8 +62,8 @@ const findNameOf = (engines: readonly Engine[], id: string): string | undefined 
     .find(Boolean)
 
 /**
- * Returns the name of what is in conflict, such as "Card, Fill". For a variable, adds the mode if its collection has
- * several.
+ * Describes what is in conflict, such as "Card, Fill" for the fill of the layer "Card". For a variable, adds the mode
+ * if its collection has several.
  */
 export function conflictLabel(
   versionEngines: readonly Engine[],

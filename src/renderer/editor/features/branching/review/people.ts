@@ -7,7 +7,7 @@ export interface ReviewerCandidate {
   picture: string | null
 }
 
-/** Returns everybody else who can edit the main file, and can therefore review its branches. */
+/** Returns all other users who can edit the main file. They can therefore review its branches. */
 export async function listReviewerCandidates(
   mainFileKey: string,
   currentUserId?: string,

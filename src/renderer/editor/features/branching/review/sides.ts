@@ -23,7 +23,7 @@ export class MergeDocuments {
     private readonly image: DocumentView['image'],
   ) {}
 
-  /** Returns the document of one side. It is loaded once and reused until the main file or the branch changes. */
+  /** Returns one of the compared documents. It is loaded once and reused until the main file or the branch changes. */
   side(
     { previewId, mainHeadSeq, branchHeadSeq }: PreviewVersions,
     name: SideName,

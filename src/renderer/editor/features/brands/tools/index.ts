@@ -14,7 +14,7 @@ import { readAndSaveLabels } from './labels.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-/** The longer side of images that agents receive, in px. */
+/** The maximum length of the longer side of images that agents receive, in px. */
 const MAX_IMAGE_SIDE = 1568
 const PATH_REFUSAL =
   "A file path can't be read here: only the desktop app's main process reads paths. Give the picture's bytes as `data` (base64), or ask the owner to drop the picture into the library."

@@ -13,7 +13,7 @@ import { shrinkForModel } from '../../../images/scale.ts'
 /** Reads the texts on a product's label from its photos, with a language model. */
 
 const MAX_PHOTOS = 8
-/** The longer side of the photos that the model receives, in px. */
+/** The maximum length of the longer side of photos that the model receives, in px. */
 const MAX_PHOTO_SIDE = 1024
 
 const LABELS_SYSTEM =

@@ -111,7 +111,7 @@ function UnitScaleDialog({ language: first, units, onUnits, onClose }: UnitScale
     const timer = setTimeout(send, SEND_DELAY_MS)
     return () => clearTimeout(timer)
   }, [draft])
-  // If the dialog closes before the delay is over, send the last change now.
+  // Changes are sent after a short delay. If the dialog closes before that, send the last one immediately.
   useEffect(() => send, [])
   const scale = (value: number) => setDraft({ ...draft, scale: { ...draft.scale, [language]: value } })
   return (

@@ -15,7 +15,8 @@ function useIsShiftPressed(): boolean {
   useEffect(() => {
     const follow = (event: KeyboardEvent | PointerEvent) => setHeld(event.shiftKey)
     const end = () => setHeld(false)
-    // Shift may already have been pressed before this component existed. Pointer events report that, too.
+    // Shift may already have been pressed when this component was mounted. Pointer events also say whether it is
+    // pressed.
     addEventListener('pointerover', follow, true)
     addEventListener('keydown', follow, true)
     addEventListener('keyup', follow, true)
@@ -31,7 +32,8 @@ function useIsShiftPressed(): boolean {
 }
 
 /**
- * Shows a layer's code, divided into sections. While Shift is pressed, each section's copy button copies all of them.
+ * Shows a layer's code, divided into sections. While Shift is pressed, the copy button of each section copies the code
+ * of all sections.
  */
 export function CodeSections({ layer, sections }: { layer: string; sections: readonly CodeSection[] }) {
   const shift = useIsShiftPressed()
@@ -81,7 +83,7 @@ function Section({ layer, section, shift: isShiftPressed, onPoint, onCopy }: Sec
       </header>
       <ol>
         {lines.map((line, i) => (
-          // Lines have no id, but never change their order.
+          // Lines have no id, but their order never changes, so the index can be the key.
           <Line key={i} line={line} language={language} />
         ))}
       </ol>

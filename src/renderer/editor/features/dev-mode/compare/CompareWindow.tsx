@@ -40,7 +40,7 @@ import { canAnnotate } from '../state.ts'
 import { findVersionIdOfStatus } from './marked-version.ts'
 import './compare.css'
 
-/** Dialog that shows how a design has changed since it got its status. */
+/** Dialog that shows how a design has changed since it got its development status, such as "Ready for dev". */
 export function CompareWindow() {
   const compared = useUi((ui) => ui.compare)
   return compared ? <CompareDialog key={compared.ref} design={compared.ref} /> : null
@@ -91,8 +91,8 @@ function createVersionReader({ engine }: DocumentView): VersionReader {
 }
 
 /**
- * Loads the design's earlier and current state. Returns undefined while loading, and null if there is no earlier
- * version.
+ * Loads the design as it was when it got its status, and as it is now. Returns undefined while loading, and null if no
+ * earlier version was saved.
  */
 function useComparedVersions(designId: string): ComparedVersions | null | undefined {
   const ed = useEditor()
@@ -130,8 +130,8 @@ function CompareDialog({ design }: { design: string }) {
     <Dialog title={t('Compare changes')} size="large" open onClose={close} className="dev-compare">
       <ReviewBar design={design} onDone={close} />
       {sides === undefined ? (
-        // Focus this element instead of the text field, because there Escape would only leave the field, not close the
-        // dialog.
+        // Focus this element instead of the text field above. In the field, Escape would only remove the focus, and the
+        // dialog would stay open.
         <div className="dev-compare-empty" data-autofocus tabIndex={-1}>
           <Spinner />
         </div>
@@ -167,7 +167,10 @@ function CompareDialog({ design }: { design: string }) {
   )
 }
 
-/** Says that the design has changed since it got its status. People who can edit the file confirm the changes here. */
+/**
+ * Says that the design has changed since it got its status. People who can edit the file can mark the changes as
+ * finished here.
+ */
 function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const t = useT()
   const ed = useEditor()
@@ -273,7 +276,7 @@ function ChangedLayer({
   )
 }
 
-/** Scrolls the code of both sides to the first changed line, with two lines before it. */
+/** Scrolls the old and the new code to the first changed line. The two lines above it stay visible. */
 function scrollToFirstChange(sides: HTMLDivElement | null) {
   const line = sides?.querySelector<HTMLElement>('[data-sign]')
   if (!sides || !line) return

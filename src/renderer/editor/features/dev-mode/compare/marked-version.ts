@@ -9,14 +9,17 @@ import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { VersionInfo } from '../../../source/document-source.ts'
 
-/** How long before a status was set its version may have been saved, in ms. It is normally saved right afterwards. */
+/**
+ * When a design gets a status, a version of the file is saved right afterwards. Because clocks differ, the version's
+ * time may be earlier than that of the status, by up to this many ms.
+ */
 const MAX_BEFORE_MS = 5000
-/** How long after a status was set its version may have been saved, in ms. */
+/** By how many ms the version's time may be later than that of the status. */
 const MAX_AFTER_MS = 120_000
 
 /**
- * Finds the version that was saved when a design got its status, for older designs that don't store its id. Versions
- * are recognised by their automatic title, because the clocks of two devices can differ by minutes. If the version was
+ * Finds the version that was saved when a design got its status, for older designs that don't store the version's id.
+ * The version is recognised by its automatic title, because the clocks of two devices can differ by minutes. If it was
  * renamed, its time decides.
  */
 function findVersionOfStatus(

@@ -26,7 +26,7 @@ const CONNECTABLE_KINDS = new Set<ComponentInfo['kind']>([
 ])
 
 /**
- * Loads the code snippets for a component from its connections to the developers' codebase. `snippets` is null while
+ * Loads the code snippets that show how to use a component in the developers' own code. `snippets` is null while
  * loading.
  */
 function useCodeSnippets(ed: EditorController, layerId: string, isEnabled: boolean) {

@@ -170,7 +170,7 @@ function ComponentConnections({ component, mappings, access, onChanged }: Connec
         message: t('This component has a mapping for that label from the CLI. Edit it in code.'),
       })
     try {
-      // Another user may have changed the connection since the dialog was opened.
+      // Load the connections again, because another user may have changed them since the dialog was opened.
       const now = (await access.mappings(fileKey)).filter(({ nodeId }) => nodeId === component.id)
       const { source, component: name, instructions } = formValuesOf(draft, now, component.name)
       const { imports = [], nestable = true } = now.find((each) => each.label === label) ?? {}

@@ -24,18 +24,18 @@ export function DevRightPanel() {
   )
 }
 
-// Constant elements aren't rendered again when the selection changes.
+// These elements are created only once, so React doesn't render them again when the selection changes.
 const ZOOM_MENU = <ZoomMenu />
 const PLUGINS_TAB = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
   const settings = { ...useCodeSettings(), ...usePluginLanguages() }
-  // Inspecting a layer takes time, so the canvas and the Layers panel react to a click first. If the selection changes
-  // quickly, only the last one is inspected.
+  // Inspecting a layer takes time, so let the canvas and the Layers panel react to a click first. If the selection
+  // changes several times quickly, only the last one is inspected.
   const ed = useEditor()
   const { refs } = useDeferredValue(useEngineSelection(ed.store))
-  // This is UI state, because the rail at the left also shows and hides the plugins.
+  // Whether this tab is open is part of the editor's UI state, because the navigation rail also has a button for it.
   const plugins = useUi((ui) => ui.devTab === 'plugins')
   const [moves, setMoves] = useState(false)
   const motion = useLayerMotion(refs.length === 1 ? refs[0]! : null)

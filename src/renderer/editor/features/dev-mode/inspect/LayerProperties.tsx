@@ -130,7 +130,8 @@ function isRotatedOrMirroredOnPage(doc: ViewerDoc, id: string): boolean {
 }
 
 /**
- * Returns the SVG of a vector layer. Null for other layers, while it is being rendered, and if the user may not export.
+ * Returns the SVG of a vector layer. Null for other layers, while the SVG is being rendered, and if the user isn't
+ * allowed to export.
  */
 function useVectorSvg(input: InspectInput, isEnabled: boolean): InspectInput['svg'] | null {
   const ed = useEditor()

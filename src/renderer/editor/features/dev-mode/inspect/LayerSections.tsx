@@ -22,7 +22,10 @@ interface LayerSectionsProps {
   onAdding: (adding: boolean) => void
 }
 
-/** All sections about a layer. Dev Mode's right panel and previews show them. */
+/**
+ * All sections with information about a layer. They are shown in Dev Mode's right panel, and in the preview that people
+ * with a link to the file see.
+ */
 export function LayerSections({ id, input, info, settings, adding, onAdding }: LayerSectionsProps) {
   const ed = useEditor()
   const exports = useUi(() => isExportAllowed(ed))

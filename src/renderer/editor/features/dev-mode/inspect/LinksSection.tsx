@@ -59,7 +59,7 @@ export function LinksSection(props: LinksProps) {
   return devMode ? <DevResourceLinks {...props} access={devMode} /> : null
 }
 
-/** Loads a layer's links. If that fails, `failed` is the error and `again` tries again. */
+/** Loads a layer's links. If that fails, `failed` contains the error, and calling `again` repeats the request. */
 function useDevResourceLinks(access: DevModeAccess, layerId: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
@@ -104,7 +104,7 @@ function DevResourceLinks({ id, info, adding, onAdding, access }: LinksProps & {
   const { links, failed, again, setOwn } = useDevResourceLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links
-  // Links can't be stored for this file.
+  // This file doesn't support links, so hide the section.
   if (failed?.code === 'unavailable') return null
   const edits = mayKeep && !failed
   const empty = own.length + inherited.length === 0 && !adding

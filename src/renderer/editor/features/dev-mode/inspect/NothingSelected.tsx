@@ -13,14 +13,16 @@ import { VariablesDialog } from './VariablesTable.tsx'
 /** Number of designs that are listed before the user clicks "Show more". */
 const MAX_LISTED_DESIGNS = 50
 
-/** Returns the designs on a page, which are its top-level frames, components and sections. Frontmost first. */
+/**
+ * Returns the designs on a page, frontmost first. Designs are the frames, components and sections directly on the page.
+ */
 function listDesignsOnPage({ engine }: EditorController, pageId: string): NodeRecord[] {
   const ids = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   const fields = ['name', 'type', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackWrap']
   return engine.readNodes(ids.toReversed(), { fields, rough: true }).filter(isDesign)
 }
 
-/** Shows the current page with its designs, and the file's variables. */
+/** Shows the current page's designs and the file's variables while no layer is selected. */
 export function PageOverview({ settings }: { settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()

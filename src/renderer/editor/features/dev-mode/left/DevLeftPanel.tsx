@@ -19,7 +19,7 @@ import '../dev-mode.css'
 import { StatusTag } from '../review/StatusTag.tsx'
 import { boundsOfElement, canAnnotate, canHaveStatus, openFocusView, openStatusMenu } from '../state.ts'
 
-/** The left panel of Dev Mode, with pages, designs that have a status, and layers. */
+/** The left panel of Dev Mode. It lists the pages, the designs that have a development status, and the layers. */
 export function DevLeftPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)
@@ -51,8 +51,8 @@ function PagesSection() {
           icon="24.search.small"
           label={t('Search pages')}
           aria-pressed={query !== null}
-          // Otherwise, the press would take the focus from the search field. That closes the field, and the click would
-          // open it again.
+          // Keep the focus in the search field when the user presses this button. Otherwise, the field would close, and
+          // the click would open it again.
           onPointerDown={(event) => event.preventDefault()}
           onClick={() => setQuery(query === null ? '' : null)}
         />
@@ -89,7 +89,7 @@ function PagesSection() {
   )
 }
 
-/** Lists the designs on the current page that have a status. */
+/** Lists the designs on the current page that have a development status, such as "Ready for dev". */
 function ReadyForDevSection() {
   const t = useT()
   const ed = useEditor()

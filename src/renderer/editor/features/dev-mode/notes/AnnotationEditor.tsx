@@ -29,7 +29,7 @@ import {
 } from './annotations.ts'
 import './annotations.css'
 
-/** Popover in which an annotation of a layer is written. */
+/** Popover for writing or editing an annotation of a layer. */
 export function AnnotationEditor() {
   const asked = useUi((ui) => ui.annotationEditor)
   return asked ? <AnnotationPopover key={`${asked.ref} ${asked.x} ${asked.y}`} asked={asked} /> : null
@@ -45,8 +45,8 @@ function AnnotationPopover({ asked: request }: { asked: NonNullable<EditorUiStat
   const { ref, x, y, width, height } = request
   const [node = null] = useNodes([ref])
   const entry = useTrackedEntry(request, request.index, node?.annotations ?? NONE)
-  // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
-  // if the annotation is deleted, they keep their last values.
+  // Another user may change the annotation while the popover is open. Fields that this user hasn't edited then show the
+  // new values. If the annotation is deleted, they keep their last values.
   const known = useRef(EMPTY_NOTE)
   if (entry) known.current = decodeAnnotation(node!.annotations![entry.index]!)
   const [edited, setEdited] = useState<Partial<Note>>({})
@@ -106,7 +106,8 @@ function AnnotationPopover({ asked: request }: { asked: NonNullable<EditorUiStat
       return close()
     }
     let list = categories
-    // A predefined category has no id until it is stored. Annotations need the id to refer to it.
+    // Annotations refer to their category by its id. A predefined category only gets an id when it is stored, so store
+    // it now.
     if (choice && !list[Number(choice)]?.id) setCategories((list = storeAnnotationCategories(ed, categories)))
     change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }

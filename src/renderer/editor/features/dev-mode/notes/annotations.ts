@@ -18,7 +18,7 @@ export function readAnnotationCategories({ engine }: EditorController): NoteCate
   )
 }
 
-/** Stores the categories of annotations, and returns them with their ids. */
+/** Stores the file's categories for annotations. Returns them with their ids, which new categories only get here. */
 export function storeAnnotationCategories(
   ed: EditorController,
   newCategories: readonly NoteCategory[],

@@ -17,8 +17,8 @@ import { codeLanguagesOfPlugins } from './plugin-list.ts'
 type PluginSettings = Pick<CodeSettings, 'plugins' | 'plugin' | 'onPlugin' | 'writer'>
 
 /**
- * Returns the languages in which plugins can generate code, and the chosen one. Its plugin runs until another language
- * is chosen or the panel closes.
+ * Returns the languages in which plugins can generate code, and the chosen one. The plugin of the chosen language runs
+ * until the user chooses another language or closes the panel.
  */
 export function usePluginLanguages(): PluginSettings {
   const ed = useEditor()

@@ -15,7 +15,10 @@ import {
 } from './plugin-list.ts'
 import './plugins.css'
 
-/** Lists the plugins for Dev Mode. Above them are the windows of running plugins that are docked in the panel. */
+/**
+ * Lists the plugins for Dev Mode. Running plugins can be docked in this panel, and their windows are then shown above
+ * the list.
+ */
 export function PluginsTab() {
   const t = useT()
   const service = editorPluginsOf(useEditor())

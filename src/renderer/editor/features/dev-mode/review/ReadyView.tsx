@@ -21,7 +21,7 @@ import './review.css'
 
 const THUMBNAIL_SIZE = 280
 
-/** Shows all designs in the file that have a status, as cards. */
+/** Shows all designs in the file that have a development status, as cards. */
 export function ReadyForDev() {
   return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyForDevView /> : null
 }

@@ -19,8 +19,8 @@ export function designStatusOf({ engine }: EditorController, id: string) {
 }
 
 /**
- * Returns the menu entries for the status of designs. The current status is checked only if all designs have the same
- * one.
+ * Returns the menu entries for choosing the status of designs. The current status has a check mark, unless the designs
+ * have different ones.
  */
 export function statusMenuEntries(
   ed: EditorController,

@@ -30,7 +30,7 @@ function readStatusFields({ engine }: EditorController, ids: readonly string[]):
 export const commonStatusOf = (ed: EditorController, ids: readonly string[]) =>
   commonDevStatus(readStatusFields(ed, ids))
 
-/** Makes a change that belongs to the previous one, so that both are undone together. */
+/** Makes a change as part of the previous undo step, so that both are undone together. */
 type WriteJoiner = (write: () => void) => void | Promise<void>
 
 /**
@@ -75,8 +75,8 @@ async function saveVersionOfStatus(
 }
 
 /**
- * Stores the version's id in the designs. The version can't be found by its time later, because the clocks of the
- * service and this device differ.
+ * Stores the id of the saved version in the designs, so that they can be compared with it later. The version's time
+ * isn't enough to find it, because the clocks of the service and this device differ.
  */
 function storeVersionId(
   { engine }: EditorController,
@@ -97,7 +97,7 @@ function addToLatestUndoStep({ engine }: EditorController, write: () => void): v
   engine.txnCommit()
 }
 
-/** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
+/** Sets one of the workflow statuses, such as "In progress" or "In review". Null removes the status. */
 export function setWorkflowStatus(
   ed: EditorController,
   designIds: readonly string[],

@@ -64,7 +64,7 @@ export function AudioSection() {
               aria-label={t('Add audio')}
               onChange={async ({ currentTarget: input }) => {
                 const files = [...(input.files ?? [])]
-                // otherwise choosing the same file again wouldn't trigger a `change` event
+                // reset the field, because choosing the same file again wouldn't trigger a `change` event otherwise
                 input.value = ''
                 const added = await addAudioFiles(ed, files, model.root, host.playhead.get().timeUs)
                 if (added.length) host.set({ selectedAudio: added.at(-1) })

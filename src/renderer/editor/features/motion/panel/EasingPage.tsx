@@ -88,7 +88,10 @@ function selectedSegmentsOf(
 const progressAt = (timeUs: number, startUs: number, endUs: number) =>
   endUs > startUs && timeUs >= startUs && timeUs <= endUs ? (timeUs - startUs) / (endUs - startUs) : null
 
-/** Replaces the sections of the Design tab with a page for the selected easing, if there is one. */
+/**
+ * Shows a page for editing the easing that is selected in the timeline. Without a selected easing, shows the normal
+ * sections of the Design tab (`children`).
+ */
 export function EasingPageOrSections({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
   const isTimeline = useUi(isTimelineShown)
   return isTimeline ? (
@@ -108,7 +111,8 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
   const isMotion = useUi((ui) => ui.mode === 'motion')
   const refs = idsOf(nodes)
   const segments = selectedSegmentsOf(model, selectedSegments, refs)
-  // the easing of a whole animation can only be opened from the list of animations, which is part of motion mode
+  // Only show the easing of a whole animation in motion mode. It is opened from the list of animations, which doesn't
+  // exist in other modes.
   const layer = isMotion && refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
   const clip = layer?.clips.find(({ id }) => id === clipEasing)
 
@@ -147,8 +151,8 @@ function SelectedEasingOrSections({ nodes, children }: SectionProps & { children
 }
 
 /**
- * Returns a function that changes the easing. All values during a drag become one undo step, even if the page closes
- * before the drag ends.
+ * Returns a function that changes the easing. A whole drag becomes one undo step, even if the page closes before the
+ * drag ends.
  */
 function useEasingChangeHandler(write: (easing: Easing | EasingVariableRef) => void): ChangeEasing {
   const ed = useEditor()

@@ -41,7 +41,10 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !ignoresAutoLayout(node))
   const { timeUs } = motionHostOf(ed).ui
   const motion = useMotionStates()
-  /** Whether to disable a field. A layer inside an instance can't be moved or rotated itself, only by keyframes. */
+  /**
+   * Whether to disable the field for these properties. A layer inside an instance can only be moved or rotated by
+   * keyframes. Its fields are therefore disabled unless there are keyframes or new ones are added automatically.
+   */
   const isFieldDisabled = (...fields: string[]) =>
     inside &&
     !motion?.auto &&

@@ -27,7 +27,7 @@ import type { TimelineContext } from './types.ts'
  * diamonds.
  */
 const DIAMOND_WIDTH_PX = 10
-/** Minimum width in px of a bar between two keyframes at which it shows an icon for its easing. */
+/** The bar between two keyframes shows an icon for its easing if it is at least this wide, in px. */
 const MIN_ICON_BAR_PX = 20
 
 const keyframeTimesOf = (

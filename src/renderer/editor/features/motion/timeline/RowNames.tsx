@@ -108,8 +108,8 @@ export function AnimationRowHeader({
 }
 
 /**
- * Returns whether a track animates position or scale, and whether it combines X and Y. Only these tracks can be split
- * into one for each axis, or combined again. Null for others.
+ * Returns whether a track animates position or scale, and whether it combines X and Y. Null for all other tracks,
+ * because they can't be split into one track for each axis or combined again.
  */
 function splittableTrackInfo({ field }: TimelineTrack) {
   const match = field.type === 'PROPERTY' ? /^(TRANSLATION|SCALE)_(XY|X|Y)$/.exec(field.name) : null
@@ -119,8 +119,8 @@ function splittableTrackInfo({ field }: TimelineTrack) {
 }
 
 /**
- * Returns a layer's position, which is shown as the value of its position track. The track itself stores the distance
- * that the layer has moved, but the Design tab shows positions too. Null for other tracks.
+ * Returns the value to show for a position track. The track stores how far the layer has moved, but this is the layer's
+ * position, as in the Design tab. Null for other tracks.
  */
 function layerPositionForTrack(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
   if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null

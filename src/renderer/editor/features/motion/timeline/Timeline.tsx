@@ -33,7 +33,7 @@ const ROW_HEIGHT_PX = 24
 const BORDER_PX = 1
 /** Space before time 0, in px, so that a keyframe at the start isn't cut off. */
 const START_PADDING_PX = 16
-/** The rows continue after the end of the timeline, for this share of its duration. */
+/** How far the rows extend beyond the end of the timeline, as a fraction of its duration. */
 const SHARE_AFTER_END = 0.08
 const SNAP_PX = 6
 const MAX_ZOOM = 40
@@ -43,7 +43,7 @@ const OVERSCAN_ROWS = 4
  * keeps growing without further movement.
  */
 const EDGE_ZONE_PX = 12
-/** Time in ms in which the duration then doubles. */
+/** While the pointer stays within `EDGE_ZONE_PX` of the edge, the duration doubles in this time, in ms. */
 const DOUBLING_MS = 700
 
 interface Props {
@@ -170,7 +170,8 @@ export function Timeline({ view, act, height, className }: Props) {
     event.stopPropagation()
     const element = scroller.current!
     const { left, right } = element.getBoundingClientRect()
-    // the duration that fits into the panel; the scale stays the same until the pointer reaches the panel's edge
+    // the duration that fits into the panel; it only grows when the pointer reaches the panel's edge, so the scale
+    // stays the same until then
     let wholeUs = model.durationUs
     let { clientX } = event
     const endUs = () => {
@@ -302,7 +303,8 @@ export function Timeline({ view, act, height, className }: Props) {
     act.dropAudio(files, overLanes ? Math.max(0, snapToFrame(timeAt(event), rate)) : timeUs)
   }
 
-  // Sets the zoom factor. The time at `clientX` stays in place, or without it the time in the middle of the panel.
+  // Sets the zoom factor. The time at `clientX` keeps its position on the screen. Without `clientX`, the time in the
+  // middle of the panel does.
   const zoomAt = useCallback(
     (next: number, clientX?: number) => {
       const element = scroller.current

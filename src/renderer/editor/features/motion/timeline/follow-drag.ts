@@ -10,7 +10,7 @@ interface DragHandlers {
   end?(event: PointerEvent, dx: number, dy: number): void
   /** Called instead of `end` if the user presses Escape. Without this function, Escape doesn't end the drag. */
   cancel?(): void
-  /** The distance that counts as a drag, in px. With 0, each press does. */
+  /** How far the pointer must move to start a drag, in px. With 0, pressing the button already starts it. */
   threshold?: number
 }
 

@@ -32,8 +32,8 @@ export interface TimelineView {
 }
 
 /**
- * The timeline's callbacks for what the user does. The timeline doesn't change the document itself. During a drag a
- * callback is called for each new value, and at the end with `final` set to true.
+ * Called for the user's actions, because the timeline doesn't change the document itself. During a drag, a callback is
+ * called for each new value, and once more at the end with `final` set to true.
  */
 export interface TimelineActions {
   seek(timeUs: number): void
@@ -93,8 +93,8 @@ export interface TimelineContext {
   collapsed: ReadonlySet<string>
   toggleLayer(layer: TimelineLayer): void
   /**
-   * Snaps a time to the timeline's grid. If `near` is true, because Shift is pressed, a nearby time from `targets`
-   * takes precedence.
+   * Snaps a time to the timeline's grid. If `near` is true, which means that Shift is pressed, the time snaps to a
+   * nearby one from `targets` instead.
    */
   snap(timeUs: number, near: boolean, targets: () => Iterable<number>): number
 }

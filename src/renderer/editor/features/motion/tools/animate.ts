@@ -39,8 +39,8 @@ const roundToMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 10
 const LAYER_ID = /^\d+[:-]\d+$/
 
 /**
- * Returns the id of the top-level frame whose timeline the script changes. This is the requested frame, or else that of
- * the first layer that the script mentions or that is selected.
+ * Returns the id of the top-level frame whose timeline the script changes. If the agent hasn't named a frame, this is
+ * the one that contains the first layer in the script, or else the selected layer.
  */
 function requireTimelineRoot(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId

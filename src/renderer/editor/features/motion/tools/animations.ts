@@ -85,8 +85,8 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 /**
- * Returns the layer that has the given animation: `nodeId`, or without it the layer found in the timeline of the
- * selected layer.
+ * Returns the layer that has the given animation. If the agent hasn't passed `nodeId`, searches for the animation in
+ * the timeline of the selected layer.
  */
 function requireAnimationLayer(env: ToolEnv, nodeId: unknown, animationId: string): string {
   if (nodeId != null) return normalizeLayerId(nodeId)

@@ -18,10 +18,13 @@ interface ChannelSpec {
   /** Returns the property's value without animation, or null if the layer doesn't have this property. */
   rest(node: NodeRecord): ChannelValue | null
   field(node: NodeRecord): KeyframeField | null
-  /** Whether the sign of the value changes: scripts rotate clockwise, as CSS does, but keyframes counter-clockwise. */
+  /**
+   * Whether positive values become negative and vice versa. Scripts rotate clockwise, as CSS does, but keyframes
+   * counter-clockwise.
+   */
   turned?: true
   /**
-   * Set if X and Y can also be animated together, in a single track: the field of that track, the axis of this
+   * Set if X and Y can also be animated together in a single track. Contains the field of that track, the axis of this
    * property, and the kind of track.
    */
   part?: readonly [both: string, axis: 'x' | 'y', kind: 'POSITION' | 'SCALE']
@@ -144,8 +147,8 @@ export const keyframeFieldOf = (node: NodeRecord, channel: Channel): KeyframeFie
   SPECS[channel].field(node)
 
 /**
- * Returns the kind of a layer's track that animates X and Y together and includes the given property, or null. Such a
- * track must be split before one axis can change alone.
+ * Checks whether a layer has a track that animates the given property together with its other axis. Returns the kind of
+ * that track, or null. The track must be split before one axis can change alone.
  */
 export function combinedTrackKind(tracks: readonly TimelineTrack[], channel: Channel) {
   const [both, , kind] = SPECS[channel].part ?? []

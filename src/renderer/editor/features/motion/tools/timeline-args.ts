@@ -18,8 +18,8 @@ export const toSeconds = (us: number): number => us / 1_000_000
 export const toMicroseconds = (seconds: number): number => Math.round(seconds * 1_000_000)
 
 /**
- * Returns the parameter that the functions in `layer-motion.ts` expect. Tools call these functions within `env.write`,
- * so `write` has nothing to do.
+ * Creates the `MotionWriter` that the functions in `layer-motion.ts` need. Its `write` does nothing, because agents'
+ * tools call these functions within `env.write`.
  */
 export const motionWriterOf = ({ ed }: ToolEnv): MotionWriter => ({ ed, write() {} })
 
@@ -66,7 +66,7 @@ export function timelineSummary(env: ToolEnv, layerId: string) {
 
 export const MAX_DURATION_S = 600
 
-/** Makes the timeline longer if it ends before `end`, which is in seconds. Must be called within `env.write`. */
+/** Makes the timeline longer if it ends before `endSeconds`. Must be called within `env.write`. */
 export function extendTimelineTo(env: ToolEnv, layerId: string, endSeconds: number): void {
   const model = timelineOf(env, layerId)
   if (!model || toMicroseconds(endSeconds) <= model.durationUs) return

@@ -63,8 +63,8 @@ const MAX_DURATION_MS = 10_000
 const DEFAULT_SECONDS = 0.3
 
 /**
- * Returns the initial curve for a custom easing, which is similar to the action's current easing. Null if `type` isn't
- * a custom easing.
+ * Returns the curve with which a new custom easing starts. It resembles the action's current easing. Null if `type`
+ * isn't a custom easing.
  */
 function initialCustomEasing(
   type: EasingType,

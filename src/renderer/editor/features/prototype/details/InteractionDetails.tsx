@@ -97,7 +97,7 @@ function useSelectedAction(storedActions: readonly EnginePrototypeAction[] | und
   const { of, turn } = chosen
   const path = chosen.path && of !== actions ? remapActionPath(chosen.path, of, actions) : chosen.path
   if (of !== actions) setChosen({ path, of: actions, turn })
-  /** Selects an action. After a change to the list, `next` must be the new list, to which the path refers. */
+  /** Selects the action at a path. If the list of actions has just been changed, `next` must be the new list. */
   const selectAction = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
   return { actions, path, turn, setPath: selectAction }
 }
@@ -202,7 +202,7 @@ interface ListProps {
   chosen: ActionPath | null
   onChoose: (path: ActionPath) => void
   onRemove: () => void
-  /** Whether there are variants that an action could change the layer to. */
+  /** Whether the layer has variants, so that an action can change it to another one. */
   changeTo: boolean
   onAdd: (kind: string, after: ActionPath) => void
 }

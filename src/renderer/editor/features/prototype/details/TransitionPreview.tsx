@@ -12,8 +12,8 @@ interface Props {
 }
 
 /**
- * A small picture of two screens that demonstrates the chosen transition. It plays after each change, and while the
- * pointer is over it.
+ * A small animation of two screens that shows the chosen transition. It plays after each change, and while the pointer
+ * is over it.
  */
 export const TransitionPreview = ({ animation, direction, timing, duration }: Props) => (
   <div

@@ -115,8 +115,8 @@ export function TriggerSettings({ interaction, live, video, onChange }: Props) {
 }
 
 /**
- * A button that records the key that the user presses while it has the focus. Tab isn't recorded, so that it can move
- * the focus.
+ * A button that records a key: while it has the focus, it stores the next key that the user presses. Tab isn't
+ * recorded, because it moves the focus.
  */
 function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: number[]) => void }) {
   const t = useT()

@@ -40,7 +40,7 @@ const DEFAULT_VALUES: Readonly<Partial<Record<string, EngineVariableAnyValue>>> 
 export function SetVariableSettings({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
-  // actions can't set variables for durations and easings
+  // leave out variables for durations and easings, because actions can't set them
   const variables = useMemo(
     () =>
       ed.engine.destroyed
@@ -53,7 +53,7 @@ export function SetVariableSettings({ action, onChange }: Props) {
   const stored = action.targetVariableData
   const { boolValue, floatValue = 0, textValue = '', colorValue } = stored?.value ?? {}
   const type = chosen && String(chosen.resolvedType)
-  // A value that refers to another variable or is an expression is only shown. A field for a plain value would
+  // If the value is an expression or refers to another variable, only show it. A field for a plain value would
   // overwrite it without the user noticing.
   const computed = stored?.dataType === 'ALIAS' || stored?.dataType === 'EXPRESSION'
   const data = (value: EngineVariableAnyValue, kind = type) => ({

@@ -110,6 +110,9 @@ export const addMissingElseBranches = (actions: Actions = []): Action[] =>
     return { ...action, conditionalActions: branches }
   })
 
-/** Whether the panel shows a list of the actions. A single action has none, unless it's a conditional. */
+/**
+ * Whether the panel must list the actions, so that the user can select one. This isn't necessary for a single action,
+ * unless it's a conditional.
+ */
 export const needsActionList = (actions: Actions): boolean =>
   actions.length > 1 || actions.some((action) => actionKind(action) === 'CONDITIONAL')

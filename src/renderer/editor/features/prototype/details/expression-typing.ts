@@ -7,8 +7,8 @@ import { tokenize } from '../../../../../shared/prototype/expressions/index.ts'
 const EXPRESSION_WORD = /(?:(?<![\p{L}\p{N}_])(?:"[^"]*"|'[^']*')|[^\s"']|(?<=[\p{L}\p{N}_])["'])+/gu
 
 /**
- * Splits a text into words if it ends with a space. Otherwise, or while a quotation mark is still open, the user hasn't
- * finished the last word, and the result is empty.
+ * Splits a text into words once the user has finished the last one by typing a space. Before that, and while a
+ * quotation mark is still open, the result is empty.
  */
 export const finishedWords = (text: string): string[] =>
   /\S\s+$/.test(text) && !text.replace(EXPRESSION_WORD, '').trim() ? text.match(EXPRESSION_WORD)! : []

@@ -15,7 +15,10 @@ import { createDocumentLookup } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-/** Returns the id of the page that is specified by its id or name. Without either, that is the agent's current page. */
+/**
+ * Returns the id of the page that an agent has requested by its id or name. By default, this is the agent's current
+ * page.
+ */
 function requestedPageId(env: ToolEnv, pageId: unknown): string {
   if (pageId === undefined || pageId === null || pageId === '')
     return agentPageOf(env) || rejectCall('No current page.')
@@ -34,8 +37,8 @@ const DEVICE_PRESET_NAMES =
   'IPHONE_16, IPHONE_16_PRO, IPHONE_16_PRO_MAX, IPHONE_SE, GOOGLE_PIXEL_8, SAMSUNG_GALAXY_S24, ANDROID_COMPACT, IPAD_MINI, IPAD_PRO_11, IPAD_PRO_13, MACBOOK_AIR, MACBOOK_PRO_14, MACBOOK_PRO_16, DESKTOP, APPLE_WATCH …'
 
 /**
- * Converts an argument into the device to store, where null means no device. Returns undefined if the argument is
- * missing or invalid. For invalid ones, it adds an error message.
+ * Converts a tool's argument into the device to store, where null means no device. Returns undefined if the argument is
+ * missing or invalid. If it is invalid, also adds a message to `errors`.
  */
 export function parseDeviceArg(value: unknown, errors: string[]): PrototypeDevice | null | undefined {
   const problem = (text: string) => void errors.push(text)

@@ -8,8 +8,8 @@ import { EditorLayers } from '../../left-panel/Layers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
 
 /**
- * The left panel while a single post is open. It contains the chats with agents, or without agents the file's name, and
- * the layers of the post.
+ * The left panel while a single post is open. The upper half contains the chats with agents, or the file's name if
+ * there are no agents. The lower half contains the post's layers.
  */
 export function SinglePostLeftPanel() {
   const t = useT()

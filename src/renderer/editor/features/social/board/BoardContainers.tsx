@@ -31,7 +31,8 @@ function ContainersLayer() {
   const containers = useMemo(() => {
     const posts = new Map(board.posts.map((post) => [post.id, post]))
     return createContainers(layoutOfBoard(board), posts)
-    // the names of the containers depend on the language and on the formats that brands define
+    // `locale` and `brands` are dependencies, because the containers' names depend on the language and on the formats
+    // that brands define
   }, [board, locale, brands])
   useCanvasElementPositioning(ed, layer, [containers])
   return (

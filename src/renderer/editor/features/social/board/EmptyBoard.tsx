@@ -46,7 +46,7 @@ export function BoardStarter() {
             disabled={viewOnly}
             tooltip={`${width} × ${height}`}
             onClick={() => {
-              // if there are other designs on the page, the new post could be outside the view
+              // on a page that isn't a board, the new post can be outside the view, so zoom to it
               createAndSelectPost(ed, id, { zoom: !isBoardShown(ed) })
               // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections

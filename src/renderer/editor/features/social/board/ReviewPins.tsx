@@ -24,7 +24,7 @@ import { ignoreProblems } from '../../../social/posts.ts'
 import { boxAttribute, useCanvasElementPositioning } from './canvas-boxes.ts'
 import { useCanvasForwardingHandlers } from './canvas-events.ts'
 
-/** Distance in px that the pointer may move during a click. */
+/** How far the pointer may move between press and release to count as a click, in px. */
 const CLICK_TOLERANCE_PX = 4
 
 /**
@@ -150,7 +150,7 @@ function useBadgePointerEvents(
       press = null
       if (!began || ed.store.tool !== 'MOVE') return
       if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > CLICK_TOLERANCE_PX) return
-      // the canvas must process the end of the press first
+      // open the post after the canvas has processed the end of the press
       setTimeout(() => !ed.engine.destroyed && focusPost(ed, began.post))
     }
     const end = new AbortController()
@@ -182,8 +182,8 @@ interface OpenProblemCard {
 }
 
 /**
- * Positions the pins of a post for a camera. The post's element is moved as a whole, so that only zooming changes the
- * pins inside it.
+ * Moves the pins of a post to their positions on the screen. They are inside an element that moves with the post, so
+ * their positions within it only change when the user zooms.
  */
 function positionPins(element: HTMLElement, { x, y }: BoardPost, camera: Camera) {
   element.style.transform = `translate(${x * camera.zoom + camera.x}px, ${y * camera.zoom + camera.y}px)`

@@ -14,7 +14,7 @@ const SAMPLE_SIDE_PX = 96
 /** Time in ms to wait after the last change before colours are counted again. */
 const DELAY_MS = 600
 const IDLE_MS = 2000
-/** A colour is suitable if it covers less than this share of the bands. */
+/** A colour is suitable for marking the bands at a post's edges if it covers less than this fraction of them. */
 const MAX_SHARE = 0.15
 
 export type Tone = (typeof SAFE_COLORS)[number]['id']
@@ -83,7 +83,8 @@ interface Measured {
 }
 
 /**
- * Returns the colour for marking the bands of each visible post. The map is only replaced when a colour has changed.
+ * Returns the colour in which to mark the bands at the edges of each visible post. The map is only replaced when a
+ * colour has changed.
  */
 export function useContrastingBandTones(
   ed: EditorController,

@@ -75,8 +75,8 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
 }
 
 /**
- * Positions the elements in a layer over the canvas that have the attribute of `boxAttribute`. This is repeated when
- * the camera moves and when `deps` change.
+ * Positions all elements in `layerRef` that have the attribute from `boxAttribute`. Repeats this whenever the camera
+ * moves or `deps` change.
  */
 export function useCanvasElementPositioning(
   ed: EditorController,

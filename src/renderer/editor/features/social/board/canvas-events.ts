@@ -1,7 +1,7 @@
 import { type PointerEvent, useMemo } from 'react'
 import type { EditorController } from '../../../controller/controller.ts'
 
-/** Distance in px that the pointer may move during a click. */
+/** How far the pointer may move between press and release to count as a click, in px. */
 const CLICK_TOLERANCE_PX = 4
 
 /**
@@ -21,7 +21,7 @@ export function useCanvasForwardingHandlers(ed: EditorController) {
     return {
       onWheel: (event: React.WheelEvent) =>
         void ed.canvas?.dispatchEvent(new WheelEvent('wheel', event.nativeEvent)),
-      // keep the focus on the canvas, because it would cancel the press when it loses the focus
+      // keep the focus on the canvas, because the canvas cancels a press when it loses the focus
       onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
       onContextMenu: (event: React.MouseEvent) => event.preventDefault(),
       onPointerDown: ({ nativeEvent, currentTarget }: PointerEvent) => {

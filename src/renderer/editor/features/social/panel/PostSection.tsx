@@ -48,8 +48,8 @@ import {
 import { updatePostsWhenPossible, useUncommittedTextRef, writeWhenPossible } from './post-writes.ts'
 
 /**
- * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a
- * text or an image, this shows the slot's settings instead.
+ * Fields for the selected posts. If a slot of a template is selected instead, shows the slot's settings. A slot is a
+ * layer that is meant to be filled with a text or an image.
  */
 export function PostSection() {
   const ed = useEditor()

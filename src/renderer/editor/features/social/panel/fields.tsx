@@ -51,8 +51,8 @@ interface DateTimeInputProps {
 }
 
 /**
- * A field for a date and time. It only commits when it loses the focus, because the value isn't complete while the user
- * types, for example a year that starts with 2.
+ * A field for a date and time. Values can be valid before the user has finished typing, for example the year 2 as the
+ * start of 2026. The field therefore only commits when it loses the focus.
  */
 export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInputProps) {
   const shown = toDateTimeInputValue(value)
@@ -105,8 +105,8 @@ interface CommitAreaProps {
   disabled: boolean
   placeholder?: string
   /**
-   * Whether the text is also committed when the user pauses. Don't use this for several posts, because Escape couldn't
-   * restore their different texts.
+   * Whether the text is also committed when the user stops typing for a moment. Don't use this for several posts,
+   * because Escape couldn't restore their different texts.
    */
   inPauses?: boolean
   onCommit: (text: string) => void

@@ -5,8 +5,8 @@ import { newStepRunner } from '../../../social/post-data.ts'
 import { updatePostData } from '../../../social/posts.ts'
 
 /**
- * Writes changes to posts. While the user is dragging something, writing isn't possible, so the changes are written
- * right afterwards. Nothing that was typed gets lost.
+ * Runs `write`, which changes posts. The document can't be changed while the user is dragging something, so `write` is
+ * then repeated after the drag. This way, no typed text gets lost.
  */
 export function writeWhenPossible(ed: EditorController, write: () => void): void {
   try {
@@ -24,8 +24,8 @@ export const updatePostsWhenPossible = (
 ): void => writeWhenPossible(ed, () => updatePostData(ed, newStepRunner(ed), ids, patch))
 
 /**
- * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field
- * disappears before it loses the focus. The text in the ref is then committed to the post for which it was typed.
+ * Returns a ref in which a field stores text that was typed but not committed yet. If the field disappears while the
+ * user is typing, for example because another post was selected, the text is committed then.
  */
 export function useUncommittedTextRef(commit: (text: string) => void) {
   const typed = useRef<string | null>(null)

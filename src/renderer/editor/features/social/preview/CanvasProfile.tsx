@@ -21,7 +21,10 @@ export function BoardProfile() {
   return isBrandLibraryAvailable() && isBoardShown(ed) && !alone && posts.length > 0 ? <ProfileCard /> : null
 }
 
-/** Distance between the profile and the first container, in px, which leaves space for the container's name. */
+/**
+ * The distance in px between the profile and the first container of posts below it. The container's name needs this
+ * space.
+ */
 const DISTANCE_PX = 48
 
 function ProfileCard() {

@@ -34,8 +34,8 @@ const PHONE_RATIO = 19.5 / 9
 const [NARROWEST, WIDEST] = [320, 437]
 
 /**
- * Shows the brand's account as it would appear on a phone. Posts and stories can be opened there as in a platform's
- * app.
+ * Shows the brand's account as it would appear on a phone. Users can open posts and stories in it, as in the app of a
+ * social network.
  */
 export function PhonePreview() {
   const ed = useEditor()
@@ -260,7 +260,10 @@ interface StoryProps {
   ring: StoryRing
   index: number
   who: BrandProfile
-  /** Called to show another story. An index before the first or after the last story leads back to the profile. */
+  /**
+   * Called to show the story at `index`. An index before the first story or after the last one leads back to the
+   * profile.
+   */
   onIndex: (index: number) => void
 }
 

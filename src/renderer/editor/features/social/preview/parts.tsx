@@ -7,7 +7,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { type BrandProfile, postDate } from '../../../social/profile.ts'
 
-/** An image of a post, which is always up to date. `size` is the length of its longer side in px. */
+/** Shows a post as an image, which is redrawn when the post changes. `size` is the length of its longer side in px. */
 export function PostImage({ id, size }: { id: string; size: number }) {
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
@@ -67,7 +67,7 @@ interface EditableProps {
   label: string
   multiline?: boolean
   maxLength?: number
-  /** Whether spaces at the start and end of the text are kept. */
+  /** Whether to keep spaces at the start and end of the text. By default, they are removed. */
   raw?: boolean
   className?: string
   /** Why the text can't be edited. Null or unset if it can. */

@@ -8,7 +8,7 @@ import { applySafeAreaMenuChoice, safeAreaAppearanceMenu, toggleSafeAreas } from
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
-    /** The menu for new posts opens each time this number increases. */
+    /** Increase this number to open the menu for new posts. */
     socialNewPostMenu?: number
   }
 }
@@ -32,7 +32,7 @@ export function NewPostButton({ placement }: { placement: 'top' | 'bottom' }) {
   )
 }
 
-/** Buttons for social media posts in the toolbar, which is at the bottom of the canvas. */
+/** The toolbar buttons for social media posts: a menu for new posts, and switches for the safe areas and the table. */
 export function SocialToolbarButtons() {
   const t = useT()
   const ed = useEditor()

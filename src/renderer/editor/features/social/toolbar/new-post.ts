@@ -29,15 +29,12 @@ export function newPostEntries(brand: Brand | null): MenuEntry[] {
 
 interface MakeOptions {
   campaignId?: string | null
-  /** Last post in the grid to which the new post is added. */
+  /** The id of a post. If it is a slide of a carousel, the new post is added to this carousel. */
   behind?: string | undefined
   zoom?: boolean
 }
 
-/**
- * Creates a post and selects it. Errors are shown in a toast. If `behind` is a slide of a carousel, the new post
- * becomes the next slide.
- */
+/** Creates a post and selects it. Errors are shown in a toast. */
 export function createAndSelectPost(
   ed: EditorController,
   formatId: string,

@@ -20,8 +20,8 @@ declare module '../../../controller/ui-state.ts' {
 const SAFE_AREA_OPACITIES = [0.15, 0.25, 0.4, 0.6] as const
 
 /**
- * Colours for marking the covered areas. With "auto", the first one that hardly occurs in the post is used. `hues` is
- * the range of hues in degrees that count as this colour, where 360 is followed by 0.
+ * Colours for marking the areas that platforms cover. With "auto", the first colour that hardly occurs in the post is
+ * used. `hues` is the range of hues in degrees that count as the colour; the range of red continues from 360 to 0.
  */
 export const SAFE_COLORS = [
   { id: 'red', label: 'Red', token: 'folder-red', hues: [345, 40] },
@@ -79,8 +79,8 @@ const isAppearance = (value: unknown): value is SafeAreaLook => {
 }
 
 /**
- * Restores the appearance of the marks when a file is opened, and saves later changes. Returns a function that stops
- * this.
+ * Restores the saved colour and opacity of the safe-area marks when a file is opened, and saves later changes. Returns
+ * a function that stops saving.
  */
 export function restoreAndPersistSafeAreaSettings({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}

@@ -17,7 +17,7 @@ import { slotsOf } from '../../../social/templates/slots.ts'
 
 export type Args = Readonly<Record<string, unknown>>
 
-/** Returns an argument without surrounding spaces. Empty if it isn't a text. */
+/** Returns a text argument without surrounding spaces, or an empty text if the argument isn't a text. */
 export const nameArg = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 export const textsArg = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each): each is string => typeof each === 'string') : []

@@ -52,7 +52,7 @@ async function importTemplateAndPhoto(
   toolName: string,
 ): Promise<PreparedTemplate> {
   const key = nameArg(args.templateKey)
-  // the template may belong to a library that was added only a moment ago
+  // If the template is unknown, reload the libraries first: one may have been added only a moment ago.
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
   if (!templateByKey(ed, key)) rejectCall(`${toolName}: no template ${key} (list_templates lists them).`)
   const brand = await brandArg(args.brandId, toolName)
@@ -69,7 +69,7 @@ async function importTemplateAndPhoto(
   return { template, brand, picture, problem }
 }
 
-/** Returns the last slide of the carousel to which the new post is added. Null if the arguments don't ask for that. */
+/** Returns the last slide of the carousel to which the new post is added, or null if it isn't added to a carousel. */
 function lastSlideOfCarouselArg(env: ToolEnv, args: Args, formatId: string) {
   if (!nameArg(args.behind)) return null
   const [{ id, data }] = postsArg(env, { nodeId: args.behind }, 'new_post') as [

@@ -52,8 +52,9 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
     )
   const save = env.saveFiles ?? rejectCall("export_posts: files can't be saved from here.")
   const lying = await save(files.map(({ name, bytes }) => ({ name: fileNameOf(name), data: bytes })))
-  // Mark the posts as exported only now that the files are saved. This waits until the user has finished a drag,
-  // because it would fail otherwise, and the export would have to be repeated.
+  // Mark the posts as exported only after their files were saved. The document can't be changed while the user is
+  // dragging something, so wait for the end of the drag. Otherwise this step would fail, and the export would have to
+  // be repeated.
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
     markPostsExported(ed, (label, change) => env.write(label, change, exported), exported)
   const notes = [

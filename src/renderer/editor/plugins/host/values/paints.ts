@@ -69,7 +69,10 @@ export interface Alias {
   id: string
 }
 
-/** Returns the variables that parts of a paint or effect are bound to, by the names of the plugin interface. */
+/**
+ * Returns the variables that are bound to values of a paint or effect. The result is keyed by the names of these values
+ * in the plugin interface, for example `color`.
+ */
 export function boundVariablesToApi(
   value: object,
   fieldsByApiName: Readonly<Record<string, string>>,
@@ -83,8 +86,8 @@ export function boundVariablesToApi(
 }
 
 /**
- * Converts the result of `boundVariablesToApi` back to fields. A plugin that reads a list, changes one value and writes
- * the list back thus keeps the variables of all other values.
+ * Converts the result of `boundVariablesToApi` back to fields. A plugin can therefore read a list, change one value and
+ * write the list back, without detaching the variables of the other values.
  */
 export function boundVariablesFromApi(
   value: Fields,
@@ -297,8 +300,8 @@ export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? 
 const convertThereAndBack = (paint: Paint) => undefinedOnApiError(() => paintFromApi(paintToApi(paint), ''))
 
 /**
- * Converts paints from the plugin interface to the document's format. Details of the `currentPaints` paints that
- * plugins can't see are kept, for example shaders, the volume of videos and variables.
+ * Converts paints from the plugin interface to the document's format. Details of `currentPaints` that plugins can't see
+ * are kept, for example shaders, the volume of videos and variables.
  */
 export function paintsFromApi(
   value: unknown,

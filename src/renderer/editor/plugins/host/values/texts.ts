@@ -5,7 +5,8 @@ import { type Paint, paintFromApi, paintToApi, requireOneOf } from './paints.ts'
 type Length = NonNullable<NodeRecord['lineHeight']>
 
 /**
- * Font weights by words in the names of font styles. "extralight" comes before "light", because the first match counts.
+ * Font weights by words in the names of font styles. The first entry whose word occurs in a name counts, so
+ * "extralight" must come before "light".
  */
 const WEIGHTS: readonly [word: string, weight: number][] = [
   ['hairline', 100],
@@ -45,8 +46,8 @@ export function fontNameFromApi(value: unknown, propertyName = 'fontName') {
 const UNITS = ['PIXELS', 'PERCENT'] as const
 
 /**
- * Converts a line height to the plugin interface. Documents store percentages as factors, except 100 percent, which
- * means an automatic line height.
+ * Converts a line height to the plugin interface. Documents store a line height of 150 % as the factor 1.5. The value
+ * 100 with the unit PERCENT stands for an automatic line height.
  */
 export function lineHeightToApi(height: Length | undefined) {
   const { value, units } = height ?? { value: 100, units: 'PERCENT' }
