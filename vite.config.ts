@@ -69,8 +69,8 @@ const SHARED = [
 ]
 
 /**
- * What nearly every page loads comes in few files. Each view has a cache of its own, and asking for a file
- * costs it more than reading twenty kilobytes that it doesn't need.
+ * Bundles the code that nearly every page loads into a few files. Each view has a separate cache and has to request
+ * every file, and a request takes longer than reading twenty kilobytes of unneeded code.
  */
 const COMMON = [
   { name: 'boot', tags: ['$initial' as const] },
@@ -104,7 +104,7 @@ const READERS = {
   editor: ['editor/index.tsx'],
 }
 
-/** By reader: all that it can't do without. */
+/** The modules that the pages in each group of `READERS` import, directly or indirectly. */
 const needs = new Map<string, Set<string>>()
 
 /** A third of a megabyte for those who read documents. One import in a control would bring it to every page. */

@@ -80,8 +80,8 @@ export default defineConfig({
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
           expect: { poll: { timeout: LONG_PATIENCE } },
-          // Each file starts its own browser, so these tests run after the others. A file needs about one core and up
-          // to 2 GB of memory.
+          // Each test file starts a separate browser, so these tests run after the others. A test file needs about one
+          // core and up to 2 GB of memory.
           maxWorkers: Math.max(1, Math.round(Math.min(availableParallelism() * 0.75, totalmem() / 2 ** 31))),
           sequence: { groupOrder: 2 },
         },

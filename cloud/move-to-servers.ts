@@ -99,7 +99,7 @@ async function copyObjects(db: Db, sourceStore: ObjectStore, targetStore: Object
     )
     for (const { id, size } of rows) {
       after = id
-      // Skip objects that are incomplete or missing in the folder, and those that are in the bucket already.
+      // Skip objects that are incomplete or missing in the folder, and objects that are already in the bucket.
       const stored = storedSize(id, size)
       if (!(await sourceStore.has(id, stored)) || (await targetStore.has(id, stored))) continue
       await targetStore.put(id, await sourceStore.get(id), stored)

@@ -1,6 +1,6 @@
 /**
- * Divides a limited resource, such as storage space, between accounts. An account can never use more than what is still
- * free afterwards, so that something is always left for a new account.
+ * Divides a limited resource, such as storage space, between accounts. After each reservation, at least as much must be
+ * free as the account uses in total, so that something is always left for a new account.
  */
 export class SharedCapacity {
   readonly #usedByAccount = new Map<string, number>()

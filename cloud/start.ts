@@ -91,7 +91,7 @@ export async function startService(settings: Settings): Promise<RunningService> 
       line: createRoomRequestQueue(),
       jobs: new EditorRequests(
         (id) => {
-          // Ignore errors: a regular cleanup deletes what is left.
+          // Ignore errors: a regular cleanup deletes objects that couldn't be deleted here.
           deleteObject(service, id).catch(() => {})
         },
         (key) => void requestBackgroundEditor(service, key).catch(() => {}),

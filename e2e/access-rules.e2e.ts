@@ -25,7 +25,7 @@ let editor: Frame
 let org: string
 let team: string
 let benId: string
-/** The IP address from which the service receives Ben's requests. Everybody else has another one. */
+/** The IP address from which the service receives Ben's requests. All other users have a different address. */
 const ADDRESS = '127.0.0.9'
 
 /** Sends a request to the service as the organisation's admin, and returns the response. */

@@ -26,8 +26,8 @@ import type { EditorControls } from './editor.ts'
 import { REQUIRED_PROGRAMS, startVirtualDisplay, type VirtualDisplay } from './virtual-display.ts'
 import { FakeWebServer } from './web-site.ts'
 
-// Agents use the web, local projects and other windows, as far as the user allows it. A local server stands in for the
-// whole web, including GitHub.
+// Tests how agents use the web, local projects and other windows, as far as the user allows it. A local server responds
+// to all requests to the web.
 
 const PUBLIC = '93.184.216.34'
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'mirelo-reach-')))

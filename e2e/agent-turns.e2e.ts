@@ -341,7 +341,7 @@ test('chats can use the tools of connected servers that the user allows', async 
   const connector = await startTestMcpServer()
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   await once(silent, 'listening')
-  // stands in for the user's browser, which is signed in to the service
+  // replace the user's browser with a script that only requests the URL, as if the user were already signed in
   writeFileSync(
     join(programs.bin, 'xdg-open'),
     `#!/bin/sh\nexec '${process.execPath}' -e 'fetch(process.argv[1])' "$1"\n`,

@@ -178,7 +178,7 @@ test('each agent stays connected to its file, in any window, also while its tab 
   expect(await Promise.all([fileOf(one), fileOf(two)])).toEqual(['First', 'Second'])
 
   const page = (await waitForEditorOf(app, first)).page
-  // replace the page's handler with one that never responds
+  // replace the page's handler with a handler that never responds
   await page.evaluate(() => {
     const { agents } = window.quorix as unknown as { agents: AgentCalls }
     agents.onToolCall(() => new Promise(() => {}))
@@ -273,7 +273,7 @@ async function restartWithStrangerOnPort(agents: Client[]): Promise<string> {
   const before = await server()
   const pasted = await connectOwnAgent()
   await app.end('kill')
-  // the process id in the discovery file may meanwhile belong to another program
+  // the process id in the discovery file may belong to another program by now
   writeFileSync(discovery(), JSON.stringify({ ...before, pid: process.pid }))
   const heard: string[] = []
   const stranger = createServer((request, response) => {

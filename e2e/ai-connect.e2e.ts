@@ -360,7 +360,7 @@ test('skills and connectors are added, changed and removed from one list', async
   await files.locator('.agents-page button[type=submit]').click()
   await files.getByRole('alert').getByText('“read-the-web” is a built-in skill’s name').waitFor()
   await saveScreenshot('skill-taken')
-  // leaving the form and opening it again keeps what was typed
+  // leaving the form and opening it again keeps the typed text
   await back()
   await row('add-skill').click()
   expect(await files.locator('.agents-page textarea').nth(1).inputValue()).toBe('Line them up.')

@@ -51,7 +51,7 @@ async function openFiles(home: Frame, ...names: string[]): Promise<Frame[]> {
 
 /** Replaces the page's save handler, so that the test decides whether saving succeeds. */
 async function replaceSaveHandler(page: Frame, error: string | null) {
-  // the editor registers its own handler when it loads, so wait for it
+  // the editor also registers a handler when it loads, so wait for that first
   await page.waitForFunction(() => window.__quorixEditor)
   await page.evaluate((message) => {
     const { tab } = window.quorix as EditorBridge
@@ -515,7 +515,7 @@ test('keyboard shortcuts reach the menu bar or the text field, and never the bro
   await waitUntil('its page', () => app.windows().length === 2)
   await keyboard.press('Control+P')
   expect(app.windows()).toHaveLength(2)
-  // keys work in the window that has the focus, not in the one that opened last
+  // keys work in the window that has the focus, not in the window that was opened last
   await waitUntil('its views', async () => (await app.state()).loading === 0)
   await page!.locator('#typed').press('Control+T')
   await waitUntil('a new tab in the first window', async () => (await tabsOf()).length === 2)

@@ -109,7 +109,7 @@ export async function waitUntilMouseReaches(app: Application, page: Frame): Prom
     const seen = {
       came: false,
       handleEvent({ timeStamp }: Event) {
-        // ignore events from before this call, since another page may have been in front meanwhile
+        // ignore events from before this call, because another page may have been in front since then
         if (timeStamp < start) return
         seen.came = true
         removeEventListener('pointermove', seen, true)
@@ -128,7 +128,7 @@ export async function waitUntilMouseReaches(app: Application, page: Frame): Prom
 }
 
 /**
- * Blocks a page with an endless loop until the returned function is called. Meanwhile the page can't respond to
+ * Blocks a page with an endless loop until the returned function is called. During this time, the page can't respond to
  * anything.
  */
 export async function blockMainThread(app: Application, page: Frame): Promise<() => Promise<void>> {

@@ -1,4 +1,4 @@
-/** Stands in for an authenticator app on a phone. */
+/** Replaces the authenticator app on a user's phone: reads the QR code and generates login codes. */
 import { createHmac } from 'node:crypto'
 import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'

@@ -104,7 +104,7 @@ export async function startTestDnsServer() {
   return { records, address: address as string, stop: stop as () => void, idp: EXAMPLE_IDP as object }
 }
 
-/** Stands in for a user's browser, in which the application opens its login page. */
+/** Creates a fake browser for a user. The application opens its login page in this browser. */
 export function createFakeBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
   const opened = join(folder, 'opened')

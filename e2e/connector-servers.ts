@@ -1,6 +1,6 @@
 /**
- * Test servers that provide tools, like those that users connect to the application. They use the protocol's official
- * package and share no code with the application.
+ * Test servers that provide tools for agents, like the servers that users connect to the application. They use the
+ * protocol's official package and share no code with the application.
  */
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -18,7 +18,7 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 const PAGE = 100
 const TOOLS = 250
 
-/** A server whose list of tools has several pages. Each tool returns its own name. */
+/** Creates a server whose list of tools has several pages. Each tool returns its name as the result. */
 function createTestMcpServer(): Server {
   const server = new Server({ name: 'tickets', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {

@@ -76,7 +76,7 @@ test('an admin manages people in the console, with the real service', async () =
   await row('Approved a seat request').waitFor()
   await row('Removed a member').waitFor()
 
-  // changes by another admin appear without reloading, even the one that removes this admin's own rights
+  // changes by another admin appear without reloading, even a change that removes this admin's rights
   const { items } = await sendAs('ada@example.com', 'GET', `${org}/admin/people`)
   const idOf = (email: string) => items.find((person: { email: string }) => person.email === email).id
   const become = (who: string, email: string, role: string) =>

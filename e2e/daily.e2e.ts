@@ -55,7 +55,7 @@ test('screens, pasted photos and new variables stay where the user put them', as
     // select another layer while the pasted images are still being read
     ed.engine.setSelection([screen])
     const meanwhile = isAsked()
-    // save as a tab does when it is closed meanwhile
+    // save as if the tab were closed while the images are being read
     await ed.flush('leave')
     return [before, meanwhile]
   }, screen)

@@ -73,7 +73,7 @@ it('a click outside closes a popover, and its own button toggles it only once', 
   await page.keyboard.type('Card')
   await page.mouse.click(5, 500)
   expect(await popover.count()).toBe(0)
-  // clicking outside the popover kept what was typed
+  // clicking outside the popover kept the typed text
   await button.click()
   expect(await popover.getByRole('textbox').inputValue()).toBe('Card')
 })

@@ -23,7 +23,7 @@ test('a flow’s link from the application plays its screen in a client’s brow
     await page.getByRole('button', { name: 'Add starting point' }).click()
     const copy = page.getByRole('button', { name: 'Copy flow link' })
     await copy.click()
-    // the file isn't shared yet, so nobody else could open the link
+    // the file isn't shared yet, so no other user could open the link
     await page.getByText(/Share this file from the editor first/).waitFor()
     await signUpAndShareByLink(app, editor, browsers, cloud.origin, 'can view')
     await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write'])

@@ -143,8 +143,8 @@ test('texts keep their appearance when their font is missing', async () => {
     ] as const)
 
   expect(await reopen('quit')).toBeLessThan(0.2)
-  // a session without the font keeps the stored glyph outlines, both in its own snapshot and when it only adds to the
-  // journal
+  // without the font, the application keeps the stored glyph outlines, both when it saves a new snapshot and when it
+  // only adds changes to the journal
   for (const how of ['quit', 'kill'] as const) {
     await setOpacity(0.5)
     await setOpacity(1)

@@ -139,7 +139,7 @@ const containsLayer = (layer: Drawn, found: (layer: Drawn) => unknown): boolean 
   !!found(layer) || !!layer.children?.some((child) => containsLayer(child, found))
 
 /**
- * Ignores differences of the `waves` shader, which is animated on the canvas and stands at its first frame everywhere
+ * Ignores differences of the `waves` shader. It is animated on the canvas, but shows only its first frame everywhere
  * else.
  */
 const allowAnimation: Allowance = ({ fillPaints }) =>

@@ -304,7 +304,8 @@ test('a photo is edited by each of the other providers', async () => {
       fillPaints: [await storeTestPhoto(editor)],
     },
   ])
-  // One agent saves its image in the working folder, the other deep in its own folder. Both take some time
+  // One agent saves its image in the working folder, the other in a subfolder of the agent's own folder. Both take some
+  // time
   const plans = {
     'gemini-images': null,
     'gemini-cli': { save: 'nanobanana-output/dusk.png', color: [20, 90, 200] },

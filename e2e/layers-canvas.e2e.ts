@@ -146,7 +146,7 @@ test('a link to a layer on another page opens that page', async () => {
   await page.keyboard.press('Enter')
   await page.mouse.click(400, 560)
   expect(await selection()).toEqual([])
-  // like any click on the canvas, following a link first saves what was typed into a field
+  // like any click on the canvas, following a link first saves the text that was typed into a field
   await page.evaluate(() => window.__quorixEditor!.frameQueue.whenDone())
   await page.getByRole('textbox', { name: 'Color', exact: true }).fill('FF0000')
   await page.mouse.click(560, 640)

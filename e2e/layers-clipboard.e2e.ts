@@ -177,8 +177,8 @@ test('an image that takes long to read waits for the end of a drag, and replaces
   await expect.poll(() => names(editor)).toEqual(['image', 'Rectangle 1'])
 
   /**
-   * Pastes an image and runs `before` while it is still being read, and `after` when it has been pasted. What the user
-   * types meanwhile must reach the element where it was started.
+   * Pastes an image and runs `before` while the image is still being read, and `after` when it has been pasted. If the
+   * user starts typing in a field before the paste is finished, the rest of the text must reach the same field.
    */
   const pasteWhile = async (before: () => Promise<void>, after: () => Promise<void>) => {
     await slow.evaluate((state) => void delete state.finish)
@@ -223,7 +223,8 @@ test('an image that takes long to read waits for the end of a drag, and replaces
   await expect.poll(() => names(editor)).toHaveLength(5)
   expect(await names(editor)).toContain('Price')
 
-  // an undo that is requested during the paste must undo the paste, not what was drawn meanwhile
+  // an undo that is requested during the paste must undo the paste, not a layer that was drawn while the image was
+  // being read
   await pasteWhile(
     async () => {
       await keyboard.press('Control+z')

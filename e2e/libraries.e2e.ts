@@ -240,7 +240,8 @@ test('components that are moved, deleted or lose their library still work, and c
     }, ref)
   expect(await libraryOf(used.dot)).toBe(kit.fileKey)
 
-  // Move the component Dot to another library that has its own Card, and delete the component Old
+  // Move the component Dot to another library, which also contains a component called Card. Then delete the component
+  // Old
   await open('Kit', kit.fileKey)
   await kit.page.evaluate((ref) => {
     window.__quorixEditor!.engine.setSelection([ref])

@@ -3,8 +3,8 @@ import { type Application, waitUntil } from './application.ts'
 import { type EditorControls, switchToTab } from './editor.ts'
 
 /**
- * Performs an action, such as pressing a key. The benchmark passes its own function, which also measures the time under
- * this name.
+ * Performs one step of the drawing, such as pressing a key. Benchmarks pass a function that also measures the step's
+ * time and reports it under `name`.
  */
 export type StepRunner = (name: string, input: () => Promise<unknown>) => Promise<unknown>
 type At = readonly [x: number, y: number]

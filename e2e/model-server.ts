@@ -21,7 +21,7 @@ export interface Reply {
 
 /**
  * Returns a port for a fake server whose URL the application must know in advance. Simultaneous test runs get different
- * ports. The ports are below those that the system assigns automatically, so that they are free.
+ * ports. All of them are below the range from which the system assigns ports automatically, so that they are free.
  */
 export const portOfTestRun = (): number => 20_000 + (process.pid % 12_000)
 

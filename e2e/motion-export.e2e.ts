@@ -168,7 +168,7 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
   await started.waitFor({ state: 'detached' })
   expect(existsSync(film)).toBe(false)
 
-  // Add a sound at the start, one that starts after three seconds and one that is damaged, and an image whose file is
+  // Add three sounds: one at the start, one after three seconds and a damaged one. Also add an image whose file is
   // missing
   await page.evaluate(
     async ([root, tone]) => {

@@ -9,8 +9,8 @@ import { type Application, startApplication, waitUntil } from './application.ts'
 import { CloudProcess, createFakeBrowser, signUpAndShareByLink } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
-// Other programs request data of a shared file from the service. An open editor responds, or one that the owner's
-// application opens invisibly.
+// External programs request data of a shared file from the service. The response comes from an editor that has the file
+// open. If there is none, the owner's application opens the file in an invisible editor.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 const browser = createFakeBrowser()
@@ -100,7 +100,7 @@ test('other programs read a file and change its variables, also while nobody has
   await ada.window.keyboard.press('Control+z')
   await expect.poll(blue).not.toMatchObject(value)
 
-  // nobody has the file open, so the owner's application opens it invisibly
+  // no user has the file open, so the owner's application opens it invisibly
   await editor.waitUntilSaved()
   await ada.window.keyboard.press('Control+w')
   await waitUntil('the closed tab', async () => (await ada.state()).windows[0].state.tabs.length === 0)

@@ -203,7 +203,7 @@ test('an image that takes long to load goes into the fill that it was chosen for
   await page.getByRole('button', { name: 'Upload from computer' }).click()
   await (await choosing).setFiles([await writeTestImage(editor, 'late.png', 200, 100)])
   await page.waitForFunction(() => 'arrive' in window)
-  // meanwhile a colleague removes the fill below it, and the picker closes
+  // while the image is still being imported, another user removes the fill below it, and the picker closes
   const [, image] = (await readLayer(page, box!))!.fillPaints!
   await app.window.keyboard.press('Escape')
   await fills(image!, blue!)

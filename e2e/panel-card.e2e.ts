@@ -137,7 +137,8 @@ test('a card is built with the design panel, which always shows the engine’s v
   expect((await node(CHILD)).gridColumnSpan).toBe(2)
   await all()
 
-  // Stepping different spans changes each from its own value. A child has the height that is typed, or fills its row
+  // If the selected children have different spans, the arrow keys change each span by one. A child has the typed
+  // height, or fills its row
   await select([CHILD, OTHER])
   await field('Column span').press('ArrowDown')
   expect((await node(CHILD)).gridColumnSpan).toBe(1)

@@ -242,8 +242,7 @@ test('layers without auto layout can be spaced evenly, and resizing a group scal
   )
   expect(await field('Horizontal spacing').getAttribute('placeholder')).toBe('Mixed')
   const places = async () => Promise.all([A, B, C].map(async (ref) => (await node(ref)).transform!.m02))
-  // A percentage changes each gap relative to its own value. Dragging the gaps below zero and back keeps their
-  // differences
+  // A percentage scales each gap separately. Dragging the gaps below zero and back keeps their differences
   await type('Horizontal spacing', '50%')
   expect(await places()).toEqual([400, 506, 610])
   const press = await hands.scrub('Horizontal spacing', -60)
@@ -308,7 +307,8 @@ test('constraints are set in a diagram of the frame, and a frame becomes a secti
       .click({ modifiers: [...modifiers], position: { x: 3, y: 3 } })
     expect(await constraint()).toBe(expected)
   }
-  // the constraints of a group apply to the layers in it, and the panel shows theirs
+  // constraints that are set on a group apply to the layers in the group, and the panel shows the constraints of these
+  // layers
   await page.evaluate(() => window.__quorixEditor!.engine.command('GROUP'))
   const right = widget.getByRole('button', { name: 'Right', exact: true })
   await right.click({ position: { x: 3, y: 3 } })

@@ -16,7 +16,7 @@ import { createTestPlugins } from './test-plugins.ts'
 let app: Application
 let hands: EditorControls
 let editor: Frame
-/** The origin of a server that the plugins' manifests allow. `other` is one that they don't allow. */
+/** The origins of two servers. The plugins' manifests allow requests to `named`, but not to `other`. */
 let named: string
 let other: string
 const asked: string[] = []
@@ -32,7 +32,7 @@ beforeAll(async () => {
   peer.on('message', () => asked.push('a connection between browsers'))
   await new Promise<void>((done) => peer.bind(0, '127.0.0.1', done))
   writePlugins()
-  // stands in for the system's browser, and writes down the URLs that the application opens
+  // replaces the system's browser with a script that records the URLs opened by the application
   writeFileSync(join(userData, 'xdg-open'), `#!/bin/sh\necho "$1" >> "${left}"\n`, { mode: 0o755 })
   app = await startApplication({ userData, env: { PATH: `${userData}:${process.env.PATH}` } })
   hands = await openEditor(app, 'Untitled')
@@ -136,7 +136,7 @@ test('plugins draw while the user works, exchange messages with their windows, a
     await waitForToast(`There are ${expected}`)
   }
 
-  // the user drags a layer and a colleague adds one while the plugin draws, and nobody's changes are lost
+  // while the plugin draws, the user drags a layer and another user adds a layer; no changes are lost
   await runPlugin('Many')
   await window.mouse.move(700, 300)
   await window.mouse.down()

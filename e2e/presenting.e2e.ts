@@ -12,7 +12,7 @@ import {
   slowDownFrames,
 } from './prototype-player.ts'
 
-// A designer plays prototypes over the editor and in a separate tab, and continues to edit meanwhile.
+// A designer plays prototypes over the editor and in a separate tab, and continues to edit while they are playing.
 
 let app: Application
 let editor: EditorControls
@@ -82,7 +82,7 @@ test('a full presentation continues where the preview next to the canvas was clo
   const { scale, scaleOrder } = await editor.page.evaluate(
     () => (window as Player).__quorixPresent!.presentState({ peek: true })!,
   )
-  // the full presentation uses its default scale, not the one that fits the preview's narrow column
+  // the full presentation uses its default scale, not the scale that fits the preview's narrow column
   expect(scale).toBe(scaleOrder[0])
   await press('Escape')
   await shows(editor.page, null)

@@ -105,8 +105,9 @@ async function checkUndoOfAgent(first: EditorControls, second: EditorControls) {
 }
 
 /**
- * Checks that two users can type in the same word, also while the service is unavailable: every character is kept, in
- * the order of its author. Meanwhile one of them edits the caption of a post, and the other sets its status.
+ * Checks that two users can type in the same word at the same time, even while the service is unavailable. No character
+ * is lost, and each user's characters stay in the order in which they were typed. While the service is unavailable, one
+ * user also edits the caption of a post, and the other sets its status.
  */
 async function checkTypingTogether(first: EditorControls, second: EditorControls) {
   const textIn = ({ page }: EditorControls) =>
@@ -173,7 +174,7 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
   await drawNamedRectangle(ada, first, 'Badge', [400, 500])
   await waitForLayers(second, 'Badge', 'Button', 'Card')
 
-  // the service is unavailable for a while, and Ben's application crashes meanwhile
+  // the service is unavailable for a while, and Ben's application crashes during this time
   await cloud.kill()
   await drawNamedRectangle(ada, first, 'Offline A', [500, 500])
   await drawNamedRectangle(ben, second, 'Offline B', [700, 500])

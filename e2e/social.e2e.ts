@@ -144,7 +144,8 @@ test('typed text stays with its post when another one is selected', async () => 
   await expect.poll(tags).toEqual([])
   await app.window.keyboard.type('yaz şölen ')
   await expect.poll(tags).toEqual(['yaz', 'şölen'])
-  // If nothing is typed, Undo applies to the hashtags. Escape leaves the field and discards what was typed
+  // If the field contains no typed text, Undo applies to the hashtags. Escape leaves the field and discards the typed
+  // text
   await app.window.keyboard.press('Control+z')
   await expect.poll(tags).toEqual(['yaz'])
   await app.window.keyboard.type('half')

@@ -176,7 +176,7 @@ build().then(async (sheet) => {
   vuzir.closePlugin('Built ' + vuzir.currentPage.children.length + (svg.startsWith('<svg') ? '' : ' without SVG'))
 })`
 
-/** A plugin that compares an export of the frame with the one that was stored when the frame was created. */
+/** A plugin that compares an export of the frame with the image that was stored when the frame was created. */
 const PICTURE = `const look = async () => {
   const before = await vuzir.clientStorage.getAsync('picture')
   const now = await vuzir.currentPage.children[0].exportAsync()

@@ -275,7 +275,7 @@ test('edits of a list’s item apply to that item, although another user changes
   await ada.window.keyboard.press('Delete')
   expect((await read(first))[0]).toBe('0')
 
-  // Ada is writing a note for developers, and Ben changes its category meanwhile
+  // Ada is editing a note for developers while Ben deletes the note before it
   const openNote = (index: number) =>
     first.page.evaluate(
       ([ref, index]) =>

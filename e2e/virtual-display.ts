@@ -29,7 +29,7 @@ export interface Area {
 }
 type Point = Pick<Area, 'x' | 'y'> & Partial<Area>
 
-/** Returns the centre of an area. A point without a size is its own centre. */
+/** Returns the centre of an area. For a point without a size, returns the point itself. */
 const middle = ({ x, y, width = 0, height = 0 }: Point) => [x + (width >> 1), y + (height >> 1)] as const
 
 /** The image on the screen at one moment. */
@@ -135,8 +135,8 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
   const hands = (...steps: (string | number)[]) => run('xdotool', ...steps.map(String))
   const look = () => {
     const file = readFileSync(join(folder, 'Xvfb_screen0'))
-    // The image data follows a header and a colour table. The header contains its own length and the number of colours,
-    // of 12 bytes each
+    // The image data comes after a header and a colour table. The header contains the header's length and the number of
+    // colours, each of which takes 12 bytes
     const begin = file.readUInt32BE(0) + file.readUInt32BE(19 * 4) * 12
     return new Screenshot(file.subarray(begin))
   }

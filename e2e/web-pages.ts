@@ -1,6 +1,6 @@
 /**
- * Test web pages, some of them malicious. Each page measures its own boxes and reports their positions to the test
- * server.
+ * Test web pages, some of them malicious. Each page measures the boxes of its elements and reports their positions to
+ * the test server.
  */
 
 const TELL = `<script>

@@ -33,9 +33,7 @@ const font = () => {
 const skillFile = (name: string, words = 'Draw calmly.') =>
   `---\nname: ${name}\ndescription: How calm drawings are made.\n---\n${words}`
 
-/**
- * Stands in for the whole web during a test, including GitHub: requests to every public address arrive at this server.
- */
+/** A local server that replaces the whole web during a test: requests to all public addresses arrive at this server. */
 export class FakeWebServer {
   readonly told = new Map<string, MeasuredBox[]>()
   /** The URL and access token of each request to GitHub. */

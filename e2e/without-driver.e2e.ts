@@ -97,7 +97,7 @@ afterEach(async ({ task }) => {
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-/** Starts a program in its own process group, so that all of its processes can be ended after the test. */
+/** Starts a program in a separate process group, so that all of its processes can be ended after the test. */
 function startProgram(program: string, ...args: string[]): ChildProcess {
   const data = { HOME: home, QUORIX_USER_DATA: join(home, 'data') }
   const env = { ...process.env, ...login.env, ...screen.env, ...data }

@@ -68,7 +68,7 @@ export interface InputMode {
   cameraMoved?(): void
   /** Continues the mode after the same document was loaded again. Without this method, loading ends the mode. */
   readAnew?(): void
-  /** Ends the mode and commits what was being edited. */
+  /** Ends the mode and commits the current edit. */
   end(): void
   /** Whether the mode has an open write. False while a text cursor merely blinks. */
   readonly busy: boolean
@@ -253,7 +253,7 @@ export interface InteractionRef {
   id?: string
 }
 
-/** An arrow on the canvas, which stands for a single action of an interaction. */
+/** An arrow on the canvas, which shows a single action of an interaction. */
 export interface LinkRef extends InteractionRef {
   /** The action's index among all actions of the interaction, including those in conditional branches. */
   action: number

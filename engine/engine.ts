@@ -152,7 +152,7 @@ export interface NodeRecord extends EngineNodeChange {
   guid: string
   type: NonNullable<EngineNodeChange['type']>
   childIds?: string[]
-  /** Whether the layer is inside an instance, and therefore has no record of its own. */
+  /** Whether the layer is inside an instance, and therefore has no record in the document. */
   derived?: boolean
   slotHost?: boolean
 }
@@ -237,7 +237,7 @@ export interface BoardGrid {
   more: BoxNumbers[]
   frame?: BoxNumbers
 }
-/** Margins of a social media post that the platform covers with its own controls. The canvas tints them. */
+/** Margins of a social media post that the platform covers with its controls. The canvas tints them. */
 export interface SafeArea {
   id: string
   insets: { top: number; right: number; bottom: number; left: number }
@@ -522,8 +522,8 @@ export interface ReadCalls {
   /** The part of the page that no panel covers, in page units. Null before the canvas has a size. */
   viewBox(): Box | null
   /**
-   * Returns the default colour for a new line that starts at this point of the page: one that is visible on the
-   * background there.
+   * Returns the default colour for a new line that starts at this point of the page. The colour is visible on the
+   * background at this point.
    */
   inkAt(at: Point): { r: number; g: number; b: number; a: number }
   commandState(name: CommandName): number
@@ -662,9 +662,9 @@ export interface StepCalls {
   txnBeginRun(label: string, join: boolean): Status
   txnBeginAmend(label: string): Status
   /**
-   * Within a step begun by `txnBeginRun`: gives the running program its own selection and current page, until
-   * `endAside` is called. The program's commands can then select layers and switch pages without changing what the user
-   * sees.
+   * Gives a running program a separate selection and current page, until `endAside` is called. The program's commands
+   * can then select layers and switch pages without affecting the user's view. Call this within a step that
+   * `txnBeginRun` has started.
    */
   beginAside(options: { refs: readonly string[]; page?: string }): Status
   /** Ends `beginAside` and returns the ids of the layers that the program left selected. */
@@ -775,7 +775,7 @@ export interface ViewCalls {
    */
   deriveNext(ms: number): boolean
   /**
-   * Returns the ids of missing nodes: layers refer to them, but the document doesn't contain them. Includes only those
+   * Returns the ids of missing nodes: layers refer to them, but the document doesn't contain them. Includes only nodes
    * that were noticed since the last call.
    */
   takeLacking(): string[]

@@ -48,8 +48,8 @@ export interface Hooks {
    */
   remeasureOverhang(instance: DocNode, lines: boolean): boolean
   /**
-   * Returns how far around an instance its content can depend on what is painted behind it, as background blurs do. 0
-   * for nearly all instances.
+   * Returns the distance around an instance within which its appearance depends on the content behind it, for example
+   * because of a background blur. 0 for nearly all instances.
    */
   backdropReach(instance: DocNode): number
   /** Returns the layer with an id "I…;…", which names a layer inside an instance. */
@@ -166,14 +166,14 @@ export interface Hooks {
    */
   changed(doc: Doc, changes: ChangeLog, view: VisibleArea | null): void
   /**
-   * Updates instances that were skipped while out of view, to keep a gesture fast: those that have come into view, or
-   * all of them once the gesture is over.
+   * Updates instances that were skipped while they were out of view, to keep a gesture fast. During the gesture, only
+   * updates the instances that have come into view. After the gesture, updates all of them.
    */
   updateSkippedInstances(doc: Doc, view: VisibleArea | null): void
   /**
    * Frees shared layer trees of instances. Returns whether any were freed. `what` selects the trees:
-   * - 'idle': those that no instance shows any more
-   * - 'unused': also those that haven't been needed since the last such call
+   * - 'idle': trees that no instance shows any more
+   * - 'unused': also trees that no instance has needed since the last such call
    * - 'all': every tree
    */
   freeSharedLayers(doc: Doc, what: 'idle' | 'unused' | 'all'): boolean
@@ -241,11 +241,11 @@ export interface Hooks {
   /** Paints the children of one parent, applying masks among them. The canvas must use the parent's coordinates. */
   paintSiblings(canvas: Canvas, layers: readonly Layer[], look: PaintSettings): void
   /**
-   * Returns the box that a layer itself paints, with strokes and effects but without its children, in its own
+   * Returns the box that a layer itself paints, with strokes and effects but without its children, in the layer's
    * coordinates.
    */
   paintedBoxOf(layer: Layer): Box
-  /** Returns the path of a layer's outline, in its own coordinates. */
+  /** Returns the path of a layer's outline, in the layer's coordinates. */
   outlinePathOf(layer: Layer): PathData
   /** Whether a point in the layer's own coordinates is on its fill or stroke, or at most `reach` units away. */
   isPointOnLayer(layer: Layer, x: number, y: number, reach: number): boolean
@@ -297,8 +297,8 @@ export interface NodeChangeLog {
   /** Old values of the changed fields; undefined if the field was absent. */
   before: Partial<NodeChange>
   /**
-   * The text that a layer showed before the write, if its own record contained none. Characters that other users type
-   * at the same time are merged based on this text.
+   * The text that a layer showed before the write, if the layer's record contained no text. Characters that other users
+   * type at the same time are merged based on this text.
    */
   seen?: Partial<NodeChange>
   /**

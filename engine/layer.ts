@@ -31,7 +31,7 @@ export interface TextElementAnimation {
   /** How animation moves, scales and rotates the element from that box, in the layer's coordinates. */
   matrix: Matrix
   opacity: number
-  /** Animated colours for the layer's fills, in the order of the fills. Null for a fill that keeps its own colour. */
+  /** Animated colours for the layer's fills, in the order of the fills. Null for a fill whose colour isn't animated. */
   colors: readonly (Color | null)[] | null
   /** Whether the element is clipped to its box, so that it can slide in from outside. */
   clips: boolean
@@ -133,7 +133,10 @@ export interface Layer {
    * for the replacement itself.
    */
   readonly standsFor?: Layer
-  /** Whether the layer's shadow has the shape of everything that the layer shows, and not that of its own outline. */
+  /**
+   * Whether the layer's shadow has the shape of all the content that the layer shows, instead of the shape of the
+   * layer's outline.
+   */
   readonly castsPicture?: boolean
   /** Whether no instance shows this shared layer any more, so that everything cached for it can be freed. */
   readonly ended?: boolean

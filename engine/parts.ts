@@ -1,5 +1,5 @@
 /**
- * Installs all parts of the engine in `hooks`. Each part has its own function for that, such as `installLayout(hooks)`.
+ * Installs all parts of the engine in `hooks`. Each part exports a function for this, such as `installLayout(hooks)`.
  * Importing this file makes the engine complete.
  */
 import { clipboardCalls } from './calls/clipboard.ts'

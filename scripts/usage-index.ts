@@ -122,8 +122,8 @@ function suggestComponent(
 }
 
 /**
- * Returns the styles that a style sheet gives to a class. `needsContext` says why a control with this class wouldn't
- * look right on its own.
+ * Returns the styles that a style sheet gives to a class. `needsContext` is the reason why a control with this class
+ * would look wrong without the elements around it, if there is one.
  */
 function findClassStyles(css: string, className: string): Pick<CustomControl, 'box' | 'needsContext'> {
   const plain = css.replace(/\/\*[^]*?\*\//g, '')

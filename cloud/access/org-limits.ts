@@ -11,7 +11,7 @@ export interface OrgAccessPolicy {
   /** The user's role in the organisation; null for people outside it */
   role: OrgRole | null
   seat: Seat | null
-  /** When a guest's access ends; null for everybody else */
+  /** When a guest's access ends; null for all other users */
   endsAt: number | null
   settings: OrgSettings
 }

@@ -4,7 +4,7 @@ import type { Service } from '../service.ts'
 /** A notification for users who have a file open. It isn't stored for users who open the file later. */
 export interface RoomNotice {
   key: string
-  /** The ID of one user, all users who may edit the file, or everybody who has it open */
+  /** The ID of one user, `editors` for all users who may edit the file, or `all` for all users who have it open */
   to: string | 'editors' | 'all'
   notice: Extract<
     FromRoom,

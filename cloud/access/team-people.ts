@@ -32,8 +32,8 @@ export async function orgLocationOf(db: Db, { org_id, folder_id }: FileRow): Pro
 }
 
 /**
- * Returns everybody who has access to a file: its members, then the people who have it through its team. People who
- * only know its link aren't included.
+ * Returns everyone who has access to a file: its members first, then the users who have access through its team. Users
+ * who only have the file's link aren't included.
  */
 export async function peopleWithAccess(db: Db, file: FileRow): Promise<(FileMember & { byTeam?: true })[]> {
   const key = file.main_key ?? file.key
@@ -62,9 +62,9 @@ export async function peopleWithAccess(db: Db, file: FileRow): Promise<(FileMemb
 const MAX_COLLEAGUES = 2000
 
 /**
- * Returns everybody who can be mentioned in a file and notified of replies. This includes members of the organisation
- * who could join the file's team but haven't. `readerId` is the user who receives the list. Guests and people outside
- * the organisation don't see who else is in it.
+ * Returns everyone who can be mentioned in a file and notified of replies. This includes members of the organisation
+ * who could join the file's team but haven't. `readerId` is the user who receives the list. Guests and users outside
+ * the organisation only get the people who already have access to the file.
  */
 export async function mentionablePeople(
   db: Db,
@@ -113,8 +113,8 @@ export function redactMembers<P extends FileMember>(access: Access, people: P[])
 }
 
 /**
- * Returns everybody who has access to a file through its team or folder, including people who were excluded from this
- * file.
+ * Returns all users who get access to a file through its team or folder. Users who were excluded from this file are
+ * also returned, and marked as `excluded`.
  */
 export async function peopleWithTeamAccess(
   db: Db,

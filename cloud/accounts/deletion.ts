@@ -32,7 +32,10 @@ async function deleteComments(t: Db, userId: string): Promise<Set<string>> {
   return new Set(rows.map(({ file_key }) => file_key))
 }
 
-/** Deletes an account with its own files and comments. Its work in organisations and in other users' files stays. */
+/**
+ * Deletes a user's account, with the files that the user owns and all of the user's comments. Files in organisations
+ * and the user's changes to other users' files are kept.
+ */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes, commented } = await service.db.tx(async (t) => {
     const scopes = await markRightsToOwnFilesChanged(t, userId)

@@ -8,7 +8,9 @@ import { storageUseOf } from './server-settings.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
-/** Returns an account's limit: the one that an operator has set for it, or the one for everybody. */
+/**
+ * Returns an account's limit. This is the default limit, unless an operator has set a different one for the account.
+ */
 export async function limitOf(service: Service, db: Db, userId: string, kind: QuotaKind): Promise<number> {
   const own = await firstRow(
     db.all<{ most: number }>('SELECT most FROM quotas WHERE user_id = $1 AND kind = $2', [userId, kind]),
@@ -158,8 +160,8 @@ const QUOTA_MESSAGES: Partial<Record<ExceededQuota, string>> = {
 }
 
 /**
- * Creates the error for an exceeded limit of a file's owner. Everybody who changes the file gets it, so it contains the
- * id of the owner's account.
+ * Creates the error for an exceeded limit of a file's owner. All users who change the file receive this error, so it
+ * contains the ID of the owner's account.
  */
 export const quotaErrorOfOwner = (userId: string, kind: QuotaKind, limit: number) =>
   Object.assign(quotaError(kind, limit), { account: userId })

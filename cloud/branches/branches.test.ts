@@ -65,7 +65,7 @@ it('a branch is created on one computer, edited on both, updated, and merged on 
   await there.draw(otherMain, 'New')
   await change(there, otherMain, 'Old', { phase: 'REMOVED' })
   await expect.poll(() => here.layers(main)).toEqual(['Card', 'New'])
-  // the main file's document may have been removed from this computer meanwhile
+  // the branch can be updated even if the main file's document was removed from this device
   expect(await here.cloud.clearCache()).toMatchObject({ files: 0 })
   expect(here.store.ws.files.get(main)?.cloud?.remote).toBe(true)
   expect(await here.api.branches.list(main, 'active')).toMatchObject([{ name: 'Try' }])

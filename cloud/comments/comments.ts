@@ -40,8 +40,8 @@ interface CommentRow {
 }
 
 /**
- * Returns a file's comments as one user sees them. The email addresses of others are left out, because everybody with
- * an open link can read the comments.
+ * Returns a file's comments as one user sees them. The email addresses of other users are left out, because anyone with
+ * an open link to the file can read the comments.
  */
 export async function commentsOf(
   db: Db,
@@ -204,8 +204,8 @@ async function requireComment(
 }
 
 /**
- * Changes a comment's text, or resolves or moves a thread. Only the author can change a text. A thread can be resolved
- * and moved by the user who started it, and by everybody who may edit the file.
+ * Changes a comment's text, or resolves or moves a thread. Only the author can change the text. A thread can be
+ * resolved and moved by the user who started it, and by all users who may edit the file.
  */
 export async function changeComment(
   t: Db,

@@ -35,8 +35,8 @@ export async function notificationVisibilityOf(
     if (!(error instanceof Refusal)) throw error
     if (LOST_ACCESS_CODES.has(error.code)) return 'lost'
     if (error.code === 'gone') return 'gone'
-    // The file is closed for everybody for a while, for example because its folder is in the trash. Notifications may
-    // still name it.
+    // The file is temporarily closed to all users, for example because its folder is in the trash. Its notifications
+    // are still shown, unless the user must first meet a condition (`gate`).
     return error.detail.gate ? 'nothing' : 'all'
   }
 }

@@ -10,14 +10,14 @@ export interface CommentEvent {
   mentions: readonly string[]
   /** Authors of earlier comments in the thread; empty for a new thread */
   participants: readonly string[]
-  /** Everybody with access to the file. Only they may be notified. */
+  /** All users with access to the file. Only they may be notified. */
   members: readonly { id: string; email: string; byTeam?: boolean }[]
 }
 
 /**
- * Returns who is notified of a comment, and of what kind the notification is. Everybody gets only one: "mention" comes
- * before "reply", and "reply" before "comment". People who have the file through their team are notified only of
- * mentions and replies, because a team has many files.
+ * Returns which users are notified of a comment, and the kind of notification that each of them gets. Each user gets
+ * only one notification: "mention" has priority over "reply", and "reply" over "comment". Users who have access to the
+ * file through their team are notified only of mentions and replies, because a team has many files.
  */
 export function commentRecipients({
   actor,

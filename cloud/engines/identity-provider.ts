@@ -11,8 +11,8 @@ export interface ProviderIdentity {
 }
 
 /**
- * Random values with which the service checks that a response of the provider belongs to its own request. They are
- * stored until the response arrives.
+ * Random values with which the service checks that a response of the identity provider belongs to a request that the
+ * service has sent. They are stored until the response arrives.
  */
 export interface SignInRequest {
   state: string

@@ -4,8 +4,8 @@ import { createMemoryBus, type MessageBus, type Topic } from './message-bus.ts'
 
 const CHANNEL = 'mirelo'
 /**
- * How long messages are collected before they are sent together, in ms. A query for each message would slow down
- * everybody who writes to the database.
+ * How long messages are collected before they are sent together, in ms. A query for each message would slow down all
+ * other writes to the database.
  */
 const COLLECT_MS = 20
 /**

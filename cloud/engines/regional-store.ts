@@ -19,8 +19,9 @@ export function createRegionalStore(
     return europeanStore
   }
   /**
-   * Returns an object's encryption key, or null if it isn't encrypted. Each object has its own key, which is derived
-   * from the organisation's key. The number of a chunk is therefore enough as a nonce.
+   * Returns an object's encryption key, or null if the object isn't encrypted. The key is derived from the
+   * organisation's key and the object's ID, so no two objects have the same key. The number of a chunk is therefore
+   * enough as a nonce.
    */
   async function keyOf(id: string): Promise<Buffer | null> {
     const name = encryptionKeyName(id)

@@ -7,8 +7,9 @@ import { findFolderRole } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 
 /**
- * Returns a file's details as one user may see them. The link settings are those that take effect: a link that the
- * organisation forbids gives no access. While the link's password is missing, all settings look unset.
+ * Returns the details of a file that a user may see. The link settings take the organisation's rules into account: if
+ * the organisation forbids the link, it gives no access. If the user must still enter the link's password, all settings
+ * look unset.
  */
 export async function fileInfoFor(service: Service, access: Access, userId: string): Promise<FileInfo> {
   const { rights, locked } = access

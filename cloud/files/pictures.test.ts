@@ -26,7 +26,7 @@ async function computer(folder?: string) {
   return made
 }
 
-/** Opens a file on two computers of the same user. Nobody else has access to it. */
+/** Opens a file on two computers of the same user. No other user has access to the file. */
 async function pair() {
   const [here, there, ada] = [await computer(), await computer(), await createTestUser(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })

@@ -54,8 +54,9 @@ export const hasNoSnapshot = async (db: Db, roomKey: string): Promise<boolean> =
   (await db.all('SELECT 1 AS one FROM snapshots WHERE room = $1 LIMIT 1', [roomKey])).length === 0
 
 /**
- * Returns a room's newest snapshot. With `maxSeq`, returns the newest one that contains no later changes than this. If
- * the snapshot is lost, returns the one before it. The changes since then are still stored, so clients can apply them.
+ * Returns a room's newest snapshot. With `maxSeq`, returns the newest snapshot that contains no changes after this
+ * number. If the snapshot's data is lost, returns the previous snapshot. The changes since then are still stored, so
+ * clients can apply them.
  */
 export async function readLatestSnapshot(
   service: Service,

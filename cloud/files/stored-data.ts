@@ -115,8 +115,8 @@ async function storeStream(
 ): Promise<ReceivedData> {
   const { bytes, digest } = hashWhileReading(readBody(stream))
   await service.objects.put(objectId, bytes, size).catch(async (error) => {
-    // After an error of the store, deleting would probably fail as well and take just as long. A regular cleanup
-    // deletes what is left.
+    // If the object store has failed, deleting the incomplete object would probably fail as well and take just as long.
+    // A regular cleanup deletes it later.
     if (!(error instanceof SizeError)) throw error
     await deleteObject(service, objectId)
     throw new Refusal('invalid', error.message)

@@ -14,7 +14,7 @@ type Opened = Awaited<ReturnType<typeof createTestDevice>>
 export class TestComputer {
   at!: Opened
   isOffline = false
-  /** Whether nobody has signed in yet */
+  /** Whether the user hasn't signed in on this computer yet */
   isLoggedOut = false
   /** Copies of the computer's folder, the oldest first */
   readonly backups: string[] = []

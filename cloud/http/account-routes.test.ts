@@ -90,7 +90,7 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'GET /f/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(200)],
   'GET /embed/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(404)],
 
-  // Must be the last request, because it ends everybody's session.
+  // Must be the last request, because it ends the sessions of all test users.
   'DELETE /me/sessions/current': [nothing, '200 200 200 200 200 403'],
 }
 

@@ -12,9 +12,9 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 
 /**
- * Requests of members that admins decide about, such as a different seat. Everybody who may decide gets a notification.
- * As soon as one of them has answered, all these notifications show the answer. They share a thread ID, see
- * `requestThreadId`.
+ * Requests of members that admins decide about, such as a different seat. All admins who may decide about a request get
+ * a notification. As soon as one of them has decided, all these notifications show the decision. They share a thread
+ * ID, see `requestThreadId`.
  */
 
 type AdminRequestKind = 'guest_request' | 'seat_request' | 'team_join_request'

@@ -50,9 +50,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   type Need = 'admin' | 'member'
 
   /**
-   * Runs a function of the shared rules on the stored organisation, on behalf of a user, and stores what it changes.
-   * After a write, everybody in the organisation is notified. Some rules need data from outside the organisation: `add`
-   * puts it into the state that they read.
+   * Applies one of the shared rules to the stored organisation on behalf of a user, and stores the changes. After a
+   * write, all users in the organisation are notified. Some rules need data from outside the organisation: `add` puts
+   * this data into the state that the rules read.
    */
   async function runRules<T>(
     call: AdminCall,

@@ -160,8 +160,8 @@ export const registerBranches: RouteGroup = (serve, service) => {
     })
 
   /**
-   * Changes a branch's review with `step`, stores it with the current names of the reviewers, and notifies everybody
-   * who has the branch open.
+   * Changes a branch's review with `step`, stores the review with the current names of the reviewers, and notifies all
+   * users who have the branch open.
    */
   async function changeReview(
     key: string,

@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.stop())
 
-/** All routes about a single file, except those that need no login */
+/** All routes about a single file, except the routes that can be used without logging in */
 const FILE_ROUTES = (Object.keys(ROUTES) as RouteName[]).filter(
   (route) => /\/:key\b/.test(route) && ROUTES[route].who !== 'anybody',
 )

@@ -163,8 +163,9 @@ it('deletes old snapshots and changes that no version needs', async () => {
   await db.all('UPDATE snapshots SET at = 0 WHERE room = $1 AND seq < 7', [key])
   await putSnapshot(key, 11, 'last')
   await putSnapshot(key, 12, 'very last')
-  // A version needs snapshot 2 with the changes 3 and 4. Snapshot 6 is the last one that is a month old, so older local
-  // copies can still be updated with the changes from 7 on. With change 6, they check that they match the service.
+  // A version needs snapshot 2 and the changes 3 and 4. Snapshot 6 is the newest snapshot that is more than a month
+  // old. The changes from 7 on are kept to update clients with old copies, and change 6 so that these clients can check
+  // that their copy matches the service.
   expect(await seqs('snapshots')).toEqual([2, 6, 10, 11, 12])
   expect(await seqs('frames')).toEqual([3, 4, 6, 7, 8, 9, 10, 11, 12])
   const { text, headers } = await cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', {

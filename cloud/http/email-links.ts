@@ -116,9 +116,9 @@ export const registerEmailLinks: RouteGroup = (serve, service) => {
 const expiredLinkError = () => new Refusal('invalid', 'This link is out of date. Ask for a new email.')
 
 /**
- * Sends an email with a link to confirm a new account, so that nobody can create accounts with other people's
- * addresses. Don't wait for it: the response must not reveal, not even by its timing, whether the address has an
- * account.
+ * Sends an email with a link to confirm a new account, so that users can't create accounts with other people's email
+ * addresses. Don't wait for this function: the response must not reveal, not even by its timing, whether the address
+ * already has an account.
  */
 export const sendConfirmationEmail = (
   service: Service,

@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:http'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
-/** The identity that the simulated identity provider returns for everybody who logs in */
+/** The identity that the simulated identity provider returns for every user who logs in */
 let person: Record<string, unknown> = {}
 let asked = new URLSearchParams()
 // A simulated identity provider. It also checks that the service follows the protocol.

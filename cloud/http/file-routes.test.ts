@@ -13,8 +13,8 @@ afterAll(() => cloud.stop())
 type Row<R extends RouteName> = [
   sent: (key: string) => TestRequest<R>,
   /**
-   * Expected statuses for the owner, editor, viewer, stranger, guest and suspended user, if everybody can view the file
-   * by its link
+   * Expected statuses for the owner, editor, viewer, stranger, guest and suspended user, if anyone with the file's link
+   * can view the file
    */
   open: string,
   /** Expected statuses for these six users if the file has no link; omitted if it isn't tested */

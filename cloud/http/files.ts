@@ -20,7 +20,8 @@ import { Refusal } from '../refusal.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
 /**
- * Registers the routes to create, list, rename, trash and delete files. Their content has its own routes in content.ts.
+ * Registers the routes to create, list, rename, trash and delete files. The routes for the content of files are in
+ * content.ts.
  */
 export const registerFiles: RouteGroup = (serve, service) => {
   const { db } = service

@@ -41,8 +41,8 @@ export const registerLinks: RouteGroup = (serve, service) => {
     const { file } = access
     if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
     const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
-    // Users who have the file only by its link may not change the link's password or expiry date. Otherwise, they could
-    // prolong their own access or open the file to everybody.
+    // Users who only have access through the file's link may not change the link's password or expiry date. Otherwise,
+    // they could extend their access or open the file to everyone.
     if (loosens) requireAccessBeyondLink(access)
     const bounds = await orgAccessPolicyFor(service.db, file, caller.user.id)
     if (

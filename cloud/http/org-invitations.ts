@@ -89,7 +89,7 @@ export async function answerOrgInvitation(
         person,
       )
     } else if (entry.user_id !== null)
-      // The user remains a guest, with access to what they were invited to before.
+      // The user declined, but remains a guest with access to everything that they were invited to before.
       await t.all('UPDATE org_people SET offered = NULL WHERE org_id = $1 AND email = $2', [
         orgId,
         entry.email,

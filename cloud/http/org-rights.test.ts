@@ -8,7 +8,7 @@ import { createTestOrganisation, type TestOrganisation } from '../testing/organi
 import { type Person, startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
 
 let cloud: TestCloud
-/** Additional users, besides those that every test service has */
+/** Users that are created in addition to the standard users of a test service */
 const others: Record<string, { email: string; token: string }> = {}
 beforeAll(async () => {
   cloud = await startTestCloud()

@@ -101,7 +101,8 @@ it('gives access to a file through its folder, until the file is moved', async (
   await cloud.call('editor', 'DELETE /files/:key/exclusions/:user', { params: person })
   expect(await roles()).toBe('editor+ owner+ viewer viewer')
 
-  // Removing a member marks the file's rights as changed, so that the service checks everybody who has it open.
+  // Removing a member marks the file's rights as changed, so that the service checks the rights of all users who have
+  // the file open.
   const before = await rev()
   await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
     params: { team, principal: viewer() },
@@ -188,8 +189,8 @@ it('gives access to teams and folders through user groups', async () => {
     'through a user group',
   )
 
-  // A user group can have more rights in a folder than in its team. This also applies if the folder is limited to its
-  // own members.
+  // A user group can have more rights in a folder than in its team. This also applies if the folder is limited to
+  // invited people.
   const inFolder = { params: { project } }
   await cloud.call('editor', 'PATCH /projects/:project', { ...inFolder, body: { access: 'limited' } })
   const role = async () => (await cloud.call('viewer', 'GET /projects/:project', inFolder)).json.project?.me
@@ -225,7 +226,8 @@ it('logs for the organisation when members share, move or delete files', async (
   await cloud.call('editor', 'POST /orgs/:org/drafts', { params: { org }, body: { key, name: 'Plan' } })
   await cloud.call('editor', 'POST /files/:key/move', { params, body: { projectId: project } })
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkAccess: 'viewer' } })
-  // The log contains neither new passwords, because they give nobody more access, nor refused requests.
+  // The log doesn't contain new link passwords, because they don't give any user more access. It doesn't contain
+  // refused requests either.
   await cloud.call('editor', 'PATCH /files/:key/link', { params, body: { linkPassword: 'secret word' } })
   await cloud.call('viewer', 'POST /files/:key/trash', { params })
   for (const route of ['POST /files/:key/trash', 'POST /files/:key/restore', 'DELETE /files/:key'] as const)

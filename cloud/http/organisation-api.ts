@@ -18,7 +18,7 @@ import type { RouteGroup } from './checked-routes.ts'
  * seconds, separately for each webhook.
  */
 const MAX_WEBHOOKS = 50
-/** Stands for the acting user in requests that belong to an organisation and not to a person. */
+/** Placeholder for the acting user, for requests that an external program sends on behalf of an organisation. */
 const NO_USER = { id: '', email: '', name: '', picture: '' }
 
 /**

@@ -73,7 +73,7 @@ export const registerPreviews: RouteGroup = (serve, service) => {
     )
 
   /**
-   * Whether a file is closed for everybody, for example because it was deleted or its folder is in the trash. Its
+   * Whether a file is closed to all users, for example because it was deleted or its folder is in the trash. The file's
    * preview is then closed too.
    */
   async function isFileClosed({ folder_id, deleted_at, owner_suspended_at }: ShownFile): Promise<boolean> {

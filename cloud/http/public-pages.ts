@@ -69,8 +69,8 @@ ${shown && footer(seen.file.name)}`,
 }
 
 /**
- * Returns the access that everybody has through a file's link, without an account. Returns null both for unknown and
- * for private files, so that strangers can't tell them apart.
+ * Returns the access that anyone has through a file's link, without an account. Returns null both for unknown and for
+ * private files, so that visitors can't tell them apart.
  */
 async function publicAccessOf(service: Service, fileKey: string): Promise<Access | null> {
   try {

@@ -106,7 +106,8 @@ export function registerScimRoutes(app: FastifyInstance, service: Service) {
       closeEndedSockets(service, after.sessions)
       notifyPeople(service, after.gone, { what: 'orgs' })
       for (const id of after.changed) recheckRights(service, `user:${id}`)
-      // Changed groups and removed people affect the rights of others, so everybody is notified immediately.
+      // Changed groups and removed users affect the rights of others, so all users in the organisation are notified
+      // immediately.
       if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
         await notifyOrgAndRecheckRights(service, orgId, { what: 'org' })
       else notifyOrgLater(orgId)

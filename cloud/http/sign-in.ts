@@ -132,7 +132,7 @@ export const registerSignIn: RouteGroup = (serve, service) => {
       await enforceAttemptLimit(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
       const isOpen = near || (await readServerSettings(service.db)).signupMode === 'open'
       // The address must be confirmed by email. The only exception is a service without a mail server that can only be
-      // reached from its own device.
+      // reached from the device on which it runs.
       if (!near || service.settings.smtp) {
         void sendConfirmationEmail(service, { email, name, password }, near, languages)
         return {

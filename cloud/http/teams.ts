@@ -321,7 +321,7 @@ const findTeamMember = (t: Db, team: Team, email: string) =>
   )
 
 /**
- * Throws if the caller may not change this member. Nobody can change the owner, and only a team's admins can change
+ * Throws if the caller may not change this member. The owner can't be changed, and only a team's admins can change
  * other admins. An admin may leave the team (`isLeaving`).
  */
 function requireRightToChangeMember(team: Team, member: TeamMemberRow, isLeaving = false) {

@@ -84,7 +84,7 @@ export async function runLibraryRules<T>(
   })
 }
 
-/** The organisation, team and workspace that contain a file. Each of them can have its own settings for a library. */
+/** The organisation, team and workspace that contain a file. A library can have different settings in each of them. */
 interface LibraryLocation {
   orgId: string
   teamId: string | null

@@ -3,8 +3,8 @@ import type { Service } from '../service.ts'
 import { findLibrary, type Library, toLibraryRecord } from './library-access.ts'
 
 /**
- * Notifies everybody who uses or can use a library that it has a new version, or a new status such as "trashed". Call
- * this after the commit.
+ * Notifies users that a library has a new version, or a new status such as "trashed". This includes all users who can
+ * use the library, and all users who have opened a file that uses it. Call this after the commit.
  */
 export async function notifyLibraryChanged(
   service: Service,
@@ -26,7 +26,7 @@ export async function notifyLibraryChanged(
   for (const { user_id: userId } of people) sendToInbox(service, { userId, message })
 }
 
-/** Notifies everybody who has opened a file that a library was added to it or removed from it. */
+/** Notifies all users who have opened a file that a library was added to the file or removed from it. */
 export async function notifyFileLibrariesChanged(
   service: Service,
   fileKey: string,

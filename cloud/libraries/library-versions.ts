@@ -176,8 +176,8 @@ function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] 
 const MAX_ASSETS_IN_QUERY = 1000
 
 /**
- * Returns the stored parts of these assets in all their versions. May also return parts of other assets, so callers
- * must select those that they need. Images have an empty asset key.
+ * Returns the stored parts of all versions of these assets. The result may also contain parts of other assets, so
+ * callers must filter it. Images have an empty asset key.
  */
 export async function findCandidateParts(
   { db }: Service,

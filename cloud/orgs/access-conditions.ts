@@ -76,8 +76,8 @@ export async function findUnmetCondition(
 }
 
 /**
- * Stands for the IP address of readers who may be anywhere, such as those of emails. It counts as outside all allowed
- * networks.
+ * Used instead of an IP address if the user may be in any network, for example when they read an email. It counts as
+ * outside all allowed networks.
  */
 export const OUTSIDE_ALLOWED_NETWORKS = 'anywhere'
 

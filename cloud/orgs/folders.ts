@@ -172,8 +172,9 @@ export async function findFolderRole(db: Db, userId: string, folderId: string): 
 }
 
 /**
- * Returns "team" if the folder's team was deleted, or "folder" if the folder or one of its parents is in the trash. Its
- * files are then closed for everybody, even their owners, until it is restored. Otherwise returns null.
+ * Returns "team" if the folder's team was deleted, or "folder" if the folder or one of its parents is in the trash. No
+ * user can then open the files in the folder, not even their owners, until the team or folder is restored. Otherwise
+ * returns null.
  */
 export async function findTrashedContainer(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
   const found = await firstRow(

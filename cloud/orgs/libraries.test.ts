@@ -219,7 +219,7 @@ it('refuses to overwrite another user’s version, and uploads only new assets',
     detail: { code: 'payload_missing' },
   })
 
-  // Everybody who can use the library is notified that its file was moved to the trash.
+  // All users who can use the library are notified that its file was moved to the trash.
   await here.links.client.call('POST /files/:key/trash', { params: { key: kit.key } })
   const gone = { type: 'status', libraryFileKey: kit.key, status: 'trashed' }
   await vi.waitFor(() => expect(there.events).toContainEqual(gone))

@@ -86,7 +86,7 @@ export async function returnFilesToOwners(t: Db, orgId: string) {
 }
 
 /**
- * Notifies the organisation that a file was moved. Also checks the rights of everybody who has the file open, because
+ * Notifies the organisation that a file was moved. Also checks the rights of all users who have the file open, because
  * rights depend on the folder. Call this after the commit.
  */
 export async function notifyFileMoved(

@@ -81,8 +81,9 @@ async function hasSharedContent(t: Db, orgId: string, email: string): Promise<bo
 }
 
 /**
- * Returns new notifications that ask people to accept an invitation to an organisation. People who already have such a
- * notification get no second one. `filter` selects everybody in an organisation, or one person by email address.
+ * Returns new notifications that ask users to accept an invitation to an organisation. Users who already have such a
+ * notification get no second one. `filter` selects all invitations of an organisation, or all invitations to an email
+ * address.
  */
 export async function createInvitationNotifications(
   db: Db,

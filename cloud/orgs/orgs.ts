@@ -128,8 +128,8 @@ export interface OrgNotice {
 }
 
 /**
- * Notifies everybody in an organisation of a change, and checks the rights of those who have its files open. Call this
- * after the commit.
+ * Notifies all users in an organisation of a change, and checks the rights of users who have the organisation's files
+ * open. Call this after the commit.
  */
 export async function notifyOrgAndRecheckRights(service: Service, orgId: string, notice: OrgNotice) {
   if (notice.what !== 'files')

@@ -56,8 +56,8 @@ it('runs a published plugin in its organisation, also offline, but not if it was
   expect(await plugins.publish(org.id, { ...BUNDLE, code: 'run(2)' }, meta)).toMatchObject({ id, version: 2 })
   await vi.waitFor(() => expect(there.events).toContainEqual({ what: 'org', orgId: org.id }))
 
-  // Notifications from the time while Bob was logged out aren't repeated. His application is told to reload everything
-  // instead.
+  // Bob doesn't receive the notifications that were sent while he was logged out. Instead, his application is notified
+  // that it must reload everything.
   await there.setSession(null)
   there.events.length = 0
   await there.signIn(await bob.login())

@@ -219,7 +219,7 @@ export async function deleteFonts(t: Db, rows: readonly Pick<FontRow, 'id'>[]) {
   for (const { id } of rows) await t.all('DELETE FROM fonts WHERE id = $1', [id])
 }
 
-/** Notifies everybody in an organisation that its fonts have changed. Call this after the commit. */
+/** Notifies all users in an organisation that its fonts have changed. Call this after the commit. */
 export async function notifyFontsChanged(service: Service, orgId: string) {
   const people = await service.db.all<{ user_id: string }>(
     'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',

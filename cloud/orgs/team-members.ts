@@ -123,7 +123,7 @@ export const setFolderMember = (t: Db, folderId: string, email: string, role: Ro
     [folderId, email, role],
   )
 
-/** Returns the ID of a user group from a principal such as "g:12", or null if `principal` stands for a person. */
+/** Returns the ID of a user group from a principal such as "g:12", or null if the principal is a person. */
 export const groupIdOf = (principal: string): string | null =>
   principal.startsWith('g:') ? principal.slice(2) : null
 

@@ -97,8 +97,8 @@ export const higherRole = (own: Role | null, other: Role | null): Role | null =>
 export const isTeamManager = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
 
 /**
- * Returns a person's role in a team. It applies to all folders of the team, except those that are limited to invited
- * people.
+ * Returns a user's role in a team. The role applies to all folders of the team, except folders that are limited to
+ * invited users.
  */
 export function roleInTeam(team: Team): Role | null {
   if (isTeamManager(team) || team.member_role === 'editor') return 'editor'

@@ -11,7 +11,8 @@ import { hasAllChangesSince, readFrameFingerprint } from './stored-changes.ts'
 
 /**
  * Admits a client to a room (a file's live session) and sends it the changes that it has missed. After that, the client
- * knows which of its own changes are stored, and can send the others again without storing anything twice.
+ * knows which of the changes that it made are stored. It can send the remaining changes again without storing anything
+ * twice.
  */
 export async function admitClient(
   service: Service,
@@ -74,8 +75,8 @@ export async function admitClient(
       !prototypeOnly &&
       !session.sitter.guest && { ice: iceServersFor(service, session.sitter.userId) }),
   })
-  // The client's rights may have changed while it was being admitted. Check them once more. From now on, it is notified
-  // of such changes.
+  // The client's rights may have changed while it was being admitted, so check them again. From now on, the client is
+  // notified of such changes.
   await recheckRights([session])
 
   session.at = since
@@ -103,8 +104,9 @@ function replaceOlderConnection(room: Room, { copy }: Hello, session: Session) {
 }
 
 /**
- * Returns a client that can be disconnected so that this one can join. Guests give way to users with an account, and
- * viewers to editors, so that nobody can block a team's file by opening it many times.
+ * Returns a client that can be disconnected so that the new client can join a full room. Guests are disconnected before
+ * users with an account, and viewers before editors. Otherwise, a guest could block a team's file by opening it many
+ * times.
  */
 function findReplaceableClient(session: Session): Session | undefined {
   const rank = ({ sitter, role }: Session) =>

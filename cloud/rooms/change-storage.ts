@@ -25,7 +25,7 @@ const MAX_WAITING_BYTES = 64 * MB
 const TOUCH_INTERVAL_MS = 10_000
 
 export interface CommitListeners {
-  /** Checks the rights of clients again, because they have changed. Disconnects those that may no longer write. */
+  /** Checks the rights of clients again after a change of rights. Disconnects clients that may no longer write. */
   recheckRights(sessions: Iterable<Session>): Promise<void>
   /** Called when another process has taken over this room. */
   lost(room: Room): void

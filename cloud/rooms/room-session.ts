@@ -61,9 +61,9 @@ export class Session {
   /** Whether the client gets each change as soon as it is stored. Before, it gets the changes that it has missed. */
   live = false
   /**
-   * Number (`n`) of the last received change that the client certainly knows: one of its own changes, or one from
-   * before its live updates started. `Room.enqueueChange` uses this to recognise a change that two clients have sent at
-   * the same time.
+   * Number (`n`) of the last received change that the client certainly knows. This is either a change that the client
+   * has sent, or a change from before its live updates started. `Room.enqueueChange` uses this number to recognise a
+   * change that two clients have sent at the same time.
    */
   upTo = 0
   /** Whether the connection has ended. Nothing more is accepted or sent. */
@@ -160,5 +160,5 @@ export class Session {
   }
 }
 
-/** Ignores errors while sending, because a closed connection is reported by its own event. */
+/** Ignores errors while sending, because a separate event reports closed connections. */
 const ignoreSendErrors = () => {}

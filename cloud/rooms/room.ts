@@ -13,10 +13,10 @@ export interface PendingChange {
   message: Uint8Array
 }
 
-/** How many received changes a room remembers, to recognise those that are sent twice */
+/** How many received changes a room remembers, to recognise changes that are sent twice */
 const MAX_REMEMBERED_CHANGES = 1000
 
-/** Colours for users, which can be told apart on light and dark pages. A new user gets the one that is used least. */
+/** Colours for users, which can be told apart on light and dark pages. A new user gets the least used colour. */
 const USER_COLORS = [
   '#e5484d',
   '#0c8ce9',
@@ -156,8 +156,8 @@ export class Room {
   }
 
   /**
-   * Determines whether the file has too many editors for this user to edit too, and too many cursors to show theirs.
-   * Clients that only synchronise their copy in the background don't count.
+   * Determines whether this user can't edit because the file has too many editors, and whether their cursor is hidden
+   * because the file has too many cursors. Clients that only synchronise their copy in the background don't count.
    */
   #limitsFor(session: Session): Pick<Session, 'limited' | 'cursorHidden'> {
     const others = [...this.sessions].filter((other) => other !== session && other.hasFileOpen)
@@ -189,8 +189,8 @@ export class Room {
   promoteWaitingClients({ role }: Session): void {
     this.presence.showNextHiddenCursor()
     if (role === 'viewer') return
-    // `sessions` is in the order in which the clients were added, so this finds the one that has waited longest. It is
-    // disconnected, and may edit after it has connected again.
+    // `sessions` is in the order in which the clients were added, so this finds the client that has waited longest. It
+    // is disconnected, and may edit after it has connected again.
     const next = [...this.sessions].find((other) => other.limited && !other.ended)
     if (next && !this.#limitsFor(next).limited) this.disconnect(next, CLOSE.moving)
   }

@@ -201,7 +201,7 @@ it('neither accepts nor sends changes after a user has lost access', async () =>
   const change = (sql: string) =>
     db.tx(async (t) => [await t.all(sql, [key]), await markRightsChanged(t, `file:${key}`)])
 
-  // Nobody is notified of the changed rights here. The service notices them when it stores the next change.
+  // No client is notified of the changed rights here. The service notices them when it stores the next change.
   await change("UPDATE files SET link_access = 'none' WHERE key = $1")
   eve.link.edit(rename('eve'))
   while (eve.link.closes.length === 0) await sleep(10)

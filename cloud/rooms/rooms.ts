@@ -165,10 +165,10 @@ export function startRoomServer(service: Service, server: Server): { stop(): Pro
 
   /**
    * Makes this process the owner of a file's room. Returns null if there is no such file.
-   * - `epoch` is increased, so that an earlier owner that only hung for a while can't store anything any more.
-   * - Session numbers must never be used twice, because a client would mistake another client's changes for its own.
-   *   After a backup was restored, the service doesn't know which numbers it has used since. So new numbers are never
-   *   lower than the current time in seconds.
+   * - `epoch` is increased. If the previous owner only hung for a while, it can then no longer store anything.
+   * - Session numbers must never be used twice. Otherwise, a client would mistake another client's changes for changes
+   *   that it has made. After a backup was restored, the service doesn't know which numbers were used since the backup.
+   *   So new numbers are never lower than the current time in seconds.
    */
   async function takeRoom(key: string): Promise<Room | null> {
     const mine = await firstRow(

@@ -20,7 +20,7 @@ export interface ProcessRegistry {
   readonly id: string
   /** Whether no other process uses the database */
   readonly isAlone: boolean
-  /** Whether this process is the one that runs background jobs. Only one process at a time does. */
+  /** Whether this process runs the background jobs. Only one process at a time does. */
   runsBackgroundJobs(): boolean
   /**
    * Returns the service's time in ms. Tests can't change it through `/dev`, because it decides which processes are

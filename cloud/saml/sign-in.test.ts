@@ -107,7 +107,7 @@ it('creates an account at the first login, and makes the user a member', async (
   const { code } = await sendResponse(answer)
   const { json: session } = await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })
   expect(session.user).toMatchObject({ email: 'ada@corp.test', name: 'ada' })
-  // The session ends after eight hours, because this identity provider limits its own sessions to that.
+  // The session ends after eight hours, because this is the identity provider's limit for sessions.
   const hours = (session.expiresAt - cloud.service.now()) / 3_600_000
   expect(Math.round(hours)).toBe(8)
   expect(await people()).toContainEqual(
@@ -282,7 +282,7 @@ it('requires only members to log in through the provider, not guests or admins',
     expect(String(await byPassword())).toContain('/callback?code=')
   }
 
-  // Nobody has logged in through the new connection yet, so members can still use a password.
+  // No user has logged in through the new connection yet, so members can still use a password.
   await connect({ metadataXml: idp.metadata })
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', of('member'))
   expect(String(await byPassword())).toContain('/callback?code=')

@@ -27,8 +27,8 @@ export const readIdentityProviders = async (db: Db, orgId: string): Promise<IdpC
   })
 
 /**
- * Reads an organisation's identity providers and returns the one that `chooseProvider` selects. `chooseProvider` can
- * call `ofDomain` to get the provider for an email domain.
+ * Returns an organisation with one of its identity providers, which `chooseProvider` selects. `chooseProvider` can call
+ * `ofDomain` to get the provider for an email domain.
  */
 async function readTenant(
   db: Db,

@@ -99,7 +99,8 @@ export async function runPersonRulesAndStore<T>(
 type Row = Omit<ScimLink, 'record'> & { record: string }
 
 /**
- * Returns the identity provider's people or groups. If `target` is given, returns only the one that corresponds to it.
+ * Returns the users or groups that the identity provider manages. With `target`, returns only the entry for this member
+ * or group.
  */
 export async function findLinks(
   { t, tenant }: ScimContext,

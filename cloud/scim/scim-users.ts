@@ -93,8 +93,8 @@ const membersWithoutGuests = async (t: Db, orgId: string, email?: string): Promi
   (await readOrgPeople(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
- * Returns everybody at the identity provider's domains in SCIM format. People who were members before the provider was
- * connected are linked to it, so that it can manage them. If `userName` is an email address, only the person with this
+ * Returns all users at the identity provider's domains, in SCIM format. Members who joined before the provider was
+ * connected are linked to it, so that it can manage them. If `userName` is an email address, only the user with this
  * address is returned.
  */
 export async function listAndLinkScimUsers(context: ScimContext, userName?: string): Promise<ScimFields[]> {

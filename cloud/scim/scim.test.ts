@@ -223,7 +223,7 @@ it('doesn’t change accounts at a domain that the organisation has given up', a
   expect((await cloud.call('owner', 'DELETE /orgs/:org/admin/domains/:name', { params: sold })).status).toBe(
     200,
   )
-  // If the provider could change Ada's address to one of its own, its admins could log in as her.
+  // If the provider could change Ada's address to an address at the provider's domain, its admins could log in as her.
   for (const active of [true, false])
     expect((await scim('PUT', `/Users/${id}`, { userName: 'eve@kept.test', active })).status).toBe(400)
   expect(await service.db.all('SELECT email, name FROM users WHERE id = $1', [ada.id])).toEqual([

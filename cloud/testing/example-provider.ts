@@ -1,6 +1,6 @@
 /**
  * Example settings of an identity provider, as an admin enters them. The certificate's private key doesn't exist any
- * more, so nobody can log in through this provider.
+ * more, so no user can log in through this provider.
  */
 export const EXAMPLE_IDP = {
   provider: 'okta',

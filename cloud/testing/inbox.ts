@@ -7,7 +7,7 @@ import type { TestCloud } from './service.ts'
 export const connectToNotifications = (cloud: TestCloud, token: string) =>
   new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
 
-/** Connects to a user's notifications and collects all that arrive from now on. */
+/** Connects as a user and collects all notifications that this user receives from now on. */
 export async function collectNotifications(cloud: TestCloud, person: keyof TestCloud['people']) {
   const heard: Record<string, unknown>[] = []
   const inbox = connectToNotifications(cloud, cloud.people[person].token)

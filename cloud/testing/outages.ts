@@ -99,7 +99,7 @@ class SimulatedComputer {
 }
 
 export interface OutageReport {
-  /** Number of layers that the computers have reported as saved, except those that were removed later */
+  /** Number of layers that the computers have reported as saved, without the layers that were removed later */
   saved: number
   kills: number
   /** Layers that differ between the computers at the end, and saved layers that are missing */

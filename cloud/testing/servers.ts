@@ -49,7 +49,7 @@ export async function startDatabaseAndObjectStore({ isSafe = false } = {}): Prom
     started.push(server)
     return server
   }
-  // If a test run is interrupted, nobody calls `stop`, so kill the servers when this process exits.
+  // If a test run is interrupted, `stop` isn't called, so kill the servers when this process exits.
   const kill = () => {
     for (const server of started) server.kill('SIGKILL')
   }

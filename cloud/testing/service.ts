@@ -16,8 +16,9 @@ export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspen
 export type Person = (typeof PEOPLE)[number]
 
 /**
- * Returns the database and the object store for a service with this data folder. Each data folder has its own. Returns
- * null if the tests run without a database server. The service then stores everything in its data folder.
+ * Returns the URLs of the database and the object store that belong to a service's data folder, and creates the
+ * database if needed. Returns null if the tests run without a database server. The service then stores everything in
+ * its data folder.
  */
 export async function ensureDatabaseForFolder(
   dataFolder: string,

@@ -41,8 +41,8 @@ export interface StoredClientState {
   since: number
   batches: number
   /**
-   * IDs that the service has given to this client's connections. Changes with these IDs are acknowledgements of its own
-   * changes.
+   * IDs that the service has given to this client's connections. If a received change has one of these IDs, the service
+   * acknowledges a change that this client has sent.
    */
   sessions: Set<number>
   waiting: PendingChange[]

@@ -222,7 +222,7 @@ export class PastedAssets {
 
   /**
    * Whether a hidden copy from an earlier paste has the same content as the newly pasted asset. The original may have
-   * changed in its own file between the two pastes.
+   * changed in the source file between the two pastes.
    */
   #hasSameContent(node: DocNode, asset: PastedAsset): boolean {
     const { root, layers } = asset

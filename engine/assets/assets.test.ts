@@ -469,7 +469,8 @@ test('updating single instances adds no second collection, and existing duplicat
   expect(renewed.assets.find(({ key }) => key === card)).toMatchObject({ created: true })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
 
-  // recreate a fault of earlier versions: a second copy of the collection, with its own variable that a layer uses
+  // recreate a fault of earlier versions: the document contains a second copy of the collection and of its variable,
+  // and a layer uses this second variable
   const [set, variable] = [collections()[0]!, variables()[0]!].map(
     (copy) => b.it.doc.node(copy!.id as string)!,
   )

@@ -54,7 +54,8 @@ export class AssetChangeTracker {
     for (const asset of assets)
       for (const user of shelf.nodesUsing(asset.key)) {
         found.add(user)
-        // if the user is part of a component, or is itself a style or variable, its own users change too
+        // the user of the asset may be part of a component, or be a style or variable itself; then the layers that use
+        // this component, style or variable change too
         assets.add(closestComponent(user) ?? user)
       }
     return found

@@ -18,7 +18,7 @@ export const newAssetTime = () => ({ createdAt: Math.floor(Date.now() / 1000) })
  */
 export const computeAssetKey = (fileKey: string, id: string): string => sha1Hex(`${fileKey}|${id}`)
 
-/** Returns the key of an asset in this file. For an asset without a key, returns the one that it will get. */
+/** Returns the key of an asset in this file. If the asset has no key yet, returns the key that it will get. */
 export const assetKeyOf = (node: DocNode): string | undefined =>
   node.rec.key ||
   (node.doc.file.key && assetKindOf(node) ? computeAssetKey(node.doc.file.key, node.key) : undefined)

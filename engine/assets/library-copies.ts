@@ -152,7 +152,7 @@ export class LibraryCopies {
 
   /**
    * Converts stand-ins into regular copies of the library's asset. Stand-ins are hidden copies that came with pasted
-   * layers before the library was available. Returns one that is up to date, if any.
+   * layers before the library was available. Returns an up-to-date copy, or null if there is none.
    */
   #adoptStandIns({ key, root, versionHash: version }: ReceivedAsset, library: string): DocNode | null {
     if (isKeyOfFile(this.#doc.file, library)) return null
@@ -293,7 +293,7 @@ export class LibraryCopies {
     return this.#renamed
   }
 
-  /** Finds the local copy of the asset or variant that a placeholder stands for. */
+  /** Finds the document's copy of the asset or variant to which a placeholder refers. */
   #target(payload: ReceivedAsset, stub: NodeChange): DocNode | null {
     const parent = stub.parentIndex && payload.stubs.get(guidKey(stub.parentIndex.guid))
     if (!parent)
@@ -304,7 +304,7 @@ export class LibraryCopies {
     if (!set) return null
     const named = set.nodes.find(({ rec }) => rec.name === stub.name)
     const keyed = set.nodes.find((variant) => libraryKeyOf(variant, set) === layerKeyOf(stub))
-    // if the set doesn't contain the variant, use the set itself, which stands for its first variant
+    // if the set doesn't contain the variant, return the set itself: a reference to a set means the set's first variant
     return (isPairedByName(set) ? named : (keyed ?? named)) ?? set
   }
 

@@ -217,7 +217,7 @@ function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAss
   const isSame = newAsset.type === 'SYMBOL' && newAsset.rec.key === oldAsset.rec.key
   const pairs = (isSame ? pairLayersByKey : pairLayersByName)(records, newAsset)
   const guids = pairedIds(pairs)
-  // references to variants that the new set lacks lead to the set itself, which stands for its first variant
+  // if the new set lacks a variant, redirect the references to the set itself, which means the set's first variant
   for (const { key, type } of oldAsset.nodes)
     if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, newAsset.guid)
   const modes: IdReplacements = { keys: new Map(), parts: new Map() }

@@ -441,7 +441,7 @@ test('a component that was added with a pasted screen can be restored and edited
   expect(b.engine.runCommand('RESTORE_COMPONENT', { ref: card }).error?.code).toBe('nothing-to-apply')
   b.engine.setProps([requireLayerByName(b.engine, main, 'Ground').guid], { fillPaints: blue })
   for (const ref of [screen, other]) expect(shown(b.engine, ref, 'Ground').b).toBe(1)
-  // pasted back into its own file, the screen shows the changed component as a separate one
+  // if the screen is pasted back into the original file, the changed component becomes a separate component there
   const [back] = carry(b.engine, [screen], a.engine) as [string]
   expect(shown(a.engine, back, 'Ground').b).toBe(1)
   expect(shown(a.engine, '1:5', 'Ground').b).toBe(0)

@@ -403,7 +403,7 @@ function pasteMessage(
     else if (same && parent === engine.page && !engine.selection.length && !into && !board)
       moveIntoSections(write, parent, nodes)
     for (const node of nodes) removeRedundantSize(write, node)
-    // text from other applications has no colour; choose one that is visible on the background
+    // text from other applications has no colour, so choose a colour that is visible on the background
     if (message.pasteID == null)
       for (const node of nodes)
         if (node.type === 'TEXT' && !node.rec.fillPaints)

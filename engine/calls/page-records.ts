@@ -112,8 +112,8 @@ export function readResolvedRecord(
 }
 
 /**
- * Returns a layer's stored values, which is faster than `readResolvedRecord`: positions and sizes may differ from those
- * that layout computes.
+ * Returns a layer's stored values. This is faster than `readResolvedRecord`, but positions and sizes may differ from
+ * the computed layout.
  */
 export function readStoredFields(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
   if (!fieldNames) return toEngineRecord(layer, storedRecordOf(layer), false) as unknown as NodeRecord

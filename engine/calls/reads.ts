@@ -27,8 +27,8 @@ import type { CallTable } from './run-call.ts'
 
 /**
  * Returns the rows that the layers panel shows for a changed layer. For an instance, this includes rows for its inner
- * layers: all of them if the list may have changed (`hasChildListChanged`), otherwise only those that the user
- * interface has read before.
+ * layers: for all of them if the list may have changed (`hasChildListChanged`), otherwise only for the inner layers
+ * that the user interface has read before.
  */
 function readChangedRows(engine: EngineInstance, node: DocNode, hasChildListChanged: boolean): NodeRecord[] {
   const rows = [readResolvedRecord(node, ROW_FIELDS, true)]
@@ -103,7 +103,7 @@ export const readCalls = {
     for (let at = 0; at < layerIds.length; at++) {
       const layer = engine.doc.layer(layerIds[at] as string)
       if (!layer) continue
-      // the caller's record isn't the last one that was returned for this layer, so any field may have changed since
+      // the caller doesn't have the latest record that was returned for this layer, so any field may have changed since
       if (reread && lastReportedRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
         engine.completeLayoutAround(layer)

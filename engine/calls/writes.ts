@@ -252,8 +252,8 @@ function writeFieldsToLayers(
 }
 
 /**
- * Returns the fields without those that a group can't show, such as fills. If the write also turns the group into a
- * frame, all fields are kept.
+ * Returns a copy without the fields that have no effect on a group, such as fills. If the write also turns the group
+ * into a frame, all fields are kept.
  */
 function withoutFrameOnlyFields(fields: Partial<NodeChange>): Partial<NodeChange> {
   if ('resizeToFit' in fields) return fields
@@ -293,8 +293,8 @@ const withoutPrototypeChanges = <T>(engine: EngineInstance, encode: () => T): T 
   engine.player ? engine.player.withoutPrototypeChanges(encode) : encode()
 
 /**
- * Returns the nodes of a page and everything else that it needs to look the same in a file of its own. Components from
- * other pages are included, but not those pages.
+ * Returns all nodes that a page needs to look the same in a separate file. Components from other pages are included,
+ * but not those pages themselves.
  */
 function nodesNeededForPage(page: DocNode): DocNode[] {
   const { doc } = page
@@ -329,8 +329,8 @@ export function loadPageFrom(engine: EngineInstance, sourceEngine: EngineInstanc
   if (!source) return E_NOT_FOUND
   if (engine.steps.open) return E_BUSY
   const moment = captureState(sourceEngine)
-  // if all records are in memory, take only those that the page needs; otherwise both engines read from the same opened
-  // file
+  // if all records are in memory, load only the records that the page needs; otherwise both engines read from the same
+  // opened file
   const records = moment.opened ? moment.records : nodesNeededForPage(source).map(({ rec }) => rec)
   loadState(engine, { ...moment, records }, pageId)
   return OK

@@ -59,7 +59,7 @@ function visibleFrameNames(engine: EngineInstance, screenArea: Box = engine.visi
   const { postIds } = engine
   for (const layer of scene.titledLayers) {
     if (postIds.has(layer.key)) continue
-    // skip what is out of view, which is most of a large page
+    // skip layers outside the visible area, because a large page has many of them
     if (layer.parent !== page) scene.ensureMeasured(layer.at)
     if (!scene.overlapsArea(layer.at, seen) || !isVisibleInSections(layer)) continue
     const section = layer.type === 'SECTION'

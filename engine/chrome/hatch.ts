@@ -6,7 +6,7 @@ import type { CanvasPen } from './pen.ts'
 /** Distance between neighbouring diagonal lines, in CSS pixels. */
 const LINE_DISTANCE = 5
 
-/** A box in its own coordinates, and the matrix that converts them to the page. */
+/** A box in local coordinates, and the matrix that converts them to page coordinates. */
 export interface HatchedBox {
   box: Box
   matrix: Matrix

@@ -77,7 +77,8 @@ function layersWithInteractions(node: DocNode): readonly Layer[] {
   const before = known.get(node)
   if (before?.rev === node.rev) return before.sources
   const sources: Layer[] = [...own]
-  // arrows of a component's layers are drawn at the component, so add only those that this instance overrides
+  // the arrows of a component's layers are drawn at the component, so for an instance, add only the layers whose
+  // interactions it overrides
   if (isInstance) for (const each of overriddenInteractionsIn(node)) sources.push(each)
   // the stored children of an instance are the layers that fill its slots
   for (const child of node.nodes) for (const each of layersWithInteractions(child)) sources.push(each)
@@ -183,8 +184,8 @@ export function linksNextFrame(it: EngineInstance): number | null {
 }
 
 /**
- * Whether an arrow is highlighted: all arrows of the interaction that is open in the panel, or the single one that was
- * clicked.
+ * Whether an arrow is highlighted. If an interaction is open in the panel, all of its arrows are highlighted. If the
+ * user has clicked an arrow, only this arrow is highlighted.
  */
 const isHighlighted = ({ link }: EngineInstance, ref: LinkRef) =>
   sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)

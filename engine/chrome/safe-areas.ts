@@ -3,7 +3,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Draws coloured bands over social media posts, where the platform shows its own controls. */
+/** Draws coloured bands over the margins of social media posts that the platform covers with its controls. */
 export function shadeOutsideSafeAreas(pen: CanvasPen) {
   const it = pen.instance
   for (const { id, insets, color } of it.safeAreas) {

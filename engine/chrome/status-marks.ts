@@ -61,7 +61,7 @@ export function positionStatusAfterName(
   }
 }
 
-/** Draws a status mark in its own colour, or in another one that is readable on the background. */
+/** Draws a status mark. Pass a different `color` if the mark's default colour isn't readable on the background. */
 export function drawStatus(
   pen: CanvasPen,
   { mark, status, labelled, changed }: PositionedStatus,

@@ -121,7 +121,8 @@ function createAlignCommand(axis: 'x' | 'y', fraction: number): Command {
       const target = together
         ? nodes.map((node) => boundsAlongAxes(it, node, common)).reduce(extendBox)
         : null
-      // auto layout decides the position along its direction; across it, each child can have its own alignment
+      // auto layout determines the position of a child along the layout's direction; across this direction, each child
+      // can be aligned separately
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
       const alignable = nodes.filter((node) =>
         isPositionedByAutoLayout(node) ? isAcross(node) : target || node.parent!.type !== 'CANVAS',
@@ -404,7 +405,8 @@ export const arrangeCommands: Record<string, Command> = {
       const { transform, size } = node
       const place = { ...transform, m02: Math.round(transform.m02), m12: Math.round(transform.m12) }
       const [x, y] = [size.x, size.y].map((side) => Math.max(side && 1, Math.round(side))) as [number, number]
-      // write the size only if it changes, as an instance with its own size no longer follows its component's size
+      // write the size only if it changes, because an instance with a stored size no longer follows its component's
+      // size
       const isWhole = x === size.x && y === size.y
       it.steps.write!.set(node, { transform: place, ...(!isWhole && { size: { x, y } }) })
     }

@@ -897,7 +897,8 @@ test('undo scrolls to the change only if the view would otherwise be empty', () 
   expect([1900, 5000].map((x) => undoneFrom(x, fade))).toEqual([-1900, 48])
   // the view had scrolled to a duplicate, which undo has removed
   expect(undoneFrom(0, () => void engine.command('DUPLICATE'))).toBe(48)
-  // undoing a layer that was pasted in an empty area keeps the view there; the next undo scrolls to its own change
+  // after undoing a layer that was pasted in an empty area, the view stays there; the next undo scrolls to the layer
+  // that it changes
   expect(undoneFrom(9500, fade)).toBe(-9500)
   engine.undo()
   expect(engine.getCamera().x).toBe(48)

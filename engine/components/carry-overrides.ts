@@ -36,7 +36,7 @@ export function changeComponentsKeepingOverrides(
       const moved = retargetOverride(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
       const key = pathKey(moved.guidPath?.guids)
       const other = entries.get(key)
-      // an override made for exactly this layer has priority over one that was matched by name
+      // an override that was made for exactly this layer has priority over an override that was matched by name
       entries.set(key, moved === entry ? { ...other, ...entry } : { ...moved, ...other })
     }
     const symbolOverrides = [...entries.values()]

@@ -331,7 +331,7 @@ test('layers that a component put into a slot can be overridden in each instance
   const green = (ref: string) => inside('Shape', inside('Dot', ref).guid).fillPaints![0]!.color!.g
   expect([first, second, card].map(green)).toEqual([0, 1, 1])
 
-  // adding a layer to the slot keeps those that the component had put there
+  // adding a layer to the slot keeps the layers that the component has put there
   runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: star, parent: inside('More').guid })
   expect(inside('More')).toMatchObject({
     isSlotContent: true,

@@ -18,8 +18,8 @@ interface CreatedSlotContent {
 }
 
 /**
- * The slot content frames that this engine has created, by id. Each document has its own map. Its key is the document's
- * `blobs` object, which is replaced when another file is loaded.
+ * The slot content frames that this engine has created, by id, separately for each document. A document is identified
+ * by its `blobs` object, which is replaced when another file is loaded.
  */
 const createdByDocument = new WeakMap<object, Map<string, CreatedSlotContent>>()
 
@@ -44,7 +44,8 @@ export function mergeConcurrentSlotContents(engine: EngineInstance) {
     const rival = slot instanceof InnerLayer && slot.sharedLayer.instanceSlotContent
     if (!rival || slotReplacedBy(content)) continue
     engine.writeSystem((write) => {
-      // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
+      // the shown frame already contains copies of the component's layers, so only move layers that the user added or
+      // edited
       for (const node of content.nodes.filter((node) => !isUnchangedCopy(node, noted)))
         write.move(node, rival, Number.POSITIVE_INFINITY, { keepLocal: true })
       write.remove(content)

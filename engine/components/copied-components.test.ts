@@ -173,7 +173,7 @@ test('a component that was cut while instances use it is restored by pasting, on
   }
   const count = cards.it.doc.size
   const blue = variants['Small Blue']
-  // a layer that was cut from a component and pasted back is still the one that overrides refer to
+  // if a layer is cut from a component and pasted back, existing overrides still apply to it
   cut(requireLayerByName(cards, blue, 'Badge').guid)('0:1', blue)
   expect(cut(set)(page!)).toMatchObject({ guid: set, parentIndex: { guid: page } })
   expect(cut(blue)(page!)).toMatchObject({ guid: blue, name: 'Button/Small/Blue' })

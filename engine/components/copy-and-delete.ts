@@ -60,7 +60,7 @@ export function assignKeysToCopies(
   }
 }
 
-/** Keeps track of the asset keys that a document uses, while copied components receive theirs. */
+/** Keeps track of the asset keys that are already used in a document, while copied components receive their keys. */
 class UsedAssetKeys {
   #holders: Map<string | undefined, DocNode[]> | null = null
 
@@ -225,8 +225,8 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
   const isUsed = (asset: DocNode) => {
     const family = componentSetOf(asset)
     const isVariant = family !== asset && !toDelete.has(family)
-    // selecting a mode doesn't count as using the collection, except for an extended collection, which has its own
-    // values for the mode
+    // selecting a mode doesn't count as using the collection, except for an extended collection, which can have
+    // different values for the mode
     const byMode = asset.type !== 'VARIABLE_SET' || !!toCollectionRecord(asset.rec).parent
     return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, layerKeyReference(key)]))

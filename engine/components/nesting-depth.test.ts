@@ -3,8 +3,8 @@ import { MAX_NESTING } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 
 /**
- * Creates nested components: "1:1", and further ones that each contain an instance of the previous one. `beside` is the
- * number of other components in the outermost one.
+ * Creates a chain of nested components: "1:1", and further components that each contain an instance of the previous
+ * one. `beside` is the number of additional components that are nested in the outermost one.
  */
 const rows = (count: number, beside = 0) => [
   ...Array.from({ length: count }, (_, i) => [

@@ -10,7 +10,7 @@ export function isTooDeepToNest(main: ComponentData): boolean {
   if (nestedComponents.size + 1 < MAX_NESTING) return false
   const heldBy = (node: DocNode) => componentDataOf(node, shelf.doc).nestedComponents
   const rows = new Map<DocNode, number>()
-  // sorting by the number of nested components puts inner components before those that contain them
+  // sorting by the number of nested components puts inner components before the components that contain them
   const rowOf = (inner: ReadonlySet<DocNode>) => {
     let longest = 0
     for (const node of inner) longest = Math.max(longest, rows.get(node) ?? 0)

@@ -70,8 +70,8 @@ class OverhangMeasurer {
   }
 
   /**
-   * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `measure`
-   * returned.
+   * Measures an instance whose measurement was postponed. Returns true if the result differs from the box that
+   * `measure` returned.
    */
   remeasureAndDetectChange(instance: DocNode): boolean {
     const { content } = resolvedInstanceOf(instance)

@@ -30,7 +30,7 @@ export class SharedLayerTree {
   readonly root: SharedLayer
   /** The layers by their key in the component. */
   readonly layersByKey = new Map<string, SharedLayer>()
-  /** All layers, including those that outer components put into slots of this one. */
+  /** All layers, including layers that outer components have put into slots of this component. */
   readonly allLayers: SharedLayer[] = []
   /** Whether an instance has needed these layers since the last call of `SharedLayerRegistry.freeUnused`. */
   isUsed = true
@@ -262,8 +262,8 @@ export class SharedLayer implements DerivedLayer {
 }
 
 /**
- * Returns the size of an instance whose constraints stretch or scale it with its parent, which is the size in its own
- * record. Returns null for all other instances, which have the size of their component.
+ * Returns the stored size of an instance if its constraints stretch or scale it with its parent. Returns null for all
+ * other instances, because they have the size of their component.
  */
 export function sizeFromConstraints(
   rec: Readonly<NodeChange>,

@@ -20,8 +20,8 @@ import { componentSetOf, variantsIn } from './main-components.ts'
 
 /**
  * Updates components that were moved into or out of a component set. In a set, a component becomes a variant and uses
- * the set's properties; outside, it has its own. This runs at the end of an undo step, because a component can be
- * dragged across several sets.
+ * the set's properties. Outside a set, the properties are stored in the component itself. This runs at the end of an
+ * undo step, because a component can be dragged across several sets.
  */
 export function updateVariantMembership(write: Write, changes: ChangeLog) {
   const moved: [main: DocNode, from: DocNode | null][] = []
@@ -95,7 +95,7 @@ export function updateVariantMembershipOfCopy(write: Write, main: DocNode, origi
     write.set(main, { variantPropSpecs: undefined })
   } else if (set && set === originalParent) return
   else if (variantPropSpecs) {
-    // a copy without its own properties can only take them from the original's set
+    // a copy that doesn't contain the properties itself can only take them from the original's component set
     if (!originalParent) return
     detachFromSet(write, main, originalParent)
   }

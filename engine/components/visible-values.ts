@@ -57,7 +57,8 @@ export function resolvedInstanceOf(node: DocNode): ResolvedInstance {
   if (known && hasSameContent(known.rec, node.rec) && !known.expansion.content?.isDiscarded)
     return known.expansion
   const { doc } = node
-  // variable modes that are set on the instance apply to its content, but not to its own bindings
+  // variable modes that are set on the instance apply to the layers inside it, but not to variables that are bound to
+  // the instance itself
   const place = valueContextOf(node, doc, node.parent)
   const main = closestComponent(node.parent)
   const rec = previewedFields.has(node) ? { ...node.rec, ...previewedFields.get(node) } : node.rec

@@ -55,8 +55,8 @@ type Fields = Partial<NodeChange>
 const FIXED_FIELDS = new Set(['parentIndex', 'type', 'transform', 'vectorData', 'mask', 'guid'])
 
 /**
- * Changes the visible values of a layer. Depending on the layer, they are stored in its own record, in the overrides of
- * the outermost instance, or as the value of a component property.
+ * Changes the visible values of a layer. Depending on the layer, they are stored in the layer's record, in the
+ * overrides of the outermost instance, or as the value of a component property.
  */
 export function writeVisibleFields(
   write: Write,
@@ -219,7 +219,7 @@ function updateDefinitionsAfterRename(
   const before = new Map(parseVariantName(variant.rec.name ?? ''))
   const now = new Map(pairs)
   for (const { name = '' } of lost.slice(0, shared.length)) {
-    // if several names are new, choose the one that has the former property's value
+    // if several names are new, choose the name whose value is the same as that of the former property
     const same = shared.findIndex((next) => now.get(next) === before.get(name))
     renamed.set(name, shared.splice(Math.max(0, same), 1)[0]!)
   }

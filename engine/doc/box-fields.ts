@@ -68,7 +68,7 @@ export class LayoutFields {
     this.of = rec
   }
 
-  /** Updates the fields after the record was replaced by one that differs only in size and transform. */
+  /** Updates the fields after the record was replaced by a record that differs only in size and transform. */
   updateSizeAndTransform(rec: Readonly<NodeChange>) {
     this.size = rec.size
     this.transform = rec.transform

@@ -83,9 +83,9 @@ export class Doc {
   /** The opened file, from which nodes are decoded when they are needed. */
   #openedFile: OpenedFile | null = null
   /**
-   * Nodes whose name ends in a digit, or did so earlier. Only these are searched for the next free name, such as
-   * "Rectangle 4". Names that are unchanged since the file was opened are missing here, because the opened file has its
-   * own index of them.
+   * Nodes whose name ends in a digit, or did so earlier. Only these nodes are searched to find the next free name, such
+   * as "Rectangle 4". Nodes whose name is unchanged since the file was opened are missing here, because the opened file
+   * has an index of these names.
    */
   readonly nodesWithNumberedNames = new Set<DocNode>()
   #nextLocalID = 1
@@ -106,8 +106,8 @@ export class Doc {
   /** Nodes whose changes layout still has to process, with the groups of their changed fields. */
   readonly pendingForLayout = new MarkedNodes()
   /**
-   * Layers that are being dragged out of or within an auto layout. They follow the pointer and are painted in front of
-   * their siblings. For each, the map has the position that auto layout gives it meanwhile.
+   * Layers that are being dragged out of or within an auto layout, with the positions that auto layout gives them
+   * during the drag. The layers themselves follow the pointer and are painted in front of their siblings.
    */
   draggedLayoutPositions: ReadonlyMap<Layer, Matrix> | null = null
   /**
@@ -305,8 +305,8 @@ export class Doc {
   }
 
   /**
-   * Iterates over all nodes, except those that surely have none of the given traits, such as a mask or an annotation.
-   * `traits` are bits of `Trait`.
+   * Iterates over all nodes that may have one of the given traits, such as a mask or an annotation. `traits` are bits
+   * of `Trait`.
    */
   *nodesWithTraits(traits: number): Generator<DocNode> {
     // this creates the matching nodes of the opened file, which the second loop then finds

@@ -170,7 +170,7 @@ export function changedGroupsByEffect(
   return groups
 }
 
-/** Returns the styles of a text's parts if at least one of them has its own colour. */
+/** Returns the character styles of a text if at least one of them sets a colour. */
 const coloredTextStyles = ({ textData }: Partial<NodeChange>) =>
   textData?.styleOverrideTable?.some(({ fillPaints }) => fillPaints) && textData.styleOverrideTable
 

@@ -8,7 +8,9 @@ export interface FileKeys {
    * contain the same layers and assets.
    */
   key: string
-  /** The key that is used in links to the file's layers. A branch has its own. */
+  /**
+   * The key that is used in links to the file's layers. Unlike `key`, it differs between a branch and its main file.
+   */
   address: string
   /** Other keys of the file, for example from before it was moved to an organisation. */
   others: readonly string[]

@@ -14,7 +14,7 @@ export class MarkedNodes {
    */
   #bits = new Uint16Array(256)
   /**
-   * The nodes in the order in which they were added, including those that were deleted since. `clear` keeps the array's
+   * The nodes in the order in which they were added, including nodes that were deleted since. `clear` keeps the array's
    * length, so that its memory is reused.
    */
   readonly #nodes: (DocNode | null)[] = []
@@ -29,7 +29,10 @@ export class MarkedNodes {
     return serial < this.#bits.length && this.#bits[serial] !== 0
   }
 
-  /** Adds a node, or adds bits to those that it has. Returns true if the node is new in the collection. */
+  /**
+   * Adds a node with these bits. If the collection already contains the node, the bits are added to its existing bits.
+   * Returns true if the node is new in the collection.
+   */
   add(node: DocNode, bits = 0): boolean {
     const { serial } = node
     if (serial >= this.#bits.length) {

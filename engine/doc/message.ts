@@ -288,7 +288,7 @@ export function encodeInReusedBuffer(write: (buffer: ByteBuffer) => void): Uint8
   return buffer.toBytes()
 }
 
-/** Whether a message would put a node into itself or into one of its own descendants. */
+/** Whether a message would put a node into itself or into one of its descendants. */
 export function createsParentCycle(doc: Doc, changes: readonly NodeChange[]): boolean {
   const parents = new Map<string, GUID>()
   for (const { guid, parentIndex, phase } of changes)

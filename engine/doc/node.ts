@@ -58,9 +58,9 @@ export class DocNode implements Layer, LayoutResult {
    */
   seen = 0
 
-  // The fields below cache values for other parts of the engine. `setRecord` and `resetAppearanceCaches` reset those
-  // that depend on the record or the appearance. The others are stored together with the state they were computed for,
-  // so readers can check whether they are still valid.
+  // The fields below cache values for other parts of the engine. `setRecord` and `resetAppearanceCaches` reset the
+  // values that depend on the record or the appearance. The other values are stored together with the state for which
+  // they were computed, so that readers can check whether they are still valid.
 
   /**
    * The painter's data for drawing simple boxes quickly. Reset by all changes except those of position, size and auto

@@ -20,7 +20,7 @@ const NON_NODE_IDS: Record<string, Record<string, 'part' | 'track'> | undefined>
   VariableDataValuesEntry: { modeID: 'part' },
   VariableModeBySetMapEntry: { variableModeID: 'part' },
   PrototypeAction: { targetVariableModeID: 'part' },
-  // the id of a grid row or column is only used within its own grid, so it never has to be replaced
+  // the id of a grid row or column is only used within the same grid, so it never has to be replaced
   GUIDPositionMapEntry: { id: 'track' },
   GUIDGridTrackSizeMapEntry: { id: 'track' },
   NodeChange: { gridRowAnchor: 'track', gridColumnAnchor: 'track' },

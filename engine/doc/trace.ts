@@ -3,10 +3,10 @@ import type { GUID, NodeChange } from '../layer.ts'
 import type { DocNode } from './node.ts'
 
 /**
- * A log of changed nodes with their old values, in the order of the first changes. Each node stores its own index in
- * the log: if one edit changes thousands of nodes, looking them up in a map would take longer than the changes
- * themselves. A node only knows its index in the newest log of a write and in the newest log of recent changes. Older
- * logs can only be iterated.
+ * A log of changed nodes with their old values, in the order of the first changes. Each node stores its index in the
+ * log: if one edit changes thousands of nodes, looking them up in a map would take longer than the changes themselves.
+ * A node only knows its index in the newest log of a write and in the newest log of recent changes. Older logs can only
+ * be iterated.
  */
 export class IndexedChangeLog {
   /** Nodes whose list of children changed, including the old parents of layers that were moved. */
@@ -79,7 +79,7 @@ export class IndexedChangeLog {
     this.#size = 0
   }
 
-  /** Visits all logged nodes, including those that are added during the iteration. */
+  /** Visits all logged nodes, including nodes that are added during the iteration. */
   forEach(visit: (notes: NodeChangeLog, node: DocNode) => void) {
     for (let at = 0; at < this.#count; at++) {
       const node = this.#nodes[at]

@@ -8,7 +8,7 @@ export const Trait = {
   /** The paint order of the node's children may differ from their stored order. */
   TURNED: 1,
   MASK: 2,
-  /** An effect that depends on what is behind the layer, such as a background blur. */
+  /** An effect that depends on the content behind the layer, such as a background blur. */
   BACKDROP: 4,
   /**
    * The node has data for the document's registry of variables, styles and components: chosen variable modes, component

@@ -81,8 +81,8 @@ function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Ar
 }
 
 /**
- * Lists the ends of edges at each point, in clockwise order. The number 2i stands for the start of edge i, and 2i + 1
- * for its end. Only some points of the grid have edges, so these points get new numbers, starting with 0.
+ * Lists the ends of edges at each point, in clockwise order. The start of edge i has the number 2i, and its end the
+ * number 2i + 1. Only some points of the grid have edges, so these points get new numbers, starting with 0.
  */
 function edgesByPoint({ x, y, from, to }: EdgeGrid, edges: readonly number[]) {
   const places = new Map<number, number>()
@@ -130,7 +130,7 @@ function directionOrder(dx: number, dy: number): number {
 
 /**
  * Returns a function that finds the winding number of the region just to the left of a point. The edges are sorted into
- * horizontal strips, so that a point is only compared with edges at its own height.
+ * horizontal strips, so that a point is only compared with edges at the same height.
  */
 function createWindingNumberFinder(
   { x, y, from, to, turns }: EdgeGrid,

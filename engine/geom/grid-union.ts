@@ -18,8 +18,8 @@ import { EdgeGrid, MAX_GRID_STEPS } from './edge-grid.ts'
 /*
  * CanvasKit needs minutes to combine the areas of a line with hundreds of curls that are narrower than the line, and
  * often fails. The functions here don't use it. They replace all curves by straight edges between the points of a fine
- * grid, and cut these edges where they meet, until none cross. Calculations with whole numbers then find exactly what
- * is inside. Finally, the remaining edges are replaced by parts of the original curves.
+ * grid, and cut these edges where they meet, until none cross. Calculations with whole numbers then determine exactly
+ * which regions are inside. Finally, the remaining edges are replaced by parts of the original curves.
  */
 
 /** Number of areas that are combined in one step. */
@@ -114,7 +114,7 @@ function connectEdgesToLoops(outlineEdges: readonly number[], grid: EdgeGrid): O
   }
   /**
    * Returns the next piece of the outline. Where two areas touch in a point, this is the piece furthest to the right,
-   * so that each area keeps its own contour.
+   * so that the areas have separate contours.
    */
   const next = ({ from, to }: OutlinePiece): OutlinePiece | undefined => {
     const edges = leaving.get(to) ?? []

@@ -50,8 +50,8 @@ export function segmentsByVertex(net: VectorNetwork): number[][] {
  */
 export function unbranchedLines(net: VectorNetwork): Chain[] {
   const at = segmentsByVertex(net)
-  // For each segment end, the segment end with which the line continues, or −1 if the line ends. 2i stands for the
-  // start of segment i, and 2i + 1 for its end.
+  // For each segment end, the segment end with which the line continues, or −1 if the line ends. The start of segment i
+  // has the index 2i, and its end the index 2i + 1.
   const partner = new Int32Array(net.segments.length * 2).fill(-1)
   at.forEach((list, vertex) => {
     const ends = list.map((i, k) => {

@@ -11,8 +11,8 @@ export function strokeCoversPoints(kit: CanvasKit, cmds: Float32Array, points: r
   const { MOVE_VERB, QUAD_VERB, CONIC_VERB, CLOSE_VERB } = kit
   const sorted = points.toSorted((a, b) => a[1] - b[1])
   const turns = new Int32Array(sorted.length)
-  // The points are sorted by y. This is the index of the first one that the current piece of the outline can affect. It
-  // is usually close to that of the previous piece.
+  // Index of the first point that the current piece of the outline can affect. The points are sorted by y, so this
+  // index is usually close to the index for the previous piece.
   let first = 0
   let [startX, startY, fromX, fromY] = [0, 0, 0, 0]
   for (let i = 0; i < cmds.length; ) {

@@ -104,7 +104,7 @@ export function areasBesideBends(path: PathData, halfLineWidth: number): PathDat
 /** Adds the areas on both sides of a bend that turns in only one direction. */
 function addBendSides(pen: PathBuilder, bend: Place[], halfLineWidth: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
-  // the contours must have the same direction as those that CanvasKit computes for a line
+  // the contours must have the same direction as the contours that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
   // The perpendiculars of two neighbouring points on the line meet here. Beyond this point, the side of the bend would
   // be turned inside out.

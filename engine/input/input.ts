@@ -328,7 +328,7 @@ export class CanvasInput implements CanvasInputHandler {
         return {
           at: p,
           drag: () => new RotateLayers(it, p, box, turn),
-          // a press without a drag has the effect of a click on what is under the pointer
+          // a press without a drag has the same effect as a click on the layer under the pointer
           click: (to) => this.#pressOnPage(p, page, box, mayWrite).click?.(to),
         }
     }
@@ -506,7 +506,7 @@ export class CanvasInput implements CanvasInputHandler {
     const gesture = this.#gesture
     this.#gesture = null
     this.#isNudging = false
-    // the mode must end its own drag, as it would otherwise continue to write to a cancelled undo step
+    // the mode must end its drag, because it would otherwise continue to write to a cancelled undo step
     if (this.#last) this.it.mode?.handlePointer({ ...this.#last, type: PointerType.CANCEL })
     if (this.it.steps.isDragWriting) this.it.steps.cancel()
     gesture?.cancel?.()

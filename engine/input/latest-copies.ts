@@ -37,8 +37,8 @@ export function copyInFrontOfOriginals(write: Write, nodes: readonly DocNode[]):
 }
 
 /**
- * Whether a layer has a name of its own. Instances are named after their component, variants after their property
- * values, and texts after their characters until a user renames them.
+ * Whether a layer's name is independent of its content. Instances are named after their component, variants after their
+ * property values, and texts after their characters until a user renames them.
  */
 export const hasOwnName = ({ type, parent, rec }: DocNode) =>
   type !== 'INSTANCE' && !(type === 'SYMBOL' && parent?.rec.isStateGroup) && !rec.autoRename

@@ -20,8 +20,9 @@ import type { Write } from '../steps/write.ts'
 const PICK_REACH = 2
 
 /**
- * The layers that a press on the page can refer to. A click selects the outermost one that isn't an open container (see
- * `isClickThroughContainer`), a double click goes one level deeper, and a click with Mod selects the deepest layer.
+ * The layers that a press on the page can refer to. A click selects the outermost layer that isn't an open container
+ * (see `isClickThroughContainer`), a double click goes one level deeper, and a click with Mod selects the deepest
+ * layer.
  */
 export interface PickedLayers {
   /** The layers under the pointer, from the outermost to the deepest. The list ends before a locked layer. */
@@ -107,8 +108,8 @@ export function layerForDoubleClick(engine: EngineInstance, { chain: way }: Pick
 }
 
 /**
- * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
- * its own, to which layers can be added. This is a change of the document, so an undo step must be open.
+ * Returns the parent for a new layer at a point on the page. If there is a slot of an instance at this point, creates
+ * separate content for the slot, to which layers can be added. This changes the document, so an undo step must be open.
  */
 export function parentForNewLayer(engine: EngineInstance, pagePoint: Vector, drawnLayer?: DocNode): DocNode {
   const moving = new Set(drawnLayer && [drawnLayer.id])

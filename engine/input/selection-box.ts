@@ -10,8 +10,8 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
 
 /**
- * The box around the selection. For a single layer, this is its own box, rotated like the layer; for several layers, it
- * is upright.
+ * The box around the selection. For a single layer, this is the layer's box, rotated like the layer. For several
+ * layers, the box isn't rotated.
  */
 export interface SelectionBox {
   layers: readonly Layer[]
@@ -45,7 +45,10 @@ export interface ResizeHandle {
   y: -1 | 0 | 1
 }
 
-/** Minimum length of a side of the selection box that has a resize handle of its own, in screen pixels. */
+/**
+ * Minimum length of a side of the selection box, in screen pixels, for the side to have a resize handle. Shorter sides
+ * only have handles at their corners.
+ */
 export const MIN_SIDE_WITH_HANDLE = 24
 /** Distance from a corner within which the pointer grabs its resize handle, in screen pixels. */
 const CORNER_REACH = 6

@@ -577,7 +577,7 @@ test('deleting a layer from each of many rows lays out each row only a few times
   const engine = testEngine(
     documentOf(
       ...rows.flatMap((i) => [
-        // the stored size differs from the one that layout computes
+        // the stored size differs from the size that layout computes
         layer(`1:${i}`, '0:1', String.fromCharCode(i + 33), {
           type: 'FRAME',
           stackMode: 'HORIZONTAL',

@@ -222,7 +222,7 @@ function coveredCellSpans(
   const covered = (axis: 'columns' | 'rows', first: number, length: number) => {
     const tracks = laid.grid.tracks(axis).slice(first)
     const end = tracks[0].start + length
-    // The child ends at the track edge that is nearest to its own
+    // The child ends at the track edge that is nearest to the child's new edge
     const distances = tracks.map((track) => Math.abs(track.start + track.length - end))
     return 1 + distances.indexOf(minOf(distances))
   }

@@ -72,7 +72,8 @@ export function detectAutoLayout(
   // layers overlap intentionally only if all neighbours do; otherwise the gap is at least 0
   const smallest = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
   const between = gaps.length ? Math.max(smallest, Math.round(median(gaps))) : DEFAULT_SPACE
-  // if a layer is completely covered by another, such as by its own copy, they are placed next to each other
+  // if a layer is completely covered by another one, for example by a copy of the layer, they are placed next to each
+  // other
   const hides =
     between < -EDGE_TOLERANCE && between <= EDGE_TOLERANCE - minOf(boxes.map((box) => box[length]))
   const gap = hides ? DEFAULT_SPACE : between
@@ -91,7 +92,7 @@ export function detectAutoLayout(
   )
   const stretched = keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText))
   if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
-  // the total length if all layers are arranged one after another, even those that were side by side across the
+  // the total length if all layers are arranged one after another, even layers that were side by side across the
   // direction
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
   const widest = maxOf(boxes.map((box) => box[crossLength]))

@@ -135,7 +135,7 @@ export class GridCells {
     return totalLength(this.widths.slice(column, column + columns), this.columnGap)
   }
 
-  /** The number of rows up to the last one that contains a child. */
+  /** The number of rows up to the last row that contains a child. */
   get usedRows(): number {
     return Math.max(0, maxOf([...this.places.values()].map(({ row, rows }) => row + rows)))
   }

@@ -47,8 +47,8 @@ const trackSelections = new WeakMap<
 const selectionBeforeClick = new WeakMap<EngineInstance, TrackSelection>()
 
 /**
- * Returns the selected columns or rows of the selected grid. The list is empty if they were deleted meanwhile. Returns
- * null if another layer is selected.
+ * Returns the selected columns or rows of the selected grid. The list is empty if these columns or rows were deleted
+ * since they were selected. Returns null if another layer is selected.
  */
 function selectedTracks(engine: EngineInstance): TrackSelection | null {
   const chosen = trackSelections.get(engine)

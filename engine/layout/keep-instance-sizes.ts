@@ -28,7 +28,7 @@ const AXES = ['x', 'y'] as const
 const ACROSS = { x: 'y', y: 'x' } as const
 const TIES = { x: 'horizontalConstraint', y: 'verticalConstraint' } as const
 
-/** Fields of a layer that can determine its own size. */
+/** Fields that can determine the size of the layer itself. */
 const SIZING: ReadonlySet<string> = new Set<keyof NodeChange>([
   'parentIndex',
   'stackChildPrimaryGrow',
@@ -98,9 +98,7 @@ export function sizeToStore(
 interface FormerSize {
   size: Vector
   by: Record<Axis, SizeSource>
-  /**
-   * Whether the write in progress has stored this size in the instance's record, which had no size of its own before.
-   */
+  /** Whether the write in progress has stored this size in the instance's record, which contained no size before. */
   isGiven?: boolean
 }
 

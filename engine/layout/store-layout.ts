@@ -90,7 +90,7 @@ function isSizeOverruled(layer: Layer, axis: Axis): boolean {
   return clampLength(shown, { min, max }) !== shown
 }
 
-/** Whether a variable determines the size of a layer that has children of its own. */
+/** Whether a variable determines the size of a layer that has children. Always false for instances. */
 export const hasSizeBoundToVariable = ({ rec, type, nodes }: DocNode): boolean =>
   type !== 'INSTANCE' &&
   nodes.length > 0 &&
@@ -230,8 +230,8 @@ const hasConstraintField = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /**
- * Stores the present positions of a resized container's children in their records, and the container's present size in
- * its own record. `isChildAdded`: whether a child is being added, which may be the first one that follows the
+ * Stores the current positions of a resized container's children in their records, and the container's current size in
+ * the container's record. `isChildAdded`: whether a child is being added, which may be the first child that follows the
  * container's edges.
  */
 function storeChildPositions(doc: Doc, container: DocNode, isChildAdded = false) {
@@ -310,7 +310,7 @@ const roundTo32Bit = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math
 
 /**
  * Returns the layers whose computed position and size must be stored with a write. Checks the containers that the write
- * has changed, and those that were resized or moved as a result. Changes caused by variables, styles and main
+ * has changed, and containers that were resized or moved as a result. Changes caused by variables, styles and main
  * components are only shown, not stored.
  */
 export function findLayersWithUnstoredLayout(doc: Doc, written: ChangeLog): Iterable<DocNode> {

@@ -5,7 +5,7 @@ import { isBackdropEffect } from './effects.ts'
 const mixers = new WeakMap<Layer, { rev: number; mixes: boolean }>()
 
 /**
- * Whether a layer's appearance depends on what is behind the layer, because of a blend mode or an effect such as
+ * Whether a layer's appearance depends on the content behind the layer, because of a blend mode or an effect such as
  * background blur.
  */
 export function dependsOnBackground(layer: Layer): boolean {

@@ -40,8 +40,8 @@ const MAX_COVERED_EDGES = 6
 const MOST_LAYERS = 500
 const FAR = 1e5
 /**
- * The area ends this far inside the box. The box's own smoothed edges are partly transparent and wouldn't hide what is
- * behind them.
+ * How far inside the box the covered area ends. The smoothed edges of the box are partly transparent and wouldn't hide
+ * the layers behind them.
  */
 const EDGE_INSET = 1
 /**
@@ -186,7 +186,7 @@ function cornerBendsOf(box: Layer): readonly number[] {
 
 const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
-/** Whether a layer or its content shows what is behind it, as with a background blur or glass. */
+/** Whether a layer or its content has an effect that shows the layers behind it, such as a background blur or glass. */
 function containsBackdropEffect(layer: Layer): boolean {
   // reading a layer without children is as fast as looking up an earlier result
   if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.isUnopened && !layer.nodes.length)

@@ -21,8 +21,8 @@ export const shadowColor = (c: Color | undefined): Float32Array =>
   Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? 0.25)
 
 /**
- * Creates the filter that blurs a layer, or what is behind it (`isBackdropBlur`). The strength of a progressive blur
- * changes from one point of the layer's box to another.
+ * Creates the filter that blurs a layer, or the content behind it (`isBackdropBlur`). The strength of a progressive
+ * blur changes from one point of the layer's box to another.
  */
 export function blurFilter(
   scratch: TemporaryObjects,

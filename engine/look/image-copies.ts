@@ -262,8 +262,8 @@ function freeMemoryFor(neededBytes: number, keptPicture: DecodedImage, isRequire
 }
 
 /**
- * Returns how much memory each image may use if it is divided fairly: images that need little get all that they need,
- * and the others share the rest equally.
+ * Returns how much memory each image may use if the available memory is divided fairly. Images that need less than this
+ * get all the memory that they need, and the other images share the rest equally.
  */
 function fairShare(neededBytes: readonly number[], availableBytes: number): number {
   let [left, count] = [availableBytes, neededBytes.length]

@@ -78,8 +78,8 @@ const TOLERANCE = 1.25
  */
 const IMAGE_MEMORY_BYTES = 512 * 2 ** 20
 /**
- * How long an image stays reserved for an export. A waiting export keeps renewing its reservation, so one that hasn't
- * done so for this long was abandoned.
+ * How long an image stays reserved for an export. A waiting export keeps renewing its reservation. If it hasn't done so
+ * for this long, the export was abandoned.
  */
 const RESERVED_MS = 15_000
 /**
@@ -225,7 +225,7 @@ function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
 }
 
 /**
- * Draws a thumbnail with the images that are available now, and requests those that are missing or too small for
+ * Draws a thumbnail with the images that are available now, and requests images that are missing or too small for
  * `scale`.
  */
 export function drawAndRequestImages<T>(instance: EngineInstance, scale: number, draw: () => T): T {

@@ -33,8 +33,8 @@ export function installPainting(hooks: Hooks): void {
   hooks.outlinePathOf = (layer) => outlineOf(layer).line
   hooks.isPointOnLayer = isLayerHit
   hooks.derivedFieldsOf = booleanShapeFields
-  // Runs once per frame, after the layers were painted. Painting has recorded which images they use, so those that are
-  // missing or too small can be requested now.
+  // Runs once per frame, after the layers were painted. Painting has recorded which images the layers use, so images
+  // that are missing or too small can be requested now.
   hooks.chrome.push({
     name: 'pictures',
     order: -1,

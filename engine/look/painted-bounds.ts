@@ -204,7 +204,8 @@ export function estimateTextHeight(layer: Layer): number {
 }
 
 /**
- * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
+ * Returns the box around everything that a layer itself paints, including strokes and effects, in the layer's
+ * coordinates.
  */
 export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
   const ink = boundsWithoutEffects(layer)

@@ -191,7 +191,10 @@ class LayerPainter {
     this.canvas.restore()
   }
 
-  /** Returns the bounds of the layer without its drop shadows. The shadows are created from what is painted there. */
+  /**
+   * Returns the bounds of the layer without its drop shadows. The shadows are created from the content that is painted
+   * within these bounds.
+   */
   private boundsWithoutShadows(): number[] {
     // grain in a rotated layer moves pixels further than its radius, so the full bounds are used
     if (this.effects.some(({ type }) => type === 'GRAIN')) return toNativeRect(paintedBoundsOf(this.layer))
@@ -459,8 +462,8 @@ class LayerPainter {
 let share: RuntimeEffect | null = null
 
 /**
- * Returns a blender that mixes the background with what is drawn, in colour and alpha. Normal painting could never make
- * the background more transparent.
+ * Returns a blender that interpolates between the background and the painted content, in colour and alpha. Unlike
+ * normal painting, this can make the background more transparent.
  */
 function interpolatingBlender(opacity: number): Blender {
   share ??= kit().RuntimeEffect.MakeForBlender(

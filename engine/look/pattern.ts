@@ -24,7 +24,7 @@ const layersBeingRecorded: DocNode[] = []
  */
 export interface PatternRepeat {
   source: DocNode
-  /** The box around everything that the repeated layer shows, which may extend beyond its own box. */
+  /** The box around everything that the repeated layer shows, which may be larger than the layer's box. */
   drawn: Box
   /** The distance from one copy to the next. */
   step: Vector
@@ -193,7 +193,7 @@ export function paintPatternIfLarge(
   return true
 }
 
-/** Whether a layer is painted up to all of its edges, by its own fill or by one of its children. */
+/** Whether a layer is painted up to all of its edges, either by the layer's fill or by one of its children. */
 export function isFilledToEdges(layer: Layer): boolean {
   const { box, round } = outlineOf(layer)
   if (box && !round && hasOwnPaints(layer) && layer.get('fillPaints').some(isVisiblePaint)) return true

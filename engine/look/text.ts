@@ -204,7 +204,7 @@ function visibleGlyphRuns(canvas: Canvas, { runs, lines }: TextLayout): readonly
   return shown
 }
 
-/** Creates a text blob in which each glyph has its own rotation, as in text on a path. */
+/** Creates a text blob in which each glyph is rotated separately, as in text on a path. */
 function createRotatedTextBlob(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   const places = new Float32Array(run.ids.length * 4)
   rotations.forEach((turn, i) => {
@@ -227,7 +227,7 @@ export function textOutline(layer: Layer): PathData {
   return whole
 }
 
-/** Returns the fills of a character style: its own, or else those of the layer. */
+/** Returns the fills of a character style. If the style sets no fills, returns the fills of the layer. */
 export const fillsOfStyle = (layer: Layer, style: number): readonly Paint[] =>
   readStylePaints(layer, style, 'fillPaints') ?? layer.get('fillPaints')
 

@@ -98,8 +98,8 @@ export function onEngineAbort(listener: (what: string, memoryBytes: number) => v
 }
 
 /**
- * Loads the page's only engine module, or returns the one that is loaded or loading. After a failure the next call
- * tries again.
+ * Loads the engine module. There is only one per page, so later calls return the same module. If loading has failed,
+ * the next call tries again.
  */
 export function loadEngine(options: { assets?: () => Promise<ModuleAssets> } = {}): Promise<EngineExports> {
   loading ??= createExports(options.assets ?? loadAssets).catch((error) => {

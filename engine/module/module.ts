@@ -247,7 +247,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
         }
         return result
       } catch (error) {
-        // If the call had started its own write, that write is already rolled back.
+        // If the call itself had started a write, this write has already been rolled back.
         it.lastError = error instanceof Error ? error.message : String(error)
         throw error
       } finally {

@@ -31,8 +31,8 @@ interface PreparedFrame {
 }
 
 /**
- * Moves a design to a time of its timeline, and returns what is needed to draw it. While images or fonts are still
- * loading, returns their number instead. Returns null if there is no such design or its image would be too large.
+ * Moves a design to a time of its timeline, and returns the data that is needed to draw it. While images or fonts are
+ * still loading, returns their number instead. Returns null if there is no such design or its image would be too large.
  */
 function prepareFrame(
   editedEngine: EngineInstance,

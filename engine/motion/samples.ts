@@ -58,7 +58,8 @@ function sampleOf(layer: Layer, isRoot: boolean): SceneLayerSample {
     h: size.y,
     fills: solidColorsOf(layer.get('fillPaints'), layer),
     strokes: solidColorsOf(layer.get('strokePaints'), layer),
-    // The stroke's width, which animations may change. 0 if each side has its own width: these stay as they are.
+    // The stroke's width, which animations may change. 0 if the sides have different widths, because these widths
+    // aren't animated.
     sw:
       layer.get('strokePaints').length && !strokeWeightsOfSides(layer)
         ? Math.max(INVISIBLE_STROKE_WIDTH, layer.get('strokeWeight'))

@@ -123,8 +123,8 @@ export const toBoxCoordinates = ({ x, y }: Box, matrix: Matrix) =>
   multiply({ ...IDENTITY_MATRIX, m02: -x, m12: -y }, matrix)
 
 /**
- * Returns shapes for the characters, words or lines of a text that move separately. If they are clipped to their own
- * boxes, each shape is placed inside another one that clips it.
+ * Returns a shape for each character, word or line of a text that moves separately. If the animation clips these
+ * elements to their boxes, each shape is placed inside another shape that clips it.
  */
 function textElementShapes(layer: Layer, plan: AnimationPlan): MotionShape[] | null {
   const all = movingElementsOf(layer, plan)

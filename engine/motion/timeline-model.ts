@@ -27,7 +27,7 @@ export function timelineModelOf(layer: DocNode): TimelineModel | null {
     layers.push(...timelineRowsInside(node, depth + 1))
     for (const child of childrenInPanelOrder(node)) add(child, depth + 1)
   }
-  // A top-level instance can be moved on the timeline as a whole, so it gets a row of its own.
+  // A top-level instance can be moved on the timeline as a whole, so it gets a separate row.
   const whole = timelineRowOf(root, 0)
   if (whole?.instance) layers.push(whole)
   layers.push(...timelineRowsInside(root, whole?.instance ? 1 : 0))

@@ -23,8 +23,9 @@ export function shownComponentOf({ doc, rec }: DocNode): DocNode | null {
 }
 
 /**
- * Returns the layer whose timeline a design or a component plays. A top-level instance plays its component's timeline
- * until it gets its own. A component set plays the timeline of its first variant that has one.
+ * Returns the layer whose timeline a design or a component plays. A top-level instance plays its component's timeline,
+ * unless the instance itself has a timeline. A component set plays the timeline of the first variant that has a
+ * timeline.
  */
 export function timelineOwnerOf(layer: DocNode): DocNode {
   const design = timelineFrameOf(layer) ?? layer

@@ -259,8 +259,7 @@ class UserChange {
     const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
     const told = isNear(degrees, -180, 1e-4) ? 180 : degrees
     const turns = (now.rotation - told) / 360
-    // After exactly half a turn, both directions are equally close. Then the angle is the one that the rotation field
-    // displays.
+    // After exactly half a turn, two angles are equally close. Then return the angle that the rotation field displays.
     return told + 360 * Math.sign(turns) * Math.max(0, Math.ceil(Math.abs(turns) - 0.5 - 1e-6))
   }
 

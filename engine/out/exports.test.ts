@@ -515,7 +515,7 @@ it('exports letters in colours of their own, as pictures beside the outlines of 
   const { instance } = fonts.resolveInstance('Inter', 'Regular', 12)
   const letter = fonts.glyphOf(instance, 65)
   const table = (...words: number[]) => new Uint8Array(words.flatMap((word) => [word >> 8, word & 255]))
-  // These font tables define the letter A as one coloured layer: its own outline in red.
+  // These font tables define the letter A as a single coloured layer: the letter's outline in red.
   const COLR = table(0, 1, 0, 14, 0, 20, 1, letter, 0, 1, letter, 0)
   const CPAL = table(0, 1, 1, 1, 0, 14, 0, 0x0000, 0xffff)
   fonts.bind('Coloured', 'Regular', fonts.add(await createFontWithTables({ COLR, CPAL })))

@@ -127,7 +127,7 @@ function prepareExport(instance: EngineInstance, layerIds: readonly string[]): v
   setKit(instance.kit)
 }
 
-/** The message is empty because the page has its own text for an export without content. */
+/** The message is empty because the page itself shows a text if there is nothing to export. */
 const nothingToExport = () => ({ status: 'error' as const, code: E_INVALID, message: '' })
 
 /**

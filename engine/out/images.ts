@@ -50,8 +50,8 @@ export function pngOf(pixels: EnginePixels, isDisplayP3 = false): Uint8Array {
 }
 
 /**
- * Returns the file to embed for an image: the one that was provided for the export, otherwise the canvas's copy as a
- * PNG. Null if there is neither.
+ * Returns the file to embed for an image. This is the file that was provided for the export, or else the canvas's copy
+ * of the image as a PNG. Returns null if there is neither.
  */
 export function imageFileToEmbed(
   instance: EngineInstance,

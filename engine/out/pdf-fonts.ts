@@ -47,8 +47,7 @@ export function pathOperators(path: PathData, scaleX = 1, scaleY = 1): string {
 }
 
 /**
- * A character as a PDF font contains it: the text that it stands for, and its glyphs. Lengths are in thousandths of the
- * font size.
+ * A character in a PDF font: the text that it represents, and its glyphs. Lengths are in thousandths of the font size.
  */
 export interface PdfCharacter {
   text: string

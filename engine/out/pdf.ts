@@ -106,8 +106,8 @@ export function createPdf(...fileArguments: ConstructorParameters<typeof PdfFile
 }
 
 /**
- * Returns how many points one unit of a PDF page stands for. This is 1, or more for pages that would otherwise exceed
- * the maximum size.
+ * Returns how many points correspond to one unit of a PDF page. This is 1, or more for pages that would otherwise
+ * exceed the maximum size.
  */
 const pointsPerUnit = ({ box, scale }: ExportTarget): number =>
   Math.ceil((Math.max(box.width, box.height) * scale) / MAX_PAGE_UNITS)

@@ -7,8 +7,8 @@ interface Group {
 
 const hasAttributes = ({ attributes }: Group): boolean => Object.values(attributes).some(Boolean)
 /**
- * Whether a group only clips or names its content. On the canvas, layers in it can still blend with what is behind the
- * group.
+ * Whether a group only clips or names its content. On the canvas, layers in such a group can still blend with the
+ * content behind the group.
  */
 const letsContentBlend = ({ attributes: { id: _, 'clip-path': __, ...others } }: Group): boolean =>
   !Object.values(others).some(Boolean)

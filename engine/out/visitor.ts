@@ -148,8 +148,8 @@ export class ExportVisitor {
   /** The page's background colour, if a whole page is exported. */
   private readonly ground: BackgroundColor | null
   /**
-   * The innermost ancestor that is painted as a separate group. Background blurs inside it can only show what is in
-   * this group.
+   * The innermost ancestor that is painted as a separate group. Background blurs inside this group can only show the
+   * group's content.
    */
   private apart: ExportTarget['layers'][number] | null = null
 
@@ -414,7 +414,7 @@ export class ExportVisitor {
 
   private exportShadowsAsImages(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
     const box = paintedBoundsOf(layer)
-    // Shadows with a blend mode need one image each, because each of them blends with what is behind it.
+    // Each shadow with a blend mode needs a separate image, because it blends with the content behind it.
     const mixes = hasBlendingShadows(layer, effects)
     for (const part of mixes ? effects.map((e) => [e]) : [effects]) {
       const blendMode = mixes ? part[0].blendMode : undefined
@@ -456,7 +456,7 @@ export class ExportVisitor {
 
   private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
     const clip = transformPath(outlineOf(layer).fill, matrix)
-    // The blur or glass also shows what is next to the layer, as far as it is inside the exported box.
+    // The blur or glass also shows content next to the layer, as far as this content is inside the exported box.
     const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
     const { x: w, y: h } = layer.laid.size
     const { x, y, width, height } = this.target.box
@@ -598,8 +598,8 @@ export class ExportVisitor {
 }
 
 /**
- * Returns the layer with its opacity applied to its only paint. This is needed if the paint blends with what is behind
- * the layer, because it couldn't do so inside a semi-transparent group. Null for all other layers.
+ * Returns the layer with its opacity applied to its only paint. This is needed if the paint blends with the content
+ * behind the layer, because it couldn't do so inside a semi-transparent group. Returns null for all other layers.
  */
 function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
   const mode = layer.get('blendMode')
@@ -634,7 +634,8 @@ const blendsWithBackground = (layer: Layer): boolean =>
   mixesWithBackground(layer.get('blendMode')) || dependsOnBackground(layer)
 
 /**
- * Whether any of these shadows blends with what is behind it. Only shadows that follow the layer's outline can do so.
+ * Whether any of these shadows blends with the content behind it. Only shadows that follow the layer's outline can do
+ * so.
  */
 const hasBlendingShadows = (layer: Layer, shadows: readonly Effect[]): boolean =>
   shadows.some(({ blendMode }) => mixesWithBackground(blendMode)) && castsOutlineShadow(layer)

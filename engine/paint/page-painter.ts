@@ -80,8 +80,8 @@ export class PagePainter {
    */
   #changingAncestors = 0
   /**
-   * The layers that `paintWithout` leaves out (`out`), and their ancestors (`around`), whose recordings can't be used
-   * meanwhile.
+   * The layers that `paintWithout` is leaving out (`out`), and their ancestors (`around`). The recordings of these
+   * ancestors can't be used during the call, because they contain the layers.
    */
   #left: { out: ReadonlySet<Layer>; around: ReadonlySet<Layer> } | null = null
   #shortages = 0

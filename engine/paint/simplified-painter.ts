@@ -24,8 +24,8 @@ const MOST_RADIUS = 1
 /** Strokes and shadow blurs up to this width, in device pixels, are drawn as plain rectangles. */
 const MOST_EDGE = 0.5
 /**
- * A blurred shadow is drawn as a sharp one that covers about the same area. This one is larger on each side by this
- * share of the blur's σ.
+ * A blurred shadow is drawn as a sharp shadow that covers about the same area. The sharp shadow is larger on each side
+ * by the blur's σ multiplied by this factor.
  */
 const BLUR_SHARE = 0.4
 const SHADOW: Color = { r: 0, g: 0, b: 0, a: 0.25 }

@@ -162,7 +162,7 @@ function createPositionedOverlay(
 
 /**
  * Returns the visible layer to which an action's target refers. Actions inside an instance refer to layers of the main
- * component. What they mean is the corresponding layer in the nearest instance around `source`.
+ * component. For them, this returns the corresponding layer in the nearest instance around `source`.
  */
 function findNearestVisibleCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null

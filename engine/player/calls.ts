@@ -69,7 +69,7 @@ export const presentCalls = {
   presentKey: (it, phase, code, modifiers) =>
     handleInput(it, (run) => {
       const used = run.keys.handleKeyEvent(phase, code, modifiers)
-      // the key may have changed what is under the resting pointer
+      // the key press may have changed which layers are under the pointer
       if (used) run.pointer.updateHoveredLayers()
       return used
     }) ?? false,

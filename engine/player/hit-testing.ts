@@ -13,7 +13,7 @@ import type { PrototypeRun } from './run.ts'
 import type { ScrollOffsets } from './scroll-offsets.ts'
 import type { VisibleScreen } from './visible-designs.ts'
 
-/** What is under a point of the canvas and can receive the pointer. */
+/** The design and layers at a point of the canvas that can receive the pointer. */
 export interface PointerTarget {
   /** The design at the point, or null if the point is outside of all designs. */
   shown: VisibleScreen | null
@@ -69,9 +69,9 @@ export const closesOnOutsideClick = (layer: Layer): boolean =>
   layer.get('overlayBackgroundInteraction') === 'CLOSE_ON_CLICK_OUTSIDE'
 
 /**
- * Adds a layer and its descendants to `found` if they are at a point, given in the layer's own coordinates. Returns
- * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
- * don't hide what is behind them.
+ * Adds a layer and its descendants to `found` if they are at a point, given in the layer's coordinates. Returns true
+ * once an opaque frame was hit: it hides everything behind it, except its ancestors. Texts, shapes and groups don't
+ * hide the layers behind them.
  */
 function collectLayersAt(layer: Layer, point: Vector, scrollOffsets: ScrollOffsets, found: Layer[]): boolean {
   const { x: width, y: height } = layer.laid.size

@@ -16,7 +16,7 @@ export interface InteractiveLayers {
   readonly keyed: readonly Layer[]
   readonly media: readonly Layer[]
   readonly fields: readonly Layer[]
-  /** Layers that blur or distort what is behind them. */
+  /** Layers that blur or distort the content behind them. */
   readonly glasses: readonly Layer[]
   /** Layers that the design's interactions lead to. */
   readonly targets: readonly GUID[]

@@ -133,8 +133,8 @@ function canInterpolatePaints(a: readonly Paint[] = [], b: readonly Paint[] = []
 }
 
 /**
- * Returns the appearance between two states, at `progress`. If the layer has no children (`hasNoChildren`), its shadows
- * fade together with its own paints. Otherwise the shadows may belong to the children.
+ * Returns a layer's appearance between two states, at `progress`. If the layer has no children (`hasNoChildren`), its
+ * shadows fade together with its fills and strokes. Otherwise the shadows may belong to the children.
  */
 export function interpolateFields(
   from: Fields,

@@ -24,7 +24,8 @@ const MODIFIERS: readonly [bit: number, codes: readonly number[]][] = [
 const LINE = 40
 
 /**
- * Handles key presses: first the prototype's own keys, then the player's shortcuts, then those that scroll web pages.
+ * Handles key presses. Interactions of the prototype come first, then the player's shortcuts, then the keys that
+ * scroll, as on web pages.
  */
 export class Keyboard {
   readonly #pressedKeys = new Set<number>()

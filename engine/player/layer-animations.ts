@@ -20,7 +20,7 @@ import type { OldScreen } from './scene-transition.ts'
 import { movesOldScreenOut, type TransitionStyle } from './transition-types.ts'
 import { backdropColorOf, type VisibleScreen } from './visible-designs.ts'
 
-/** Stands in for a layer while it is animated from one appearance to another. */
+/** Temporarily replaces a layer while it is animated from one appearance to another. */
 export class AnimatedLayer implements Layer {
   readonly holder = null
   rev = 0
@@ -414,7 +414,7 @@ export class LayerAnimations {
     return this.#leaving.length + this.#arrivals.size > 0
   }
 
-  /** Returns the layers that have an animation of their own, not those that only move with an animated parent. */
+  /** Returns the layers that are animated themselves, without layers that only move with an animated parent. */
   animatedLayers(): Iterable<Layer> {
     return this.#motions.keys()
   }
@@ -463,8 +463,8 @@ export class LayerAnimations {
   }
 
   /**
-   * Returns the animation progress of a screen or overlay, and the one that it replaces. Null if `node` isn't appearing
-   * or moving.
+   * Returns the animation progress of a screen or overlay (`at`), and the screen or overlay that it replaces (`old`).
+   * Null if `node` isn't appearing or moving.
    */
   openingStateOf(node: DocNode): { at: number; old: VisibleScreen | null } | null {
     const arrival = this.#arrivals.get(node)

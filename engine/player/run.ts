@@ -202,7 +202,8 @@ export class PrototypeRun {
 
   /**
    * Applies changes by other users. Positions in these changes refer to the original sizes of screens and overlays. So
-   * those that were fitted to the canvas first get their original size back, and are fitted again in the next frame.
+   * screens and overlays that were fitted to the canvas first get their original size back, and are fitted again in the
+   * next frame.
    */
   applyRemoteChange<T>(apply: () => T): T {
     if (![...this.fittedSizes.values()].some(Boolean)) return apply()

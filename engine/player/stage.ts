@@ -194,7 +194,7 @@ export class PrototypeStage implements CanvasStage {
       [back ? old : now, placed.fresh],
     ]
     if (placed.oldInFront) pieces.reverse()
-    // the first layer that moves on its own, and all layers in front of it, are painted one by one, to keep the paint
+    // the first layer that moves separately, and all layers in front of it, are painted one by one, to keep the paint
     // order
     const [screen] = this.run.visibleScreens
     const children = screen ? childrenInPaintOrder(screen.node, screen.node.children) : []

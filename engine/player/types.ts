@@ -119,8 +119,8 @@ export interface MediaReport {
 
 export interface PresentCalls {
   /**
-   * Starts a prototype and ends the one that is running. `resume` continues the last run of the page, unless `node`
-   * names another screen than the one it started with or stopped at.
+   * Starts a prototype, and ends the current one if a prototype is already running. `resume` continues the last run of
+   * the page, unless `node` is a different screen than the ones where this run started and stopped.
    */
   presentStart(options: { page?: string; node?: string; resume?: boolean }): Status
   presentStop(): void

@@ -140,7 +140,7 @@ export class PageScene extends MeasuredList {
       const { at } = node
       const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.outermostUnmeasuredIndex(at) !== at
       if (within || this.#isMeasuredWithContainer(at)) {
-        // the layer's container is updated as a whole, now or later, so the layer needs no update of its own
+        // the layer's container is updated as a whole, now or later, so the layer doesn't have to be updated separately
         this.repaintAreas.registerMaskOrBackdrop(node)
         continue
       }
@@ -456,7 +456,7 @@ export class PageScene extends MeasuredList {
 const IS_CHANGED = 1
 /** The layer is measured together with all layers inside it, so that these need no update of their own. */
 const IS_MEASURED_WHOLE = 2
-/** The layer contains a changed layer, so its own box must be computed again. */
+/** The layer contains a changed layer, so the box of the containing layer must be computed again. */
 const CONTAINS_CHANGED = 4
 /** The layer changed its appearance, and not only its position or size. */
 const LOOKS_DIFFERENT = 8

@@ -17,7 +17,7 @@ export abstract class PaintList {
   end = new Int32Array(0)
   /** For each layer, the index of its parent. −1 if the layer is directly on the page. */
   parent = new Int32Array(0)
-  /** For each layer, the transform from its own coordinates to those of the page, as six numbers. */
+  /** For each layer, the transform from the layer's coordinates to page coordinates, as six numbers. */
   matrices = new Float64Array(0)
   /**
    * For each layer, the bounding box on the page of everything that it paints: left, top, right, bottom. Children are

@@ -24,8 +24,8 @@ export class RepaintAreas {
   #otherAreas: Box[] | null = []
   #isPostponing = false
   /**
-   * Layers with effects that depend on what is behind them, such as background blurs. The value is the distance around
-   * the layer within which changes affect it, or null if that distance must be computed again.
+   * Layers with effects that depend on the content behind them, such as background blurs. The value is the distance
+   * around the layer within which changes affect it, or null if this distance must be computed again.
    */
   readonly #backdropLayers = new Map<DocNode, number | null>()
   /** Containers whose contents aren't decoded yet, and may include layers with background blurs or similar effects. */
@@ -76,8 +76,9 @@ export class RepaintAreas {
   }
 
   /**
-   * Returns the layers near an area of the page that show a blurred or distorted image of what is behind them. `reach`
-   * says how far around its box such a layer depends on other layers. Those with less than `minReach` are left out.
+   * Returns the layers near an area of the page that show a blurred or distorted image of the content behind them.
+   * `reach` is the distance around such a layer's box within which it depends on other layers. Layers with less than
+   * `minReach` are left out.
    */
   backdropLayersNear(region: Box, minReach = 0): { box: Box; reach: number }[] {
     const { scene } = this

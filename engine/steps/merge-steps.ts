@@ -84,10 +84,10 @@ class StateBetweenSteps {
 
 /**
  * Merges two undo steps into one, with the old values of the first step and the new values of the second. If other
- * users changed a value between the steps, undo of the merged step restores the value that they set. What they typed in
- * a text is merged into the old text. `isByAgent`: the steps belong to an agent. Texts and new layers of the agent that
- * the user changed between the steps are then restored exactly as the user left them. The document must be as the
- * second step left it.
+ * users changed a value between the steps, undo of the merged step restores the value that they set. Characters that
+ * they typed in a text are merged into the old text. `isByAgent`: the steps belong to an agent. Texts and new layers of
+ * the agent that the user changed between the steps are then restored exactly as the user left them. The document must
+ * be in the state after the second step.
  */
 export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isByAgent = false): Edits {
   const first = rebaseFirstStepEdits(new StateBetweenSteps(doc, firstEdits, secondEdits))

@@ -31,8 +31,8 @@ import type { NodeChangeLog } from '../hooks.ts'
 import { hasOtherParent, originShareOfGrowth, withoutOriginMove } from './changed-since-step.ts'
 
 /**
- * What a step did to one node, for undo: the node was created, removed or changed. In `before` and `after`,
- * undefined stands for an absent field.
+ * The change that a step made to one node, for undo: the node was created, removed or changed. In `before` and `after`,
+ * undefined means that the field was absent.
  */
 export interface NodeEdit {
   created?: NodeChange
@@ -81,8 +81,9 @@ export interface PageTransform extends Matrix {
 }
 
 /**
- * A parent that layers have left in a step. `corner` is the transform from its coordinates to those of the page when
- * the step ended. For a group, `beside` has the positions of some layers that stayed in it.
+ * A parent from which a step has moved layers to another parent. `corner` is the transform from this parent's
+ * coordinates to page coordinates when the step ended. For a group, `beside` contains the positions of some layers that
+ * stayed in the group.
  */
 export interface FormerParent {
   corner: Matrix
@@ -169,9 +170,9 @@ export const movesAlignedText = ({ rec, parent }: DocNode, oldValues: Partial<No
   rec.type === 'TEXT' && 'transform' in oldValues && !!originShareOfGrowth(rec, parent?.rec)
 
 /**
- * Adds the size to the logged changes of a node, although the write didn't change it. This is for nodes that got or lost
- * auto layout: because of it, the node may be resized later when other users change its contents, and undo must then
- * know the original size. The same applies to texts of `movesAlignedText`.
+ * Adds the size to the logged changes of a node, although the write didn't change it. This is for nodes that got or
+ * lost auto layout: because of it, the node may be resized later when other users change its contents, and undo must
+ * then know the original size. The same applies to texts of `movesAlignedText`.
  */
 function withSizeLogged(
   { rec }: DocNode,

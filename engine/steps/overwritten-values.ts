@@ -113,9 +113,9 @@ export function restoreOthersValuesOnUndo(
 
 /**
  * Returns the values of a step that undo didn't restore, because other users have overwritten them. For example, the
- * step changed the opacity from 100 % to 50 %, and another user then set 80 %. Undo leaves the 80 %, but the other user
- * must be notified: their own undo has to restore 100 %, and not 50 %. `theirs` contains the old values without a layer
- * id, so that former versions of the application ignore it.
+ * step changed the opacity from 100 % to 50 %, and another user then set 80 %. Undo leaves the 80 %, but the other
+ * user's application must be notified: if this user also undoes their change, the opacity must become 100 %, and not 50
+ * %. `theirs` contains the old values without a layer id, so that former versions of the application ignore it.
  */
 export function findValuesOverwrittenSince(
   doc: Doc,
@@ -155,8 +155,8 @@ export function findValuesOverwrittenSince(
 const fieldIdOf = (field: string) => MODEL.definition('NodeChange').byName.get(field)!.value
 
 /**
- * Finds notifications that another user has undone a change although its values had been overwritten already. `ours`
- * has the undone values, and `theirs` the values from before that change.
+ * Selects the notifications that another user has undone a change whose values this user had already overwritten.
+ * `ours` contains the undone values, and `theirs` the values from before the undone change.
  */
 function findUndoneValues(doc: Doc, overruled: readonly Overruled[]) {
   return overruled.flatMap(({ theirs = {}, ours = {} }) => {

@@ -48,8 +48,8 @@ const fieldsById = MODEL.definition('NodeChange').byId
 
 /**
  * Encodes the newest undo and redo steps, for saving them with the file. Each step consists of a head and two messages,
- * one to undo the step and one to redo it. `changedByOthers` are the ids of layers that other users have changed. Those
- * that occur in the saved steps are added at the end.
+ * one to undo the step and one to redo it. `changedByOthers` are the ids of layers that other users have changed. If
+ * such layers occur in the saved steps, their ids are added at the end.
  */
 export function encodeUndoHistory(
   doc: Doc,

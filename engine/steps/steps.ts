@@ -102,7 +102,7 @@ interface OpenWrite {
   history: number
   page: string | null
   selBefore: string[]
-  /** The existing undo step into which this write is merged. Null if it becomes a step of its own. */
+  /** The existing undo step into which this write is merged. Null if the write becomes a new step. */
   joins: Step | null
   run: boolean
   goesOn: boolean
@@ -205,7 +205,7 @@ export class Steps {
   }
 
   /**
-   * Runs `fn` as a part of the open write, or else in a write of its own. If `fn` throws an error, everything that it
+   * Runs `fn` as part of the open write, or in a new write if none is open. If `fn` throws an error, everything that it
    * wrote is reverted.
    */
   run<T>(label: string, fn: (write: Write) => T, kind: WriteKind = 'call'): T {
@@ -387,8 +387,8 @@ export class Steps {
     const history = this.#list(this.#undoHistories, open.history)
     const newest = history.at(-1)
     if (open.joins && newest === open.joins) {
-      // an agent has a history of its own, so the user may have changed the same layers between two writes of the
-      // agent's step
+      // the user and agents have separate histories, so the user may have changed the same layers between two writes of
+      // the agent's step
       const isAnswer = open.history !== 0
       const merged = mergeStepEdits(this.host.doc, newest.edits.unpack(), edits.unpack(), isAnswer)
       newest.edits = new CompactEdits(merged)
@@ -520,9 +520,9 @@ export class Steps {
   }
 
   /**
-   * Reverts the newest step of a history, or with `isRedo` repeats the last one that was undone. If other users have
-   * overwritten everything that the step changed, it is only removed from the history. The step before isn't undone in
-   * its place: it may concern another part of the file, and the user wouldn't notice the loss.
+   * Undoes the newest step of a history, or with `isRedo` redoes the step that was undone last. If other users have
+   * overwritten everything that the step changed, the step is only removed from the history. The previous step isn't
+   * undone instead, because it may concern another part of the file, where the user wouldn't notice the loss.
    */
   undo(historyId = 0, isRedo = false): boolean {
     const steps = this.#list(isRedo ? this.#redoHistories : this.#undoHistories, historyId)
@@ -634,8 +634,8 @@ export class Steps {
     if (!whole) removeEmptiedGroups(doc, trace)
     this.host.updateDerivedState()
     if (restoreInstanceSizes(doc, sizes)) this.host.updateDerivedState()
-    // If nobody has changed anything since the step, undo has restored the exact old records. Storing layout results
-    // would add sizes to them that came from a variable or a component.
+    // If the layers haven't changed since the step, undo has restored the exact old records. Storing layout results
+    // would add sizes to these records that came from a variable or a component.
     if (!whole) storeLayoutResults(doc, trace)
     removeUnchanged(trace)
     this.#layersDeletedWithParent.returnToParentOnNextUndo(doc, made, earlierSteps)

@@ -221,9 +221,10 @@ export function removeEmptiedGroups(doc: Doc, undoLog: IndexedChangeLog) {
 }
 
 /**
- * Returns the sizes that instances must keep after undo: those that other users have resized since the step, or moved
- * to another parent. Undo restores the old record of an instance, which may contain no size, and the instance would
- * then be as large as its component. So `restoreInstanceSizes` sets these sizes again afterwards.
+ * Returns the sizes of instances that other users have resized or moved to another parent since the step. These
+ * instances must keep their size after undo. Undo restores the old record of an instance, which may contain no size,
+ * and the instance would then be as large as its component. So `restoreInstanceSizes` sets these sizes again
+ * afterwards.
  */
 export function instanceSizesToKeep(doc: Doc, edits: Edits): Map<DocNode, Vector> {
   const sizes = new Map<DocNode, Vector>()
@@ -389,7 +390,7 @@ const changesParent = ({ rec }: DocNode, fields: Record<string, unknown>): boole
 function pagePositionsToKeep(doc: Doc, plan: PlannedFields, edits: Edits): [DocNode, Matrix][] {
   const kept: [DocNode, Matrix][] = []
   for (const [node, fields] of plan) {
-    // a layer that only moves together with its group has no edit of its own
+    // a layer that only moves together with its group has no entry in `edits`
     const { before = {}, shift } = edits.get(node.key) ?? {}
     if (changesParent(node, fields) && !('transform' in fields) && 'transform' in before)
       kept.push([node, withoutOriginMove(childrenToPageTransform(node), shift)])

@@ -72,8 +72,8 @@ export class Write {
   }
 
   /**
-   * Records which text a layer showed before the write, if its own record contained none. If other users are typing in
-   * the layer at the same time, this text is the common base for merging their characters.
+   * Records the text that a layer showed before the write, if the layer's record contained no text. If other users are
+   * typing in the layer at the same time, this text is the common base for merging their characters.
    */
   noteShownText(node: DocNode, fields: Partial<NodeChange>) {
     const notes = this.doc.trace?.get(node)

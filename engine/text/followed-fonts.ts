@@ -36,7 +36,7 @@ export function withUpdatedFontBindings(doc: Doc, data: TextData, before: Fields
   if (!ofText.size) return data
   const styleOverrideTable = data.styleOverrideTable.map((run) => {
     const { parameterConsumptionMap: old, ...rest } = run
-    // A run with its own text style gets its whole font from that style
+    // If a run has a text style, its whole font comes from that style
     if (styleIdOf(run, 'text') || !(old || run.fontName)) return run
     const others = (old?.entries ?? []).filter(
       (entry) => !isFontField(entry.variableField) || (run.fontName && !ofText.has(variableIdOf(entry))),

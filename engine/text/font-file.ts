@@ -27,7 +27,7 @@ export function readFontFile(bytes: Uint8Array, index: number): FontFileInfo | n
   }
 }
 
-/** Returns a table of a font, such as "GSUB". The font must be one that `readFontFile` accepts. */
+/** Returns a table of a font, such as "GSUB". Call this only for fonts that `readFontFile` accepts. */
 export const fontTableOf = (bytes: Uint8Array, index: number, tag: string): DataView | undefined =>
   readTables(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength), index)?.get(tag)
 

@@ -164,14 +164,15 @@ export class Fonts {
     }
     return {
       instance,
-      // The built-in font isn't a substitute for its own family, even before it is registered under that name
+      // If the text uses the built-in font's family, the built-in font isn't a substitute, even before it is registered
+      // under that name
       substitute: !bound && !(face.builtIn && isBundledFamily(family)),
     }
   }
 
   /**
-   * Returns the built-in font that replaces a missing one. Other loaded fonts aren't used, because lines would then
-   * wrap differently depending on what was loaded.
+   * Returns the built-in font that replaces a missing font. Other loaded fonts aren't used, because lines would then
+   * wrap differently depending on which fonts are loaded.
    */
   private substituteFor(style: string): Binding {
     const slanted = parseStyleName(style).italic

@@ -156,8 +156,8 @@ export interface WrappedLine {
 }
 
 /**
- * Tolerance in pixels when a line's width is compared with its box. Without it, a box whose width was rounded to 32
- * bits could wrap its own text.
+ * Tolerance in pixels when a line's width is compared with its box. Without it, a text could wrap in a box that was
+ * sized to fit it, because the width of the box is rounded to 32 bits.
  */
 export const WIDTH_TOLERANCE = 0.01
 

@@ -77,7 +77,7 @@ export class ShapeCache {
     return shaped
   }
 
-  /** Drops the results that weren't used since the last call. Existing text layouts keep theirs. */
+  /** Removes cached results that weren't used since the last call. Existing text layouts keep their results. */
   private dropUnused() {
     this.old = this.young
     this.young = new Map()

@@ -72,7 +72,10 @@ function targetWholeText(layer: Layer) {
   styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
 }
 
-/** Makes the next style change apply to the whole text, unless the selected part has its own value for this field. */
+/**
+ * Makes the next style change apply to the whole text, unless a style of this kind is set for the selected characters
+ * only.
+ */
 export function targetWholeTextUnlessStyled(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
   const words = styledRangeOf(layer)
   const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
@@ -82,8 +85,8 @@ export function targetWholeTextUnlessStyled(layer: Layer, field: 'styleIdForFill
 }
 
 /**
- * Returns the value of a field for a run of characters. A run with its own text or fill properties doesn't inherit the
- * style of the whole text.
+ * Returns the value of a field for a run of characters. If text or fill properties are set for the run itself, it
+ * doesn't inherit the style of the whole text.
  */
 export function resolveRunField<F extends (typeof CHARACTER_STYLE_FIELDS)[number]>(
   run: Readonly<NodeChange> | undefined,
@@ -160,9 +163,9 @@ function detachedStyleFields(fields: Partial<NodeChange>): string[] {
 }
 
 /**
- * Makes fields that are set on a whole text apply to all of its runs, by removing the runs' own values. Of a font, runs
- * take only the part `fontPart`: with 'family', a bold word stays bold in the new family. Returns the new text data, or
- * undefined if no run has its own value for these fields.
+ * Applies fields that are set on a whole text to all of its runs, by removing the values that are set for single runs.
+ * Of a font, only the part `fontPart` is applied: with 'family', a bold word stays bold in the new family. Returns the
+ * new text data, or undefined if no run has separate values for these fields.
  */
 export function applyFieldsToAllRuns(
   layer: Layer,

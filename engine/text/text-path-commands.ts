@@ -25,7 +25,7 @@ export function createTextOnPath(
   const scaled = { ...net, regions: [] }
   const { x, y } = source.laid.size
   const box = source.get('vectorData')?.normalizedSize
-  // A stored vector network has its own coordinate size and must be scaled to the layer's size
+  // The size of a stored vector network can differ from the layer's size, so scale the network to fit the layer
   const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
   const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
   const fields: Partial<NodeChange> = {

@@ -30,8 +30,8 @@ export interface RunStyle {
   spacing: number
   textCase: TextCase
   /**
-   * Set if the text's language is Turkish, which has its own rules for changing the case of "i". If absent, the
-   * paragraph's letters decide.
+   * Set if the text's language is Turkish, which has special rules for changing the case of "i". If absent, the letters
+   * of the paragraph determine whether these rules apply.
    */
   turkish?: true
   features: readonly Feature[]

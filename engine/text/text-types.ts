@@ -55,8 +55,8 @@ export interface NamedInstance {
 }
 
 /**
- * A font with fixed axis values, such as a certain weight of a variable font. Each instance has its own glyph widths
- * and outlines.
+ * A font with fixed axis values, such as a certain weight of a variable font. Glyph widths and outlines differ between
+ * the instances of a font.
  */
 export interface FaceInstance {
   /** Unique within the engine module and never changes. */
@@ -169,6 +169,6 @@ export interface TextLayout {
    * path, for example its baseline.
    */
   bent?: (x: number) => { x: number; y: number; dx: number; dy: number; rise: number } | null
-  /** Whether some of the text is in a substitute font because its own is missing or still loading. */
+  /** Whether some of the text is shown in a substitute font, because the original font is missing or still loading. */
   substituted: boolean
 }

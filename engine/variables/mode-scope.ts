@@ -12,8 +12,8 @@ import type { DocNode } from '../doc/node.ts'
 import { type AssetRegistry, assetRegistryOf, type Collection } from './asset-registry.ts'
 
 /**
- * A variable mode that was chosen for a layer. `through` is the collection that has this mode: the one that contains
- * the variables, or a collection that extends it.
+ * A variable mode that was chosen for a layer. `through` is the collection that has this mode. This is either the
+ * collection that contains the variables, or a collection that extends it.
  */
 export interface ModeChoice {
   mode: string

@@ -148,7 +148,7 @@ test('scaling a text detaches its style, but keeps the font variable of the styl
   engine.undo()
   expect(engine.readNode(TITLE)).toMatchObject({ fontSize: 30, styleIdForText: { guid: '6:2' } })
 
-  // A text with its own font variable keeps it
+  // If a font variable is bound to the text itself, the text keeps it
   const [own] = engine.runCommand('CREATE_VARIABLE', {
     collection: '7:1',
     type: 'STRING',

@@ -267,8 +267,8 @@ function flatten(engine: EngineInstance, nodes: readonly DocNode[]): string[] {
   const areas = pieces.flatMap(({ net, filling }) =>
     filling && net.regions.length ? [paintsOf(filling)] : [],
   )
-  // If each area had its own fill, changing the layer's fill would have no visible effect. So use one of these fills as
-  // the layer's fill.
+  // If a separate fill were set for every area, changing the layer's fill would have no visible effect. So use one of
+  // these fills as the layer's fill.
   const isCovered = areas.length > 0 && !areas.some((paints) => sameJson(paints, own))
   const ground = isCovered ? (areas.findLast((paints) => paints.some(isVisiblePaint)) ?? areas.at(-1)!) : own
   const net = combineNetworks(pieces.map((piece) => ({ net: piece.net, styleOf: stylesOf(piece) })))

@@ -78,7 +78,7 @@ function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
  */
 function visibleShapesOf(top: DocNode, transform: Matrix): Area[] {
   const parts = paintedAreasOf(top, transform)
-  // A repeated layer is painted several times, each time with its own matrix object. Parts with the same matrix object
+  // A repeated layer is painted several times, each time with a new matrix object. Parts with the same matrix object
   // therefore belong to the same repetition.
   const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
   const shapes: FlattenedArea[][] = []

@@ -297,8 +297,8 @@ const findInstalledBrush = (engine: EngineInstance, name: string, type: BrushTyp
   )
 
 /**
- * Returns a name that no brush of the file and no built-in brush has. Built-in brushes are found by name, so a new
- * brush must not share theirs.
+ * Returns an unused name for a new brush, based on `name`. Built-in brushes are found by their name, so a new brush
+ * must not have the same name as a built-in one.
  */
 function uniqueBrushName(engine: EngineInstance, name: string): string {
   const taken = new Set([

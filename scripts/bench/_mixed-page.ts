@@ -23,8 +23,8 @@ export const GROUP = { w: 10 * 44 - 8, h: 10 * 34 - 8 }
 export const FONT = 11
 export const TEXT = 'Label'
 /**
- * Indexes of the two shapes in a group that are dragged: one in the middle, and the only one that reaches the group's
- * right edge.
+ * Indexes of the two shapes in a group that are dragged: a shape in the middle, and the only shape that reaches the
+ * group's right edge.
  */
 export const [INNER, OUTER] = [44, SHAPES - 1]
 /** Index of a group in the middle of the page. */

@@ -235,8 +235,8 @@ async function measureFields(
 }
 
 /**
- * Measures every step of these fields. The canvas paints meanwhile, as for users. Without a graphics card, this
- * includes the time for computing all pixels.
+ * Measures every step of these fields. The canvas keeps painting during the measurement, as it does for users. Without
+ * a graphics card, this includes the time for computing all pixels.
  */
 export async function measurePanelSteps(fieldNames = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
   const app = await startApplication()

@@ -11,7 +11,7 @@ interface Acknowledged {
   name: string
 }
 
-/** A client that adds layers to its own file, and notes which of them the store has acknowledged. */
+/** A client that adds layers to a separate file, and records which layers the store has acknowledged. */
 export class Writer {
   readonly acknowledged: Acknowledged[] = []
   failures = 0

@@ -101,7 +101,7 @@ export class StoreHost {
     await ready
   }
 
-  /** Returns a client like that of a page, which has its own connection to the store. */
+  /** Returns a new client with a separate connection to the store, like the client of a page. */
   connectClient(): StoreClient {
     const client = new StoreClient({ onError: () => {}, inflateRaw })
     this.#views.push(client)

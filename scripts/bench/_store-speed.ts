@@ -1,4 +1,4 @@
-// Compares the speed of the store with one that uses SQLite, with the same changes and the same document.
+// Compares the speed of the store with that of an SQLite database, with the same changes and the same document.
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'

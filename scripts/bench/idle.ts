@@ -1,6 +1,6 @@
-// Measures what an open shared file costs while nobody changes it: how many frames its page requests, and how often the
-// application's threads wake up, per minute. Goals: no frames and 3,000 wake-ups while two colleagues are inactive, and
-// only the frames for the blinking caret while a text is open.
+// Measures the idle cost of a shared file that is open but not being edited: how many frames its page requests, and how
+// often the application's threads wake up, per minute. Goals: no frames and 3,000 wake-ups while two colleagues are
+// inactive, and only the frames for the blinking caret while a text is open.
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Frame } from 'playwright-core'

@@ -21,8 +21,8 @@ const ROUNDS = 5
 type Edit = (table: NodeTable, session: number) => NodeTable
 
 /**
- * Returns a document, two changed versions of it, and the memory that one of them needs. Each version is decoded from
- * its own bytes, as in the store, so that they share no records.
+ * Returns a document, two changed versions of it, and the memory that one document needs. Each version is decoded
+ * separately, as in the store, so that the versions share no records.
  */
 function createDocumentVersions(layerCount: number, edit: Edit) {
   const bytes = encodeMessage(generateDocument({ layers: layerCount }))

@@ -52,10 +52,7 @@ await runWithSimulatedUsers(userData, async (app, invite) => {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await page.locator('.comment-pin').first().waitFor()
   await sleep(5000)
-  /**
-   * Returns a function for measuring. It runs `work`, and returns the CPU time of each frame that the page draws
-   * meanwhile.
-   */
+  /** Returns a function that runs `work` and measures the CPU time of each frame that the page draws while it runs. */
   const framesIn = async (page: Frame) => {
     const cdp = await app.window.context().newCDPSession(page)
     await cdp.send('Performance.enable')

@@ -11,8 +11,8 @@ import { median } from './_large-editor.ts'
 const TIMES = 9
 
 /**
- * Source code of the plugins. Each logs the word "figure", its name and the measured time in ms. A plugin can't measure
- * its own start, so the first one logs the current time instead.
+ * Source code of the plugins. Each plugin logs the word "figure", its name and the measured time in ms. A plugin can't
+ * measure how long it takes to start, so `Start` logs the current time instead.
  */
 const PLUGINS = {
   Start: "console.log('figure start', Date.now()); vuzir.closePlugin()",

@@ -1,6 +1,6 @@
-// Measures a search in an index of 50,000 designs, and how long other requests to the store have to wait meanwhile.
-// Goals: 150 ms and 20 ms. Then measures for how long a page with 50,000 layers is blocked while it is indexed. Goal:
-// 20 ms.
+// Measures how long a search in an index of 50,000 designs takes, and how long other requests to the store have to wait
+// during the search. Goals: 150 ms and 20 ms. Then measures for how long a page with 50,000 layers is blocked while it
+// is indexed. Goal: 20 ms.
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -269,8 +269,8 @@ function expectTexts(faultPrefix: string, ed: Editor, expected: ReadonlyMap<stri
 }
 
 /**
- * Searches and replaces random text. Matches must be those that a simple search finds in the visible text, nothing else
- * may change, and one undo must restore the document.
+ * Searches and replaces random text. The search must find the same matches as a simple search in the visible text,
+ * replacing must not change anything else, and one undo must restore the document.
  */
 export const find: PropertyTest<Case> = {
   generateCase(d) {

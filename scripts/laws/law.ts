@@ -14,7 +14,7 @@ export interface PropertyTest<Case extends object> {
   atOnce?: number
   /** Loads slow dependencies in the background, while other properties are being tested. */
   load?(): Promise<unknown>
-  /** Closes what is shared by all cases, for example a browser. */
+  /** Closes resources that all cases share, for example a browser. */
   end?(): Promise<void>
 }
 

@@ -1,6 +1,6 @@
 /**
- * The people who can be mentioned in comments. In a plain text field, a rare character stands for each mention, because
- * the browser also treats it as a single word.
+ * The people who can be mentioned in comments. In a plain text field, each mention is replaced with a rare character,
+ * because the browser also treats a mention as a single word.
  */
 export const MENTION_CHARACTERS = { 'Ann Lee': '龘', Bo: '靐', Çağla: '齾' }
 export type Person = keyof typeof MENTION_CHARACTERS

@@ -53,7 +53,7 @@ export const differingPixels = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mas
     Number([0, 1, 2].some((channel) => Math.abs(a[i * 4 + channel]! - b[i * 4 + channel]!) > VISIBLE)),
   )
 
-/** Returns the inner pixels of the set: those that are at least `radius` pixels away from its edge. */
+/** Returns the pixels of the set that are at least `radius` pixels away from its edge. */
 function erodeMask(mask: Mask, { width, height }: View, radius: number): Mask {
   const left = new Uint8Array(mask.length)
   for (let y = radius; y < height - radius; y++)

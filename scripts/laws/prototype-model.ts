@@ -156,7 +156,7 @@ export class PrototypeModel {
     this.#updateDelayedLinks()
   }
 
-  // ---------------------------------------------------------------- what is visible
+  // ---------------------------------------------------------------- visible screens and parts
 
   #screen = (id: string) => this.prototype.screens.find((screen) => screen.id === id)
   #partsOf = (id: string) =>

@@ -224,7 +224,7 @@ export function openAnimation({ layers, keys, more, playback, durationUs }: Rand
     if (isPlaced) known.add(guid as unknown as string)
     return isPlaced
   })
-  // Give the frame an opaque background. Its own fill may be missing in a reduced case.
+  // Give the frame an opaque background by default, because a reduced case may lack the frame's fill.
   const ground: Fields['fillPaints'] = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }]
   const [root, ...rest] = placed
   const engine = testEngine(documentOf({ fillPaints: ground, ...root }, ...rest), 1, kit())

@@ -130,8 +130,8 @@ export function openDesign(
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
   if (tied.length) bindWidthsToVariable(engine, tied, width)
-  // The engine lays out an imported file only with its first change. Make such a change now. Otherwise, a test would
-  // take the results of this layout for effects of its own edit.
+  // The engine lays out an imported file only when it is first changed. Make a change now, so that a test doesn't
+  // mistake the results of this layout for effects of the tested edit.
   engine.setProps(refs, { opacity: 0.9 })
   return { engine, refs }
 }

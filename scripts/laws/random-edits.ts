@@ -13,8 +13,8 @@ interface LayerEdit {
   /** The second layer that the edit needs: a sibling of the first, or a frame to move the first into. */
   second?: 'beside' | 'around'
   /**
-   * Whether the edit sets a position relative to the layer's parent. If the layer has got another parent meanwhile, the
-   * same edit would move it to a different place.
+   * Whether the edit sets a position relative to the layer's parent. If another user has moved the layer to a different
+   * parent, the same edit would put it in a different place.
    */
   isInside?: true
   does(engine: TestEngine, refs: string[], value: number): void

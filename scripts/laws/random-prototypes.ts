@@ -157,8 +157,8 @@ function randomScreen(d: Dice, screenId: string, index: number, clipsContent: bo
 }
 
 export function randomPrototype(d: Dice): Prototype {
-  // Use one setting for all frames: smart animation can't blend between a frame that clips its content and one that
-  // doesn't.
+  // Either clip the content of all frames or of none, because smart animation can't blend between a frame that clips
+  // its content and a frame that doesn't.
   const clips = d.is(0.7)
   const designs = [...SCREENS, ...OVERLAYS].flatMap((ref, i) => randomScreen(d, ref, i, clips))
   const layers = [...designs, ...randomSwitchComponent(d)]

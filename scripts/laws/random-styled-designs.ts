@@ -111,8 +111,8 @@ export function openStyledDesign({ layers, touches }: StyledDesign): TestEngine 
   const placed = layers.filter((each) => known.has(parentOf(each)) && known.add(idOf(each)))
   const engine = testEngine(documentOf(...placed))
   engine.setViewport(2000, 1500, 1, 2000, 1500)
-  // The engine lays out an imported file only with its first change. Make such a change now. Otherwise, a test would
-  // take the results of this layout for effects of its own edit.
+  // The engine lays out an imported file only when it is first changed. Make a change now, so that a test doesn't
+  // mistake the results of this layout for effects of the tested edit.
   const refs = layersOnPage(engine).map(({ guid }) => guid)
   engine.setProps(refs, { opacity: 0.9 })
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)

@@ -63,7 +63,7 @@ class SharedSession {
     this.#meeting = new SimulatedRoom([this.me, this.colleague])
   }
 
-  /** Runs the steps and returns those that had to be skipped, for example because their layers don't exist. */
+  /** Runs the steps. Returns the steps that had to be skipped, for example because their layers don't exist. */
   async runAndReturnSkipped(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {

@@ -71,8 +71,8 @@ function openInTwoWindows(testCase: Play): TestStage[] {
 }
 
 /**
- * Edits a file in one window while another shows it. Both must look alike in the end, wherever their cameras were
- * meanwhile.
+ * Edits a file in one window while another window shows it. In the end, both windows must draw the same pixels, no
+ * matter how their cameras moved during the edits.
  */
 export const windowSync: PropertyTest<Case> = {
   generateCase(d) {

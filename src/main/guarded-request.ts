@@ -90,8 +90,8 @@ export function fetchFromAddress(
         try {
           resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
         } catch (error) {
-          // The constructor of `Response` throws for some headers and status texts. Pass the error on, because the
-          // caller can't catch one that is thrown in this event listener.
+          // The constructor of `Response` throws for some headers and status texts. Reject the promise then, because
+          // the caller can't catch an error that is thrown in this event listener.
           incoming.destroy()
           reject(error)
         }

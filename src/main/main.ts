@@ -178,8 +178,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
 process.on('uncaughtException', (error) => console.error('[main]', error))
 
 // Turns off V8's baseline compiler. Its machine code is several times as large as bytecode, is never freed, and gains
-// nothing in a process that mostly waits. This comes last because Node.js loads its own modules more slowly under
-// changed flags.
+// nothing in a process that mostly waits. This comes last because Node.js loads its built-in modules more slowly after
+// flags have changed.
 setFlagsFromString('--no-sparkplug')
 
 /**

@@ -1,6 +1,7 @@
 /**
- * Creates the services of the main process in the order of their dependencies. Each receives the earlier services it
- * needs, and notifies later ones through events. Services declare what they need instead of depending on this class.
+ * Creates the services of the main process in the order of their dependencies. Each service receives the earlier
+ * services that it needs, and notifies later services through events. Services declare the parts they need in an
+ * interface, instead of depending on this class.
  */
 import { VUZIR_API } from '../shared/vuzir/rest.ts'
 import { Account } from './account/account.ts'

@@ -78,8 +78,8 @@ export class VuzirConnectionStore {
     if (this.#token !== undefined) return this.#token
     const { token } = this.#read()
     const opened = await decryptSecret(token, this.#sealing)
-    // don't replace a token that was stored meanwhile; and try again next time after a failure, because the key store
-    // may only be locked for now
+    // don't replace a token that was stored while this one was being decrypted; if decrypting has failed, try again
+    // next time, because the key store may only be locked for now
     if (this.#token === undefined && (opened || !token)) this.#token = opened
     return this.#token ?? opened
   }

@@ -3,7 +3,7 @@ import type { KeyPress } from './accelerator.ts'
 type KeyPressWithModifiers = KeyPress & { getModifierState(key: string): boolean }
 
 /**
- * Whether a browser has its own command for a key press, such as reload, print, search, zoom, back or new tab. This
+ * Whether browsers use a key press for a built-in command, such as reload, print, search, zoom, back or new tab. This
  * function must not use anything outside itself, because its source code is also inserted into pages of plugins.
  */
 export function isBrowserShortcut(event: KeyPressWithModifiers): boolean {

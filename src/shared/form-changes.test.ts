@@ -31,7 +31,7 @@ test('changes items with an id without moving them', () => {
   const items = (...texts: string[]) =>
     texts.map((each) => ({ id: each[0] === '?' ? '' : each[0], text: each }))
   const after = items('a+', 'b', 'c+', '?', '?')
-  // meanwhile another user has changed "b" and removed "c"
+  // in the meantime, another user has changed "b" and removed "c"
   expect(mergeListChanges(items('a', 'b*', 'd'), items('a', 'b', 'c'), after, ({ id }) => id)).toEqual(
     items('a+', 'b*', 'c+', '?', '?', 'd'),
   )

@@ -83,7 +83,7 @@ function extractFileKey(link: string): string | null {
 
 /**
  * Parses a layer id or link that the user typed or pasted. `currentFileKeys` lists the keys of the current file, so
- * that links to its own layers are recognised.
+ * that links to layers in this file are recognised.
  */
 export function parseLinkTarget(text: string, currentFileKeys: readonly string[] = []): LinkTarget | null {
   const link = text.trim()

@@ -159,7 +159,7 @@ export type MessageToHost =
   | { t: 'remove'; id: string }
   /** URL of an empty frame to prepare, whose process the next editor page will use. Null removes the frame. */
   | { t: 'blank'; url: string | null }
-  // Focuses a frame. With `anew`, a frame is focused again after its page was replaced, because the new page doesn't
+  // Focuses a frame. With `anew`, the frame is focused again after its page was replaced, because the new page doesn't
   // have the focus yet.
   | { t: 'focus'; id: string; anew?: boolean }
   /** Takes the keyboard focus away from a page that doesn't respond, and gives it to the window itself. */

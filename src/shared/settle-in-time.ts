@@ -1,6 +1,6 @@
 /**
  * Waits for promises, and gives up when none of them has settled for `stallTimeoutMs`. Returns their values, with null
- * for those that failed or didn't settle.
+ * for each promise that failed or didn't settle.
  * Each result restarts the time limit. Many slow promises can therefore all finish, and several that never settle take
  * no longer than one.
  */

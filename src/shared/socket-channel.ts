@@ -70,8 +70,8 @@ export class SocketChannel {
   }
 
   /**
-   * Adds a listener for received values. It also gets the value's byte arrays as a list. Each array has its own buffer,
-   * so it can be transferred to another thread without copying.
+   * Adds a listener for received values. The listener also gets the value's byte arrays as a list. Each array has a
+   * separate buffer, so it can be transferred to another thread without copying.
    */
   listen(listener: Receive): () => void {
     this.#listeners.add(listener)

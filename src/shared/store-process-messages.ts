@@ -1,7 +1,7 @@
 /**
  * Messages between the main process and its child process, the store. They are sent over Node's IPC with
  * `serialization: "advanced"`, which can't transfer message ports. Connections to the store therefore work as follows:
- * - The main process sends its own requests as `data` messages.
+ * - The main process sends requests to the store as `data` messages.
  * - A page connects with a socket. The main process checks the socket and passes it on to the store with a `port`
  *   message.
  */
@@ -17,9 +17,9 @@ export type MainToStore =
    */
   | { type: 'port'; role: 'home' | 'editor'; request: UpgradeRequest; head: Uint8Array }
   /**
-   * Sent when the main process has closed its own copy of the last socket. Until then, it could still read data that
-   * the page sends to the store, and this data would be lost. The store therefore waits for this message before it
-   * finishes the handshake.
+   * Sent when the main process has closed its copy of the last socket. Until then, it could still read data that the
+   * page sends to the store, and this data would be lost. The store therefore waits for this message before it finishes
+   * the handshake.
    */
   | { type: 'port-free' }
   | { type: 'locale'; locale: string }

@@ -16,5 +16,5 @@ export const GROUP_COLOR_NAMES: Record<GroupColor, string> = {
   grey: 'Grey',
 }
 
-/** Id that stands for the Home page wherever the id of a tab is expected. Home isn't in the list of tabs. */
+/** The id of the Home page, for functions that expect the id of a tab. Home isn't in the list of tabs. */
 export const HOME_TAB_ID = 'home'

@@ -121,7 +121,7 @@ export interface DetailsInput {
   documentHere: boolean
   disk: DiskUsage
   versions: readonly VersionRecord[]
-  /** The images and other blobs that the file refers to. Null stands for a blob that is missing on this device. */
+  /** The images and other blobs that the file refers to. An entry is null if the blob is missing on this device. */
   blobs: readonly (BlobStat | null)[]
   previews: { count: number; at: readonly number[]; bytes: number }
 }

@@ -219,8 +219,8 @@ export class FileOperationsOnDisk implements FileOperations {
     this.parts.refuseWhenClosed()
     const { ws, documents, clock } = this.parts
     const { record, path, sha1 } = await documents.versions.get(fileKey, id)
-    // copying a version must work even if the current document can't be read, because the versions are then all that is
-    // left of it
+    // copying a version must work even if the current document can't be read, because the versions are then the only
+    // intact copies
     const nextLocal = await documents.store
       .on(fileKey, (head) => head.state.sessions.nextLocal)
       .catch(() => undefined)

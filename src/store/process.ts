@@ -52,7 +52,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
       interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
     await connectCloud(store)
-    // nobody is signed in until the main process says so
+    // no user is signed in until the main process reports an account
     store.ws.setAccounts(null, null)
     onOpened?.(store)
     server = new StoreServer(store, {

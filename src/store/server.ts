@@ -23,12 +23,12 @@ import type { Log } from './log.ts'
 /** Identifies a connection to the store. Edit sessions belong to a connection and end with it. */
 export type Owner = object
 
-/** The store behind the server: the one in the store process, or the one that runs inside a browser page. */
+/** The store behind the server. It runs in the store process or inside a browser page. */
 export interface ServedStore {
   api(owner: Owner): StoreRepositories
   readonly workspaceEvents: Pick<Emitter<WorkspaceEvent>, 'on'>
   readonly fileChanges: Pick<Emitter<JournaledChange>, 'on'>
-  /** Events of all other services, each with its own topic. */
+  /** Events of all other services. Each service has a separate topic. */
   readonly serviceEvents: Pick<Emitter<ServiceEvent>, 'on'>
   changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter>
   endSessionsOf(owner: Owner): Promise<void>

@@ -34,8 +34,8 @@ export interface JournalEntryInput {
 }
 
 /**
- * A change to a shared file by an editor that hadn't received the latest journal entries yet. The last one that it had
- * is `seen`.
+ * A change to a shared file by an editor that hadn't received the latest journal entries yet. `seen` is the last entry
+ * that the editor had received.
  */
 export interface LateChange extends Pick<JournalEntryInput, 'sessionID' | 'message' | 'decoded'> {
   fileKey: string

@@ -101,8 +101,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
     if (!rec.componentPropAssignments?.some(refersToProperty)) continue
     const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
-    // read the property values with their overrides, because an outer instance can replace a passed-on value with its
-    // own
+    // read the property values after overrides were applied, because an outer instance can override a passed-on value
     for (const { defID, varValue } of layer.sharedLayer.merged.rec.componentPropAssignments ?? []) {
       const id = boundPropertyId({ variableData: varValue })
       const value = id && values.get(id)
@@ -179,7 +178,7 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
 
 /**
  * Keeps instances unchanged when nested instances in their component are disconnected from a property. The value that a
- * nested instance has received from the property becomes its own.
+ * nested instance has received from the property is then stored for the nested instance itself.
  */
 export function keepNestedPropertyValues(
   engine: EngineInstance,
@@ -432,8 +431,8 @@ export function prepareOverrideTransfer(
           : findTargetInCreated(made, nestedInstance, change)
       if (!own) continue
       const { layer, after } = own
-      // if the new layer is a slot or can become one, fill it with the instance's own content; otherwise the instance
-      // gets a slot of its own
+      // if the new layer is a slot or can become one, fill it with the instance's slot content; otherwise the new layer
+      // becomes a slot in this instance only
       const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
         engine.updateDerivedState()

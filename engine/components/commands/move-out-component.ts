@@ -29,10 +29,10 @@ import { keepValuesAsOverrides, overrideForVisibleValue } from './keep-overrides
 import { layersFrom } from './merge-properties.ts'
 
 /**
- * Moves a new component out of the component or slot in which it was created, because it can't stay there. The
- * component is placed beside the outermost frame, and an instance takes its former position. `outerComponent` is the
- * component that contained it. Instances of `outerComponent` look the same as before, as their overrides and property
- * values are passed on to the new component.
+ * Moves a new component out of the component or slot in which it was created, because it can't stay there. The new
+ * component is placed next to the outermost frame, and an instance of it takes its former position. `outerComponent` is
+ * the component that contained the new one. Instances of `outerComponent` look the same as before, because their
+ * overrides and property values are passed on to the new component.
  */
 export function moveOutLeavingInstance(
   engine: EngineInstance,

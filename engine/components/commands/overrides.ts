@@ -234,7 +234,9 @@ function pushOverridesToComponent(engine: EngineInstance, topInstance: DocNode) 
   replaceOverrides(engine, topInstance, rest)
 }
 
-/** Adds pushed overrides to those that a nested instance in the component already has. */
+/**
+ * Merges overrides that are pushed to a component into the existing overrides of a nested instance in this component.
+ */
 function addToNestedOverrides(write: Write, nestedInstance: DocNode, path: readonly string[], changes: Rec) {
   const data = nestedInstance.rec.symbolData ?? {}
   const own = findOverride(data, path)

@@ -48,8 +48,9 @@ interface OriginalParent {
 }
 
 /**
- * A slot of an instance that was given content of its own during this drag, so that layers can be moved into it or
- * copied out of it. `before` has the old values of the instance's fields that this changed, to restore them.
+ * The slot content that an instance received during this drag, so that layers can be moved into the slot or copied out
+ * of it. Before, the slot showed the component's content. `before` contains the old values of the instance's changed
+ * fields, to restore them.
  */
 interface OwnSlotContent {
   content: DocNode
@@ -88,7 +89,10 @@ export class MoveLayers implements Gesture {
   /** The indexes of the copies in the original parents. */
   #places: number[] | null = null
   #dropPosition: { container: Layer; slot: DropSlot } | null = null
-  /** The slot under the pointer, if it was given content of its own so that the layers can be dropped into it. */
+  /**
+   * The slot under the pointer, if the instance received separate content for it so that the layers can be dropped into
+   * the slot.
+   */
   #slotUnderPointer: OwnSlotContent | null = null
   /** The slots that were given content of their own because layers in them are being copied. */
   readonly #copiedSlots: OwnSlotContent[] = []
@@ -256,8 +260,8 @@ export class MoveLayers implements Gesture {
     const enters = p.primary && !this.press.primary
     const found = dropContainerAt(it, p.page, moving, true, enters ? undefined : this.#isTooSmallFor)
     const flow = withAncestors(found).find((up) => this.#originalAutoLayouts.has(up)) as DocNode | undefined
-    // In its own auto layout, a layer changes places with its neighbours. It is only dropped into one of them if Mod is
-    // pressed.
+    // A layer that is dragged within its auto layout changes places with its neighbours. It is only dropped into a
+    // neighbour if Mod is pressed.
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canMoveIntoSlot(node, found))) {
       const start = captureInstanceState(found)
@@ -472,7 +476,10 @@ const hasMediaFill = (layer: Layer) =>
   isShape(layer.node.type) &&
   layer.get('fillPaints').some((paint) => paint.visible !== false && isMedia(paint))
 
-/** Returns the instance that contains a slot, and its fields that change when the slot gets content of its own. */
+/**
+ * Returns the instance that contains a slot, and the instance's fields that change when it gets separate content for
+ * the slot.
+ */
 function captureInstanceState(layer: Layer): Omit<OwnSlotContent, 'content'> {
   const instance = withAncestors(layer).find((up) => !up.holder) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
@@ -496,7 +503,7 @@ function layoutAncestorsOf(engine: EngineInstance, parent: DocNode): OriginalPar
 function parentForDrop({ parent, homes }: MovedLayer, target: DocNode, { x, y }: Vector): DocNode {
   for (const { node, box, isFitted } of homes) {
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
-    // a group keeps its own layers, but doesn't accept others
+    // a layer that is dropped in its group stays in the group, but a group doesn't accept other layers
     if (isFitted ? node === parent : withAncestors(node).includes(target)) return node
   }
   return target

@@ -39,8 +39,8 @@ function updateTimeline(write: Write, frame: DocNode, data: Record<string, unkno
 }
 
 /**
- * Returns the design, and gives it its own timeline if it has none. A top-level instance uses its component's timeline
- * until the first change, which copies that timeline to the instance.
+ * Returns the design that contains a layer, and creates a timeline for the design if it has none. A top-level instance
+ * uses its component's timeline until the first change, which copies that timeline to the instance.
  */
 function ensureOwnTimeline(engine: EngineInstance, layerId: string, write: Write): DocNode {
   const design = requireTimelineFrame(engine, layerId)

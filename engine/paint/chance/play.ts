@@ -164,7 +164,8 @@ function hasSimilarPixelNearby(a: Uint8ClampedArray, b: Uint8ClampedArray, x: nu
  */
 export function findFault(stage: TestStage, stepIndex: number): Fault | null {
   const { visibleCanvasArea, busy, focus, doc, shownPage } = stage.it
-  // a focused layer is shown alone only on its own page; a new engine couldn't show it elsewhere
+  // a focused layer is only shown alone on the page that contains it; a new engine couldn't focus it while another page
+  // is shown
   if (focus && doc.node(focus)?.page !== shownPage) return null
   const shown = stage.canvas.pixels.slice()
   const rested = stage.pixelsAtRest()

@@ -176,8 +176,8 @@ function caretStopsOf(layout: TextLayout, text: string, line: number): readonly 
 
 /**
  * Returns the caret positions of a line in the order of the text. Where left-to-right and right-to-left text meet, an
- * index has two possible positions. Like browsers, this uses the one that belongs to the outer text, so that no two
- * indexes share a position.
+ * index has two possible positions. Like browsers, this function uses the position that belongs to the outer text, so
+ * that no two indexes share a position.
  */
 function findCaretStops(layout: TextLayout, text: string, line: number): CaretStop[] {
   const read = collectLineGraphemes(layout, text, line).sort((a, b) => a.from - b.from)
@@ -334,7 +334,7 @@ export function textRangeBoxes(layout: TextLayout, text: string, from: number, t
     if (line.to <= from && !(line.from === line.to && line.from === from)) continue
     if (line.from >= to) break
     let last: (typeof boxes)[number] | null = null
-    // On a path, each character has its own rotation and needs its own box
+    // On a path, each character is rotated differently and needs a separate box
     const joins = !layout.bent
     for (const g of graphemesOnLine(layout, text, i)) {
       if (g.to <= from || g.from >= to) continue

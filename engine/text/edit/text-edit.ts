@@ -260,8 +260,8 @@ export class TextEdit implements InputMode {
 
   /**
    * Types into a price that another user is changing at the same time. Keeps this user's price as a whole, because
-   * mixing the digits of both would give a price that nobody entered. Returns false for any other text, which is then
-   * typed normally.
+   * mixing the digits of both users would result in a price that neither of them entered. Returns false for any other
+   * text, which is then typed normally.
    */
   typeIntoConcurrentPrice(text: string): boolean {
     const { own, from, to } = this

@@ -15,7 +15,7 @@ const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf
 /** Inserts typed or pasted text. Automatic corrections, such as typographic quotes, are separate undo steps. */
 export function insertTypedText(edit: TextEdit, text: string, isPasted: boolean) {
   if (isPasted) {
-    // Remove pasted markers in a list, which shows its own
+    // In a list, remove the pasted markers, because the list already shows markers
     edit.replaceSelection(edit.isInList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
     edit.endTypingSeries()
     return

@@ -127,8 +127,8 @@ export class BuildShapeDrag implements Drag {
   }
 
   /**
-   * Makes the joined area's fill the fill of the whole layer if every area has a fill of its own. Otherwise changing
-   * the layer's fill would have no visible effect.
+   * Makes the joined area's fill the fill of the whole layer if a separate fill is set for every area. Otherwise
+   * changing the layer's fill would have no visible effect.
    */
   private moveFillToLayer(write: Write, joined: number): void {
     const { front } = this
@@ -165,7 +165,7 @@ export class BuildShapeDrag implements Drag {
   /**
    * Returns the segments to remove:
    * - When merging, the borders between the crossed areas.
-   * - When deleting (`away`), the borders of the crossed areas, except those that a filled area still needs.
+   * - When deleting (`away`), the borders of the crossed areas, except borders that a filled area still needs.
    */
   private segmentsToRemove(away: boolean, styles: readonly (number | null)[]): Set<number> {
     const sides = new Map<number, number[]>()

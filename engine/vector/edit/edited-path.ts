@@ -47,7 +47,7 @@ function createIndexMapper(
 export class EditedPath {
   net!: VectorNetwork
   table!: StyleTable
-  /** The layer's transform, from its own coordinates to its parent's. */
+  /** The transform from the layer's coordinates to its parent's coordinates. */
   home!: Matrix
   readonly vertices = new Set<number>()
   readonly segments = new Set<number>()

@@ -63,8 +63,8 @@ export function snapTo45Degrees(from: Vector, to: Vector): Vector {
 const STRIDE = 3
 
 /**
- * Returns page points along the line between two pointer events, including the last. Without them, a fast drag would
- * skip what is between two reported positions.
+ * Returns page points along the line between two pointer events, including the last. Without these points, a fast drag
+ * would skip the areas between two reported positions.
  */
 export function pointsBetween(from: PointerInput, to: PointerInput): Vector[] {
   const steps = Math.max(1, Math.ceil(Math.hypot(to.x - from.x, to.y - from.y) / STRIDE))

@@ -160,7 +160,7 @@ test.each(['here', 'elsewhere'])('an account deleted %s leaves its files without
     await request()
   }
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith({ userId: 'ada at here.test', isDeleted: true }))
-  // files created from now on belong to no account either: nobody could open new files of a deleted account
+  // new files belong to no account either, because the files of a deleted account couldn't be opened
   await vi.waitFor(() => expect(seated).toBeNull())
   expect(shell.account.state.user).toBeNull()
 })
@@ -169,7 +169,7 @@ test('takes over the files of an account deleted just before the application end
   // the store never finishes taking over the files
   await draws((given) => ((given as { isDeleted?: true } | null)?.isDeleted ? new Promise(() => {}) : null))
   await shell.account.request({ method: 'DELETE', path: '/me', body: { confirm: 'ada@example.com' } })
-  // the user can go on meanwhile
+  // the user can continue without waiting for the store
   await vi.waitFor(() => expect([shell.account.state.user, seated]).toEqual([null, null]))
   for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
 

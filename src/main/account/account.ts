@@ -183,8 +183,9 @@ export class Account {
     // the account was reported as deleted, but its user could log in: don't release its files
     if (session && this.#accountsToRelease.has(session.user.id))
       this.#setFilesToRelease(session.user.id, false)
-    // Remember the user whose local files may be opened while nobody is signed in. If the session was lost, this is
-    // still its user. After a log-out or inactivity it is no one, so the files stay closed.
+    // Remember the last signed-in user, whose local files can be opened without signing in again. A lost session
+    // doesn't change this user. After a log-out or a sign-out for inactivity, forget the user, so that the files stay
+    // closed.
     if (session || ending !== 'lost') this.#rememberUser(session?.user.id ?? '')
     if (session && server !== this.#server) {
       this.#setServer(server)
@@ -260,8 +261,9 @@ export class Account {
   }
 
   /**
-   * Finds accounts that were deleted while they weren't signed in here. Each server is asked only about its own
-   * accounts. Otherwise any server could open up an account's files by reporting it as deleted.
+   * Finds accounts that were deleted while they weren't signed in on this device. Each server is only asked about the
+   * accounts that it hosts. Otherwise, any server could make an account's files accessible by reporting the account as
+   * deleted.
    */
   async #findDeletedAccounts(): Promise<void> {
     const { homes = {} } = this.#needs.settings.read()

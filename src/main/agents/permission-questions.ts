@@ -112,7 +112,8 @@ export class PermissionQuestions {
     asked: AskedQuestion,
     equalQuestions: readonly AskedQuestion[],
   ): Promise<ConsentAnswer> {
-    // wait for equal questions that are still open: each needs its own "yes", but one "no" is enough for all
+    // wait for equal questions that are still open: a "no" to one of them also refuses this question, but a "yes"
+    // allows only that one question
     await Promise.all(equalQuestions.map(({ answer }) => answer))
     asked.isRefused = equalQuestions.some(({ isRefused }) => isRefused)
     if (asked.isRefused || turn.view.destroyed || turn.view.state === 'gone' || signal.aborted) return REFUSED

@@ -11,7 +11,7 @@ export interface ServerAccess {
   url: string
   /** Access token for agents that the user has set up. */
   token: string
-  /** Tokens of connected programs, by the name under which each program looks up its own. */
+  /** Tokens of the connected programs. The keys are the names with which the programs look up their tokens. */
   apps: Record<string, string>
 }
 

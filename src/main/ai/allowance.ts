@@ -58,7 +58,7 @@ export class Allowance {
         throw error
       })
     const policy = await loadAiPolicy({ orgs: { list, get: (id: string) => orgs.get(id) } as typeof orgs })
-    // don't cache the rules if the request has failed or an organisation has changed meanwhile
+    // don't cache the rules if the request has failed, or if an organisation has changed during the request
     if (isRead && told === this.#told) this.#known = { account, at: now(), policy }
     return policy
   }

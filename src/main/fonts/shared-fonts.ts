@@ -27,7 +27,7 @@ class SharedFontsError extends Error {
   override readonly name = 'SharedFontsError'
   constructor(
     message: string,
-    /** HTTP status of the response; 0 if the device is offline, 401 if nobody is signed in */
+    /** HTTP status of the response; 0 if the device is offline, 401 if no user is signed in */
     readonly status: number,
     readonly body: unknown = null,
   ) {
@@ -166,7 +166,7 @@ export class SharedFonts {
       this.#faces = []
       return before.length > 0
     }
-    // Ignore a response for an account that has signed out meanwhile.
+    // Ignore the response if the user has signed out or changed the account during the request.
     if (this.#account !== account) return false
     this.#refreshedAt = Date.now()
     this.#faces = parseSharedFaces(answer?.faces)
@@ -233,7 +233,7 @@ export class SharedFonts {
 
   // ---------------------------------------------------------------- requests
 
-  /** Sends a request to the cloud service. Returns null if nobody is signed in. */
+  /** Sends a request to the cloud service. Returns null if no user is signed in. */
   async #request(
     method: string,
     path: string,

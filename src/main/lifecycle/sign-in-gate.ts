@@ -13,8 +13,8 @@ interface GateNeeds extends WelcomeNeeds {
 }
 
 /**
- * Decides whether windows with files may open. Without an account server they always may. With one, the welcome window
- * is shown until the user has signed in. Files and links that are opened meanwhile wait in a queue.
+ * Decides whether windows with files may open. Without an account server, they always may. With an account server, the
+ * welcome window is shown until the user has signed in. Until then, files and links that are opened wait in a queue.
  */
 export class SignInGate {
   /** Emitted when the last window has closed and no other will open */

@@ -78,8 +78,8 @@ const latin1 = (bytes: Uint8Array) =>
 const charsetIn = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
 
 /**
- * Decodes a page. Uses the character set that the server names, or else the one that the page names. The default is
- * UTF-8.
+ * Decodes a page. Uses the character set named by the server, or else the character set named in the page. The default
+ * is UTF-8.
  */
 export function decodePage(bytes: Uint8Array, contentType: string): string {
   const metas = latin1(bytes.subarray(0, 4096)).match(/<meta\b[^>]*>/gi) ?? []

@@ -151,7 +151,7 @@ function decodeLzw(packed: Uint8Array, target: Uint8Array) {
    * needed.
    */
   const starts = new Uint32Array(4097)
-  /** For each LZW code, how many bytes it stands for */
+  /** For each LZW code, the number of bytes that it is decoded to */
   const lengths = new Uint16Array(4097)
   let next = 258
   let width = 9

@@ -55,7 +55,7 @@ function restrictAndResumeFrame(browser: Browser, sessionId: string) {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    // Include workers. The workers of a paused frame are paused too, and we can only resume those that the browser
+    // Include workers. The workers of a paused frame are paused too, and we can only resume workers that the browser
     // reports.
     filter: [{ type: 'iframe' }, { type: 'worker' }],
   }
@@ -105,7 +105,7 @@ export async function trackTargets(browser: Browser, events: TargetEvents): Prom
       ])
       events.page(target)
     } catch {
-      // The page was closed meanwhile.
+      // The page was closed before these commands finished.
     }
   })
   browser.on('Target.targetInfoChanged', ({ targetInfo: info }) => {
@@ -143,7 +143,7 @@ export async function trackTargets(browser: Browser, events: TargetEvents): Prom
   const hostOf = (target: Target) => (URL.canParse(target.url) ? new URL(target.url).hostname : '')
   return {
     page: (query) => [...byId.values()].find((t) => t.type === 'page' && t.url.includes(query)),
-    // Return the newest frame: one that was just replaced may still exist for a moment.
+    // Return the newest frame, because a frame that was just replaced may still exist for a moment.
     frame: (name) =>
       [...byId.values()].findLast((t) => t.type === 'iframe' && hostOf(t).startsWith(`${name}.`)),
     targetOfSession: (session) => bySession.get(session),

@@ -86,7 +86,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       toRight: rect.x + rect.width === content.width,
       toBottom: rect.y + rect.height === content.height,
       zoom,
-      // Hide a crashed page, because the browser would show its own error page.
+      // Hide a crashed page, because the browser would show an error page in its place.
       shown: shown && this.state !== 'gone',
       layer,
       ...this.#look,

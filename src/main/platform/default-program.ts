@@ -1,6 +1,6 @@
 /**
- * Registers the application as the program that opens its own links and `.fig` files. Only used on Linux, where an
- * application does this itself.
+ * Registers the application as the default program for its links and for `.fig` files. Only used on Linux, where
+ * applications have to do this themselves.
  */
 import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'

@@ -1,5 +1,6 @@
 /**
- * Connects the parts of the platform and contains what they share: the browser, the server, the windows and the views.
+ * Connects the parts of the platform. Contains the objects that these parts share: the browser, the server, the windows
+ * and the views.
  */
 import { randomBytes } from 'node:crypto'
 import { tmpdir } from 'node:os'

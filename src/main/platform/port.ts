@@ -12,7 +12,7 @@ export const DOMAIN = 'mirelo.localhost'
 export interface LoopbackPort {
   readonly number: number
   readonly servers: readonly http.Server[]
-  /** Sets the function that responds to all requests, including those that are waiting */
+  /** Sets the function that responds to all requests, including requests that are already waiting */
   serve(answer: http.RequestListener): void
 }
 

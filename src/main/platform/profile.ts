@@ -87,7 +87,7 @@ function readSettings(file: string): Settings | null {
   }
 }
 
-/** Adds missing settings, for example those that an earlier version didn't have. Returns whether any were missing. */
+/** Adds missing settings, for example settings that are new in this version. Returns whether any were missing. */
 function addMissingSettings(settings: Settings, defaults: Settings): boolean {
   let changed = false
   for (const [name, value] of Object.entries(defaults)) {

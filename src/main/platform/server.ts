@@ -299,7 +299,7 @@ function parseRequestUrl({ url = '/' }: IncomingMessage): URL | null {
 const FOREIGN_WORKER = /^assets\/plugin-worker-/
 const ISOLATED_WORKER = { 'Content-Security-Policy': `default-src 'none'; script-src 'unsafe-eval'` }
 
-/** Isolates a single view in a process of its own, which also allows it to use shared memory. */
+/** Isolates a single view in a separate process, which also allows the view to use shared memory. */
 const DOCUMENT_ISOLATED = { 'Document-Isolation-Policy': 'isolate-and-credentialless' }
 /**
  * Isolates a whole window, for older browsers. Its disadvantage is that views can't access the windows that they open.

@@ -315,7 +315,7 @@ export interface System extends EventSubscriptions<SystemEvents> {
   readonly memoryMb: number
   openExternal(url: string): void
   openPath(path: string): void
-  /** Registers the application as the program that opens its own links and `.fig` files */
+  /** Registers the application as the default program for its links and for `.fig` files */
   registerAsDefaultHandler(): Promise<void>
 }
 

@@ -46,8 +46,8 @@ export async function readTextFile(path: string, maxBytes = MAX_PLUGIN_FILE_BYTE
 }
 
 /**
- * Reads and checks a plugin's manifest. A plugin without an ID, which hasn't been published yet, gets one that is
- * derived from the manifest's path.
+ * Reads and checks a plugin's manifest. A plugin that hasn't been published yet may have no ID. It then gets an ID that
+ * is derived from the manifest's path.
  */
 export async function loadManifest(
   manifestPath: string,

@@ -25,9 +25,7 @@ export interface ShellSettings {
   server?: string
   /** URL of the previous cloud service, for users who return to it */
   lastServer?: string
-  /**
-   * ID of the last signed-in user, whose files can be opened even while nobody is signed in. Empty after logging out.
-   */
+  /** ID of the last signed-in user, whose files can be opened even if no user is signed in. Empty after logging out. */
   person?: string
   /**
    * IDs of deleted accounts whose files still belong to them. The store has to release these files, so that they can be

@@ -32,7 +32,7 @@ export interface MenuState {
   checked: Record<string, boolean>
 }
 
-/** The loaded page of a tab, and what is known about its process. */
+/** The loaded page of a tab, and the state of the page's process. */
 export interface LoadedTab {
   view: View
   crashed: boolean
@@ -244,8 +244,8 @@ export class TabManager {
   }
 
   /**
-   * Records that two files have just been viewed: the file that was in front until now, and the one that comes to the
-   * front. Home shows when a file was last viewed.
+   * Records that two files have just been viewed: the file that was in front until now, and the file that comes to the
+   * front. Home shows when each file was last viewed.
    */
   #recordViews(fileKey: string | null) {
     const { store } = this.needs

@@ -11,8 +11,8 @@ import { PolicyModal } from './gates.tsx'
 export type SatisfiableRule = Extract<AccessRule, { kind: 'two_factor' | 'policy' }>
 
 /**
- * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog has
- * its own React root, because the calling page may not have rendered anything yet.
+ * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog is
+ * rendered in a separate React root, because the calling page may not have rendered anything yet.
  */
 export function showAccessRuleDialog(rule: SatisfiableRule, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))

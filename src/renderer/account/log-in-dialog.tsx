@@ -6,8 +6,8 @@ import { LogInAddress } from './LogInAddress.tsx'
 import './account.css'
 
 /**
- * Runs a log-in, and shows a dialog with the URL of the log-in page until it has finished. The dialog has its own React
- * root, so it works on any page.
+ * Runs a log-in, and shows a dialog with the URL of the log-in page until the log-in has finished. The dialog is
+ * rendered in a separate React root, so it works on any page.
  */
 export async function withLogInDialog<T>(account: AccountCalls, logIn: () => Promise<T>): Promise<T> {
   const host = document.body.appendChild(document.createElement('div'))

@@ -19,7 +19,7 @@ export async function ensureLoggedIn(server: string | null): Promise<boolean> {
   )
 }
 
-/** Shows the log-in dialog. It has its own React root, because the calling page may not have rendered anything yet. */
+/** Shows the log-in dialog in a separate React root, because the calling page may not have rendered anything yet. */
 function showServerDialog(server: string | null): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)

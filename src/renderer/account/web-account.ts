@@ -176,7 +176,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   if (status === 401) endRejectedSession(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     endWebSession()
-    // delete the files that this browser stores for the deleted account, because nobody could open them any more
+    // delete the files that this browser stores for the deleted account, because they can't be opened any more
     deleteStoredFilesOf(session.user.id)
   } else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
     const user = parseAccountUser(answer.body)
@@ -272,7 +272,7 @@ interface SessionReceiver {
 }
 
 /**
- * Sends the session of the signed-in user to the page's store, now and after each change. If nobody is signed in and
+ * Sends the session of the signed-in user to the page's store, now and after each change. If no user is signed in and
  * the page shows a shared file, sends the guest session instead.
  */
 export function syncSessionToStore(store: SessionReceiver, fileKey?: string): () => void {

@@ -59,8 +59,8 @@ export function buildBridge(
 }
 
 /**
- * Adds further members to those that all pages share: `roleMembers` for the page's role, and `calls` to the main
- * process. If a group occurs in both, `roleMembers` takes precedence.
+ * Adds members to `common`, the members that all pages share: `roleMembers` for the page's role, and `calls` to the
+ * main process. If a group occurs in both, `roleMembers` takes precedence.
  */
 function addMembers(common: object, roleMembers: object, calls: Record<string, object>): object {
   const all = Object.assign(common, roleMembers) as Record<string, unknown>

@@ -6,8 +6,8 @@ const MAX_STORAGE_SIZE = 5_000_000
 
 /**
  * Replaces `localStorage` with a storage that all pages of the application share. The browser would keep a separate
- * storage for each page. After a page has changed an item, it ignores other pages' changes of the item until the main
- * process has confirmed its own. All pages therefore end up with the same value.
+ * storage for each page. After a page has changed an item, it ignores other pages' changes of this item until the main
+ * process has confirmed the page's change. All pages therefore end up with the same value.
  */
 export function replaceLocalStorage(start: BridgeStart, connection: MainConnection) {
   const items = new Map(Object.entries(start.storage.items))

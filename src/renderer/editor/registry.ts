@@ -22,8 +22,8 @@ export interface EditorParts {
 export type Detach = () => void
 
 /**
- * A part of the editor that has its own folder. `features/NAME/index.ts(x)` exports it as `feature`, and the editor
- * finds it there. Deleting the folder removes the feature.
+ * A part of the editor in a separate folder. `features/NAME/index.ts(x)` exports it as `feature`, and the editor loads
+ * it from there. Deleting the folder removes the feature.
  */
 export interface Feature {
   /**
@@ -56,7 +56,7 @@ export function registerFeature(name: string, feature: Feature): Detach {
   }
 }
 
-/** Returns the component that fills a slot. If several features fill it, the one that was registered last wins. */
+/** Returns the component that fills a slot. If several features fill it, the last registered one wins. */
 export function componentForSlot(slot: SlotName): ComponentType | undefined {
   let found: ComponentType | undefined
   for (const feature of features.values()) found = feature.places?.[slot] ?? found
@@ -64,8 +64,7 @@ export function componentForSlot(slot: SlotName): ComponentType | undefined {
 }
 
 /**
- * Returns the section that fills a slot of the Design tab. If several features fill it, the one that was registered
- * last wins.
+ * Returns the section that fills a slot of the Design tab. If several features fill it, the last registered one wins.
  */
 export function panelPartForSlot<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
   let found: PanelParts[Name] | undefined

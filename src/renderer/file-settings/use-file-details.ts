@@ -11,7 +11,7 @@ export type ServiceReport =
   | { state: 'none'; reason: 'signed-out' | 'local' | 'failed' }
 export type Quota = NonNullable<FileReport['quota']>
 
-/** What is known about the file so far. The parts are loaded separately. */
+/** The details of the file that are loaded so far. Each part is loaded separately. */
 export interface KnownDetails {
   file: FileMeta
   folders: readonly FolderRecord[]

@@ -47,9 +47,9 @@ export async function withLinkPassword<T>(
 }
 
 /**
- * Shows the password dialog in its own React root, because the page may not have rendered anything yet. Returns the
- * entered password, or null if the user cancels. If `attempt` succeeds without a password in the meantime, returns its
- * result as `done`.
+ * Shows the password dialog in a separate React root, because the page may not have rendered anything yet. Returns the
+ * entered password, or null if the user cancels. If `attempt` succeeds without a password while the dialog is open,
+ * returns its result as `done`.
  */
 async function showPasswordDialog<T>(
   wasWrong: boolean,

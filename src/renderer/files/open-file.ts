@@ -32,7 +32,7 @@ const RESPONSE_TIMEOUT_MS = 500
 
 /**
  * Throws an error if the service can't be reached. Call it before leaving a page: otherwise the browser would replace a
- * working page with its own error page.
+ * working page with an error page.
  */
 export async function requireServerReachable(): Promise<void> {
   const asked = fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => {

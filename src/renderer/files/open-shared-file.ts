@@ -6,8 +6,8 @@ import { bridgeFor, getBridge } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /**
- * Calls `callback` for every link to a shared file that the user opens: the link in this page's own URL, and those that
- * the operating system passes to the application. Returns a function that stops this.
+ * Calls `callback` for every link to a shared file that the user opens. The link is either in the URL of this page, or
+ * the operating system passes it to the application. Returns a function that stops listening for links.
  */
 export function onSharedFileLink(
   callback: (key: string, intent: OpenIntent, server: string | null) => void,

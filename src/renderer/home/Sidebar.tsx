@@ -59,8 +59,8 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       className="home-sidebar"
       aria-label={t('Places')}
       onKeyDown={(event) => handleSidebarArrowKey(event, () => focusFileList(browser))}
-      // After a mouse click the arrow keys should move through the file list, so the sidebar gives up the focus.
-      // Dialogs that its buttons have opened keep theirs.
+      // After a mouse click, remove the focus from the sidebar, so that the arrow keys move through the file list. A
+      // dialog that was opened by a button in the sidebar keeps the focus.
       onClick={({ detail, currentTarget, target }) => {
         if (detail > 0 && currentTarget.contains(target as Node))
           (document.activeElement as HTMLElement | null)?.blur()

@@ -344,7 +344,7 @@ async function saveLocalCopy(browser: FileBrowserModel, fileKey: string): Promis
   } catch (error) {
     return showError(error)
   }
-  // the desktop application shows errors in its own dialog
+  // ignore errors here, because the desktop application has already shown them in a dialog
   const answer = await desktop.files.saveLocalCopy({ fileKey }).catch(() => null)
   if (answer && 'path' in answer) showMessage({ message: savedCopyMessage(answer) })
 }

@@ -46,7 +46,7 @@ export async function chooseAndImportFiles(
   try {
     const desktop = bridgeFor.home()
     if (!desktop) return await importFigFiles(importFigBytes, await pickFiles('.fig', true), folderId)
-    // the desktop application shows errors in its own dialog
+    // if a file can't be imported, the desktop application shows the error in a dialog
     const { files } = await desktop.files.import(folderId ? { folderId } : {})
     showImportedMessage(files.map(({ name }) => name))
   } catch (error) {

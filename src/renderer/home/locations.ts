@@ -37,7 +37,9 @@ const TITLES: Record<Exclude<HomeLocation['kind'], 'search'>, string> = {
   admin: 'Admin',
 }
 
-/** Returns the query with which the store lists a location's files, or null if the location has no files of its own. */
+/**
+ * Returns the query with which the store lists the files of a location, or null if the location has no files to list.
+ */
 export function fileQueryFor(location: HomeLocation): FileQuery | null {
   switch (location.kind) {
     case 'recents':
@@ -74,8 +76,8 @@ export type SortKey = BrowseSort['key']
 export const offeredSorts = (view: BrowseView): readonly SortKey[] => VIEW_SORTS[view]
 
 /**
- * Returns the sort order of a location: the one that the user has chosen, or the default if there is none or it is no
- * longer offered.
+ * Returns the sort order of a location. This is the user's choice, or the default if the user hasn't chosen an order or
+ * the chosen order is no longer available.
  */
 export function savedOrDefaultSort(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
   const view = sortViewOf(location) ?? 'drafts'

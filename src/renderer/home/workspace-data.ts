@@ -146,7 +146,7 @@ export function useWorkspaceData(
   repo: WorkspaceService | undefined,
   location: HomeLocation,
   onReconnect?: (listener: () => void) => () => void,
-  /** Data to show until the hook has loaded its own, for example data that was loaded before the page was rendered. */
+  /** Data to show while the hook is still loading, for example data that was loaded before the page was rendered. */
   initialData = EMPTY_WORKSPACE,
 ): LiveWorkspace {
   const [data, setData] = useState(initialData)

@@ -1,5 +1,5 @@
 /**
- * The page of a whole window. It shows every view of the application, such as an editor or Home, in a frame of its own,
+ * The page that fills a window. It shows each view of the application, such as an editor or Home, in a separate iframe,
  * and draws menus and dialogs above them.
  */
 import './host.css'

@@ -19,8 +19,8 @@ import {
 } from './usage-figures.ts'
 
 /**
- * Returns the organisation's other libraries as menu options, so that the user can compare this library's usage with
- * theirs. Empty if they can't be loaded.
+ * Returns the organisation's other libraries as menu options, so that the user can compare their usage with the usage
+ * of this library. Empty if the libraries can't be loaded.
  */
 async function loadOtherLibraryOptions(store: FiguresStore, orgId: string | null, excludedKey: string) {
   if (!store.orgLibraries || !orgId) return []

@@ -69,7 +69,7 @@ export function sortRows<Row>(
   })
 }
 
-/** Whether tables list the asset in a row of its own. Variants are counted in the row of their component set. */
+/** Whether tables list the asset in a separate row. Variants are counted in the row of their component set. */
 export const hasOwnRow = (row: LibraryAssetFigures): boolean => !row.componentSetKey
 
 const TOP_TEAM_COUNT = 5

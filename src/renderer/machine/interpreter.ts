@@ -7,7 +7,8 @@ import { makeLoopsInterruptible, TABLE_EXPORT } from './interruptible.ts'
 let compiledInterpreter: Promise<{ module: WebAssembly.Module; clock: string }> | null = null
 
 /**
- * Compiles the script interpreter. This is done once per page, and each virtual machine then creates its own instance.
+ * Compiles the script interpreter. This is done once per page. Each virtual machine then creates a separate instance of
+ * the compiled module.
  */
 async function compileInterpreter() {
   const { module, clock } = makeLoopsInterruptible(base64ToBytes(compiled.slice(compiled.indexOf(',') + 1)))

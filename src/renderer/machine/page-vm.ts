@@ -77,8 +77,8 @@ function limitMemory(memory: WebAssembly.Memory, maxBytes: number) {
 }
 
 /**
- * A virtual machine on the page's thread. Each machine has its own interpreter with its own memory. If one fails, its
- * memory is freed, and the others aren't affected.
+ * A virtual machine on the page's thread. Each machine has a separate interpreter with separate memory. If a machine
+ * fails, its memory is freed, and the other machines aren't affected.
  */
 export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
@@ -185,7 +185,7 @@ export class PageVm implements Vm {
       const value = result && !result.error ? this.textOf(result.value) : ''
       this.runPromiseJobs()
       const unheard = this.rejections.takeReasons().map((reason) => this.errorOf(reason))
-      // if the script was stopped, its unhandled rejections aren't its own fault
+      // don't report unhandled rejections if the script was stopped, because the stop may have caused them
       if (!this.ranOut) for (const error of unheard) this.options.onError?.(error)
       if (failed) throw failed
       return value

@@ -24,8 +24,8 @@ const REJECTION_HANDLER_OFFSET = 2
 
 /**
  * Collects the promise rejections that a script doesn't handle. The interpreter can report them to a handler, but its
- * JavaScript library has no function to set one. So this class adds its own handler to the interpreter's function
- * table, and writes the handler's index into the interpreter's runtime record.
+ * JavaScript library has no function to set one. So this class adds a handler to the interpreter's function table, and
+ * writes the handler's index into the interpreter's runtime record.
  */
 export class UnhandledRejectionTracker {
   /** The reasons of the rejections, by the memory address of the promise. */

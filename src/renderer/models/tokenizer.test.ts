@@ -51,7 +51,7 @@ test.each([
 test.each([
   ["LOG's", [1, 6, 9, 0]],
   ['lolog', [1, 4, 6, 0]],
-  // each of this character's two bytes is a token of its own
+  // each of this character's two bytes is a separate token
   ['Ń', [1, 10, 11, 0]],
 ])('the image-text model converts %j to %j', (text, ids) => {
   expect(createTokenizer(labels, 77)(text)).toEqual(ids)

@@ -12,7 +12,7 @@ interface Props {
   style?: CSSProperties
 }
 
-/** A canvas with its own engine, which shows the given document. */
+/** A canvas with a separate engine, which shows the given document. */
 export function EngineCanvas({ document, options, fit = true, onReady, onError, style }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {

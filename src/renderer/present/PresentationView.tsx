@@ -33,7 +33,7 @@ interface Props {
   onRestart?: () => void
   onReady?: (engine: Engine) => void
   onState?: (state: PresentState) => void
-  /** Whether the player is shown next to the editor's canvas, without its own controls. */
+  /** Whether the player is shown next to the editor's canvas, without the player's controls. */
   inline?: boolean
   /** Whether the player is hidden for the moment. The prototype doesn't run then. */
   hidden?: boolean

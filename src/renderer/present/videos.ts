@@ -52,8 +52,8 @@ export class PresentationVideos {
   readonly #gifs = new Map<string, Gif>()
   readonly #videoUrls = new Map<string, Promise<string | null>>()
   /**
-   * The window that contains the player, which isn't always the editor's. Its own timers are used, because they
-   * continue while the editor's window is hidden.
+   * The window that contains the player, which isn't always the editor's window. Use the timers of this window, because
+   * they continue while the editor's window is hidden.
    */
   readonly #window: Window
   #frame = 0

@@ -17,7 +17,7 @@ const faceName = ({ id, weight, italic }: UploadedFace) =>
  */
 const loadedFaces = new Map<string, boolean>()
 
-/** Loads uploaded fonts into the page. Returns the names of those that are ready to show their sample text. */
+/** Loads uploaded fonts into the page. Returns the names of the loaded fonts, which can then show their sample text. */
 function useLoadedFontNames(
   fonts: readonly UploadedFace[],
   calls: FontCalls | undefined,

@@ -137,7 +137,7 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
         <span className="transfers-name" {...tooltipProps(name)}>
           {name}
         </span>
-        {/* for downloads, this text says what is being downloaded */}
+        {/* for downloads, this is the text "Downloading images", which is hidden when they are complete */}
         {destination && !(down && state === 'done') && (
           <span className="transfers-quiet" {...tooltipProps(destination)}>
             {destination}

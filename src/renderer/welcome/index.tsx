@@ -3,7 +3,7 @@ import { TooltipManager, useApplyTheme } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
-/** The desktop application's login page. It is shown instead of the user's windows while nobody is logged in. */
+/** The desktop application's login page. While no user is logged in, it is shown instead of the normal windows. */
 export default function WelcomeApp() {
   useApplyTheme()
   const desktop = bridgeFor.welcome()

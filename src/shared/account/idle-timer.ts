@@ -112,7 +112,7 @@ export class IdleTimer {
     await this.#post()
   }
 
-  /** Reschedules the log-out after the device was asleep, because timers don't run meanwhile. */
+  /** Reschedules the log-out after the device was asleep, because timers don't run during sleep. */
   rescheduleAfterSleep(): void {
     if (this.#isRunning) this.#schedule()
   }

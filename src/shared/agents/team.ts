@@ -4,7 +4,7 @@ import { DEFAULT_TEAM } from './default-team.ts'
 import { toOneLine } from './one-line.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS, type ToolGroupId } from './tool-groups.ts'
 
-/** An agent with its own role and instructions, to which the manager agent can give tasks. */
+/** An agent with a specific role and instructions, to which the manager agent can give tasks. */
 export interface TeamMember {
   /** Identifies the member in messages, where it follows an "@". */
   id: string

@@ -58,7 +58,9 @@ export const aiCalls = defineCallGroup('ai', ['editor', 'home'], {
   /** Starts generating an image. Returns when the run has started; the results arrive as events. */
   image: { takes: { request: anything('an ImageRequest') } },
   cancel: { takes: { runId: text() } },
-  /** Sends the events of all text and image runs. Each page recognises its own by the run's id. */
+  /**
+   * Sends the events of all text and image runs. Each page uses the run's id to recognise the runs that it has started.
+   */
   onEvent: { tells: typed<{ runId: string; event: AiEvent | ImageEvent }>() },
 })
 export type AiCalls = CallsOf<typeof aiCalls>

@@ -2,7 +2,7 @@ import type { ProviderInfo } from '../agents/providers.ts'
 import { t } from '../i18n/index.ts'
 import { firstTextModel } from './default-provider.ts'
 
-/** Converts a provider's list of models to menu options, and the user's choice back to what is stored. */
+/** Converts a provider's list of models to menu options, and the user's choice back to the stored model name. */
 
 export interface EffortOption {
   id: string

@@ -72,7 +72,7 @@ export const brandStats = ({ products, logos }: Brand) => ({
   labelsConfirmed: products.filter(({ labelsConfirmed }) => labelsConfirmed).length,
 })
 
-/** Lists what is missing in a brand, as short texts for the brand's card. */
+/** Lists the missing parts of a brand, such as its logo or fonts, as short texts for the brand's card. */
 export function listBrandGaps({ logos, colors, fonts, products }: Brand): string[] {
   const gaps: [boolean, string][] = [
     [!logos.some(({ role }) => role === 'logo'), 'No logo yet'],

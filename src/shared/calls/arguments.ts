@@ -32,8 +32,8 @@ export const flag = (about?: string) => BooleanOf({ description: about })
 export const oneOf = <T extends string[]>(...names: T) => Enum<T>(names)
 export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { description: about })
 /**
- * An object with arbitrary keys and values of one type. TypeBox has its own `Record`, but that would make this code
- * several times larger.
+ * An object with arbitrary keys and values of one type. TypeBox has a `Record` type for this, but using it would make
+ * this code several times larger.
  */
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
   Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
@@ -89,12 +89,14 @@ export function removeMissingArguments(
   )
 }
 
-/** Returns what is wrong with the arguments, as a message for the caller. Returns null if they are valid. */
+/** Checks the arguments of a call. Returns an error message for the caller, or null if the arguments are valid. */
 export function findArgumentProblem(schema: TObject, args: Readonly<Record<string, unknown>>): string | null {
   return findValueProblem(schema as SchemaRules, args)?.trimStart() ?? null
 }
 
-/** Returns what is wrong with a value, as the end of a sentence that starts with the value's name. */
+/**
+ * Checks a value. Returns the end of an error message that starts with the value's name, or null if the value is valid.
+ */
 function findValueProblem(rules: SchemaRules, value: unknown): string | null {
   if (rules.anyOf) return value === null ? null : findValueProblem(rules.anyOf[0]!, value)
   if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`

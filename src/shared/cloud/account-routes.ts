@@ -94,8 +94,8 @@ export const accountRoutes = {
   /** Metadata of this service, for an organisation's SAML identity provider. */
   'GET /saml/:tenant': { who: 'anybody', answer: 'bytes' },
   /**
-   * Starts single sign-on for people who come from their identity provider's page. With `test=1` the login is
-   * only tested, and nobody is logged in.
+   * Starts single sign-on for users who come from their identity provider's page. With `test=1` the login is only
+   * tested, and the user isn't logged in.
    */
   'GET /saml/:tenant/start': {
     ...page,
@@ -154,7 +154,7 @@ export const accountRoutes = {
         }),
         role: Text(100),
         viewHistory: Type.Boolean(),
-        /** Preferences to change. Those that aren't listed keep their values. */
+        /** Preferences to change. Preferences that aren't listed keep their values. */
         prefs: Type.Record(Text(64), Type.Unknown()),
       }),
     ),

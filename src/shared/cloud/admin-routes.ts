@@ -34,7 +34,7 @@ import { Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Id = Text(64, 1)
-/** A list of ids. Its limit is high enough for an admin to select everybody in a large organisation at once. */
+/** A list of ids. Its limit is high enough for an admin to select all members of a large organisation at once. */
 const Ids = Type.Array(Text(254), { maxItems: 50_000 })
 const Name = Text(100, 1)
 const Flag = Type.Boolean()
@@ -459,7 +459,7 @@ export const adminRoutes = {
   },
 } satisfies Record<string, Route>
 
-/** Routes for everybody in an organisation that don't concern its files. */
+/** Routes that all members of an organisation may use, and that don't concern its files. */
 export const memberRoutes = {
   /** Logs requests that external programs made to the organisation's files through the MCP server. */
   'POST /orgs/:org/developer-logs/mcp': {

@@ -36,8 +36,8 @@ export const commentRoutes = {
     body: Type.Object(Written),
   }),
   /**
-   * Uploads the comments that a file had before it was shared. The first comment of a thread precedes its
-   * replies. Nobody is notified of these comments.
+   * Uploads the comments that a file had before it was shared. The first comment of a thread precedes its replies. No
+   * notifications are sent for these comments.
    */
   'POST /files/:key/comments/carried': {
     who: 'viewer',

@@ -37,7 +37,7 @@ export const REFUSALS = {
    * accessible again.
    */
   place_closed: 403,
-  /** The request comes from the network of an organisation that allows only its own accounts there. */
+  /** The request comes from an organisation's network, in which only accounts of this organisation may be used. */
   network_restricted: 403,
   /**
    * The organisation's settings (`export_restricted`) or its plan (`governance_plus_required`) don't allow this action.

@@ -131,7 +131,7 @@ export const fileRoutes = {
   /** Changes the settings of the file's link. Only people who manage the file may change `viewersCanCopy`. */
   'PATCH /files/:key/link': { who: 'editor', ofMain: true, inRoom: true, body: LinkPatch, answer: FileInfo },
 
-  /** Lists everybody who has access to the file, also through its team. Used for mentions and avatars. */
+  /** Lists all users who have access to the file, including access through its team. Used for mentions and avatars. */
   'GET /files/:key/people': { who: 'viewer', ofMain: true, account: true, answer: Members },
   /** Lists the file's members. Viewers who only have access through the file's link get no email addresses. */
   'GET /files/:key/members': { who: 'viewer', ofMain: true, account: true, answer: Members },
@@ -142,7 +142,7 @@ export const fileRoutes = {
     body: Type.Object({ email: Email, role: MemberRole }),
     answer: Members,
   },
-  /** Removes a member. Editors may remove everybody except the owner; other people only themselves. */
+  /** Removes a member. Editors may remove any member except the owner. Other users may only remove themselves. */
   'DELETE /files/:key/members/:email': {
     who: 'viewer',
     ofMain: true,

@@ -63,7 +63,7 @@ export const PLAN_TOKEN_SCOPES = [
 ] as const
 export type PlanTokenScope = (typeof PLAN_TOKEN_SCOPES)[number]
 
-/** Whether a session timeout in hours is allowed. Null stands for the default. */
+/** Whether a session timeout in hours is allowed. Null means the default timeout. */
 export function isValidIdleTimeout(hours: number | null, hasGovernancePlus: boolean): boolean {
   if (hours === null) return true
   if (!Number.isFinite(hours) || hours > IDLE_MAX_HOURS) return false

@@ -50,7 +50,7 @@ export const handOffRoutes = {
     answer: Nothing,
   },
 
-  /** Notifies everybody who follows the status of the file's designs. */
+  /** Notifies all users who follow the status of the file's designs. */
   'POST /files/:key/dev-status': { who: 'editor', body: Anything, answer: Nothing },
   'POST /files/:key/dev-status/viewed': { who: 'viewer', account: true, answer: Nothing },
   'PUT /files/:key/dev-status/notify': {

@@ -91,8 +91,8 @@ const isMappedIpv4 = (bytes: IpBytes) =>
   bytes[11] === 255
 
 /**
- * Whether an IP address is in a range returned by `normalizeCidr`. A range without prefix length stands for
- * one address.
+ * Whether an IP address is in a range returned by `normalizeCidr`. A range without prefix length contains only one
+ * address.
  */
 export function isIpInCidr(ip: string, cidr: string): boolean {
   const [base = '', length] = cidr.split('/')

@@ -31,9 +31,8 @@ export function randomLettersAndDigits(length: number, fillRandomBytes: Random):
 }
 
 /**
- * Creates a cloud key for a new file. `base` is the file's local key, or "file" if it has none.
- * Everybody who knows the key can use the file's link, so a base that can be guessed gets a longer random
- * part.
+ * Creates a cloud key for a new file. `base` is the file's local key, or "file" if it has none. Any user who knows the
+ * key can use the file's link, so a base that can be guessed gets a longer random part.
  */
 export function generateRoomKey(base: string, random: Random): string {
   return `${base}-${randomLettersAndDigits(LOCAL_KEY.test(base) ? 6 : 22, random)}`

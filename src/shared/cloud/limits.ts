@@ -149,11 +149,11 @@ export const QUOTAS = {
   invitations_per_day: 200,
   comments_per_minute: 30,
   rest_calls_per_day: 10_000,
-  /** Enough for the first day of a company or school, when everybody signs up from one IP address. */
+  /** Enough for the first day of a company or school, when all its users sign up from the same IP address. */
   signups_per_ip_per_day: 300,
   signups_per_day: 500,
 } as const
 export type QuotaKind = keyof typeof QUOTAS
 
-/** Who may create an account: everybody, only invited people, or nobody. */
+/** Who may create an account: `open` allows all users, `invite` only invited users, and `closed` no users. */
 export const SIGNUP_MODES = ['open', 'invite', 'closed'] as const

@@ -112,9 +112,9 @@ const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
 const FolderAccess = OneOf('inherited', 'limited')
 
 /**
- * Routes for organisations, their teams, and the teams' folders, which are called projects here. Everybody in the
- * organisation may use a route unless its comment says otherwise. Anything that the caller may not see is reported as
- * not found.
+ * Routes for organisations, their teams, and the teams' folders, which are called projects here. All members of the
+ * organisation may use a route unless its comment says otherwise. If the caller isn't allowed to see something, the
+ * response is the same as if it didn't exist.
  */
 export const orgRoutes = {
   'GET /orgs': { who: 'account', answer: Type.Object({ orgs: Type.Array(OrgSummary) }) },
@@ -176,8 +176,8 @@ export const orgRoutes = {
   },
   'GET /teams/:team': { who: 'account', answer: OneTeam },
   /**
-   * Returns what a team's page shows. `members` is empty for people outside the team, `requests` for
-   * everybody but team admins.
+   * Returns the data for a team's page. `members` is empty for users outside the team. `requests` is empty for all
+   * users except team admins.
    */
   'GET /teams/:team/page': {
     who: 'account',
@@ -209,14 +209,14 @@ export const orgRoutes = {
   /** Makes another member of the team its owner. */
   'POST /teams/:team/transfer': { who: 'account', body: Type.Object({ userId: Id }), answer: OneTeam },
   /**
-   * Joins a team, or requests to join if it isn't open to everybody. For members of the organisation who can
-   * see the team.
+   * Joins a team, or requests to join if the team isn't open to all members of the organisation. For members of the
+   * organisation who can see the team.
    */
   'POST /teams/:team/join': {
     who: 'account',
     answer: Type.Object({ status: OneOf('joined', 'requested') }),
   },
-  /** Lists the members of a team. For everybody in the team. */
+  /** Lists the members of a team. For all members of the team. */
   'GET /teams/:team/members': { who: 'account', answer: Members },
   /**
    * Adds a person or user group to a team. For the team's editors, but only team admins can appoint admins.
@@ -231,7 +231,7 @@ export const orgRoutes = {
     body: Type.Partial(Type.Object({ role: MemberRole, admin: Type.Boolean() })),
     answer: Members,
   },
-  /** Removes a person or user group from a team. Everybody may remove themselves. */
+  /** Removes a person or user group from a team. All members may remove themselves. */
   'DELETE /teams/:team/members/:principal': { who: 'account', answer: Members },
   'GET /teams/:team/requests': { who: 'account', answer: Requests },
   'POST /teams/:team/requests/:user': {
@@ -241,8 +241,8 @@ export const orgRoutes = {
   },
 
   /**
-   * Lists a team's folders, for everybody who can see them. Creating and changing folders requires an editor
-   * of the team.
+   * Lists a team's folders. For all users who can see the folders. Creating and changing folders requires an editor of
+   * the team.
    */
   'GET /teams/:team/projects': {
     who: 'account',
@@ -272,7 +272,7 @@ export const orgRoutes = {
     body: Type.Object({ teamId: Id, parentId: Type.Optional(OrNull(Id)) }),
     answer: OneProject,
   },
-  /** Returns what a folder's page shows. For everybody who can see the folder. */
+  /** Returns the data for a folder's page. For all users who can see the folder. */
   'GET /projects/:project/page': {
     who: 'account',
     answer: Type.Object({

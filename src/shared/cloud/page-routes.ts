@@ -11,10 +11,7 @@ export const pageRoutes = {
   /** The service's start page, for people who open the URL that the service prints when it starts. */
   'GET /': { who: 'anybody', answer: 'page' },
   'GET /f/:key': { who: 'anybody', query: Intent, answer: 'page' },
-  /**
-   * Shows a file inside another website. Only for files that everybody with the link may view without a
-   * password.
-   */
+  /** Shows a file inside another website. Only for files that any user with the link may view without a password. */
   'GET /embed/:key': { who: 'anybody', query: Intent, answer: 'page' },
   'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean(), google: Type.Boolean() }) },
 } satisfies Record<string, Route>

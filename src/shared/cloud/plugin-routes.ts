@@ -31,8 +31,8 @@ const account = { who: 'account' } as const
 export const pluginRoutes = {
   'GET /orgs/:org/plugins': { ...account, answer: Type.Object({ plugins: Type.Array(PublishedPlugin) }) },
   /**
-   * Starts a new version of the plugin `pluginId` or, without it, a new plugin. Nobody sees the version until
-   * it is committed.
+   * Starts a new version of the plugin `pluginId` or, without it, a new plugin. Users don't see the version until it is
+   * committed.
    */
   'POST /orgs/:org/plugins': {
     ...account,

@@ -4,8 +4,8 @@ import { Nothing, Sha1, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 /**
- * Routes for previews, which are read-only copies of files for everybody who has their URL. A preview's id belongs to
- * the first account that uploads something for it.
+ * Routes for previews. A preview is a read-only copy of a file that any user with its URL can open. A preview's id
+ * belongs to the first account that uploads something for it.
  */
 export const previewRoutes = {
   'POST /previews/:id/images/missing': {

@@ -87,7 +87,7 @@ export type SignupSettings = Static<typeof SignupSettings>
 /** How much the server uses of each limited resource. */
 export const SpendGuard = Type.Object({
   metrics: Type.Array(Type.Object({ metric: Type.String(), used: Count, limit: OrNull(Count) })),
-  /** Whether a limit is exceeded, so that nobody can upload anything. */
+  /** Whether a limit is exceeded. In this case, no user can upload anything. */
   stopped: Type.Boolean(),
 })
 export type SpendGuard = Static<typeof SpendGuard>
@@ -167,7 +167,7 @@ export const FileInfo = Type.Object({
       teamName: OrNull(Type.String()),
       /** Id of the file's folder. Null for drafts, and for users who aren't in the file's team. */
       projectId: OrNull(Type.String()),
-      /** What everybody in the organisation may do with the file because of its team's settings. */
+      /** What all members of the organisation may do with the file because of its team's settings. */
       access: LinkAccess,
     }),
   ),

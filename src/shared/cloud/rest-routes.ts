@@ -70,7 +70,7 @@ export const restRoutes = {
       images: Type.Record(Type.String(), Type.Union([Type.String(), Type.Null()])),
     }),
   },
-  /** Returns an exported image to everybody who has its URL. The URL is valid for an hour. */
+  /** Returns an exported image to any client that has its URL. The URL is valid for an hour. */
   'GET /v1/renders/:id': { who: 'anybody', answer: 'bytes' },
   'GET /v1/files/:key/variables/local': {
     who: 'viewer',

@@ -89,7 +89,7 @@ export interface RoomPeer {
  */
 export const hasFileOpen = ({ presence }: RoomPeer): boolean => presence != null
 
-/** A file's name and whether it is in the trash, for everybody who has the file. */
+/** A file's name and whether it is in the trash. Both are the same for all users of the file. */
 export interface FileLabel {
   name: string
   /** When the file was moved to the trash, or null if it isn't there. */

@@ -7,10 +7,10 @@ import type { RateKind, TOKEN_SCOPES } from './limits.ts'
  * - `anybody`: also without a session
  * - `guest`: guests and accounts
  * - `account`: accounts. Guests get the error `login_required`, as for all values below except `viewer`
- * - `viewer`: people who can view the file, including guests if its link is open to everybody
- * - `developer`: people who can edit the file, or view it and have a seat for developers
- * - `editor`: people who can edit the file
- * - `manager`: people who manage the file, which currently only its owner does
+ * - `viewer`: users who can view the file, including guests if the file's link is public
+ * - `developer`: users who can edit the file, or view it and have a seat for developers
+ * - `editor`: users who can edit the file
+ * - `manager`: users who manage the file, which currently only its owner does
  * - `owner`: the file's owner
  * - `operator`: operators of the service
  */

@@ -61,8 +61,8 @@ export const INHERITED_ROOT_FIELDS = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /**
- * Fields for a layer's visibility and its position in the parent. Each instance has its own values and doesn't inherit
- * them from its main component.
+ * Fields for a layer's visibility and its position in the parent. Instances don't inherit the values of these fields
+ * from their main component.
  */
 export const STANDING_FIELDS = [
   'visible',
@@ -77,7 +77,7 @@ export const STANDING_FIELDS = [
   'gridColumnSpan',
 ] as const satisfies readonly (keyof NodeChange)[]
 
-/** A slot's content is in a layer of its own. This layer gets the values of these fields from the slot. */
+/** A slot's content is in a separate layer. This layer gets the values of these fields from the slot. */
 export const SLOT_CONTENT_FIELDS: readonly (keyof NodeChange)[] = [
   ...INHERITED_ROOT_FIELDS,
   ...STANDING_FIELDS,

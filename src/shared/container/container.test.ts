@@ -136,7 +136,7 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
     ])
     const view = new DataView(twice.buffer)
     const directory = view.getUint32(twice.length - 6, true)
-    // let the second entry refer to the first one's bytes, and remove its own bytes from the file
+    // let the second entry refer to the bytes of the first entry, and remove the second entry's bytes from the file
     view.setUint32(directory + 46 + 8 + 42, 0, true)
     const [first, rest] = [twice.subarray(0, 9100), twice.subarray(directory)]
     const archive = Buffer.concat([first, rest])

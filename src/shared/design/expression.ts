@@ -151,8 +151,8 @@ const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
 
 /**
  * Interprets the text that a user entered into a field. Returns the new value, "clear" for an empty field, or null if
- * nothing changes. If the field stands for several items with different values, an expression such as "2x" gives
- * `each`, which computes the new value of one item.
+ * nothing changes. If the field shows several items with different values, an expression such as "2x" returns `each`,
+ * which computes the new value of one item.
  */
 export function resolveTypedNumber(
   text: string,

@@ -3,8 +3,8 @@ import { canvasChrome } from './chrome.ts'
 import { hexToRgba } from './color.ts'
 
 /**
- * Converts between the stored colour of a page and the one that is shown. They only differ for the default colour,
- * which depends on the theme.
+ * Converts between the stored colour of a page and the displayed colour. They only differ for the default colour, which
+ * depends on the theme.
  */
 
 export interface Rgba {

@@ -25,7 +25,7 @@ const PRESETS: Readonly<Record<Preset, { label: string; color: AnnotationCategor
   ACCESSIBILITY: { label: 'Accessibility', color: 'GREEN' },
   CONTENT: { label: 'Content', color: 'ORANGE' },
 }
-/** The categories of a document that doesn't store its own. */
+/** The default categories, for documents that don't store any categories. */
 const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
 
 const presetOf = (name: string | undefined): Preset | null =>
@@ -89,8 +89,8 @@ export function encodeCategories(categories: readonly NoteCategory[], newId: () 
 }
 
 /**
- * Returns a function that creates ids for categories. They are random numbers above those that the session uses for
- * layers, so the two can't collide.
+ * Returns a function that creates ids for categories. The ids contain random numbers, which are higher than the numbers
+ * in the session's layer ids, so the two can't collide.
  */
 export function createCategoryIdGenerator(
   sessionID: number | undefined,

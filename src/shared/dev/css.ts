@@ -59,7 +59,10 @@ export const cssDeclarationRows = (decls: readonly CssDecl[]) =>
 
 export const cssComment = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
 
-/** Formats declarations as lines of code. Those that come from a style are placed below a comment with its name. */
+/**
+ * Formats declarations as lines of code. Declarations that come from a style are placed below a comment with the
+ * style's name.
+ */
 export function formatDeclarations(
   decls: readonly CssDecl[],
   styleNames: { font?: string; effect?: string },

@@ -50,18 +50,18 @@ export interface InspectInput {
   /** Whether the layer has auto layout but positions no children. It then can't get its size from its contents. */
   isEmpty?: boolean
   /**
-   * Whether this layer determines the height of its row in a grid. This is the case if it fills a row that hugs its
-   * contents, and no layer in that row has a height of its own.
+   * Whether this layer determines the height of its row in a grid. This is the case if the row hugs its contents, and
+   * this layer and all others in the row fill it.
    */
   holdsRow?: boolean
   /**
-   * Whether this layer determines the width of its column in a grid. This is the case if it fills a column that hugs
-   * its contents, and no layer in that column has a width of its own.
+   * Whether this layer determines the width of its column in a grid. This is the case if the column hugs its contents,
+   * and this layer and all others in the column fill it.
    */
   holdsColumn?: boolean
   /**
-   * For a grid: the number of used rows (`usedRows`), and which columns and rows contain no layer with a size of its
-   * own (`open`).
+   * For a grid: the number of used rows (`usedRows`), and which columns and rows contain only layers that fill them
+   * (`open`).
    */
   tracks?: Pick<GridCellLayout, 'open' | 'usedRows'>
   /**
@@ -88,7 +88,7 @@ export interface CodeHint {
   id: string
   params?: Record<string, string | number>
 }
-/** A line of code without its indentation. Each level of `indent` stands for two spaces. */
+/** A line of code without its indentation. Each level of `indent` means two spaces. */
 export interface CodeLine {
   code: string
   indent: number

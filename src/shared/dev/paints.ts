@@ -12,7 +12,10 @@ export const isSolidPaint = ({ type }: EnginePaint): boolean => type === 'SOLID'
 export const firstSolidPaint = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
   visiblePaints(paints).find(isSolidPaint)
 
-/** Whether a paint is a solid colour or gradient that hides at least half of what is below it. */
+/**
+ * Whether a paint is a solid colour or gradient with an opacity of at least 50 %, so that it mostly hides the paints
+ * below it.
+ */
 const coversPaintsBelow = ({
   type,
   color,

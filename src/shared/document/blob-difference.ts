@@ -60,7 +60,7 @@ function pickChangedWords(
   return { middle: middle.slice(0, size), changed }
 }
 
-/** Restores a blob from the one that it was compared with. */
+/** Restores a blob from another blob (`base`) and the difference between the two. */
 export function applyDifference(
   base: Uint8Array,
   { start, middle, end, changed }: BlobDifference,

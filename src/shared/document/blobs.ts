@@ -99,9 +99,9 @@ export class BlobPool {
   }
 
   /**
-   * Drops temporary blobs that nothing uses any more, and compresses those that only undo steps use. `used` contains
-   * the blobs that the document uses. `successors` contains the blobs of undo steps, oldest first, each with the blob
-   * that replaced it. Only the difference between the two is kept.
+   * Drops temporary blobs that are no longer used, and compresses blobs that only undo steps use. `used` contains the
+   * blobs that the document uses. `successors` contains the blobs of undo steps, oldest first, each with the blob that
+   * replaced it. A compressed blob is stored as its difference from the blob that replaced it.
    */
   dropOrCompressUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
     this.newTemporaryBytes = 0
@@ -172,8 +172,8 @@ export class BlobPool {
 }
 
 /**
- * Collects the blobs for one outgoing message: only those that its nodes refer to, numbered in the order of their first
- * use.
+ * Collects the blobs for one outgoing message. These are only the blobs that the message's nodes refer to, numbered in
+ * the order of their first use.
  */
 export class MessageBlobs {
   readonly blobs: Blob[] = []

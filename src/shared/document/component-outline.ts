@@ -187,8 +187,10 @@ export class Outline {
   }
 
   /**
-   * Applies a change. Returns the nodes that it moved, those that it removed or that stopped being components (`lost`),
-   * and those that it created or gave a new parent or component (`placed`).
+   * Applies a change. Returns the affected nodes in three sets:
+   * - `moved`: nodes that the change moved
+   * - `lost`: nodes that were removed or stopped being components
+   * - `placed`: nodes that were created or got a new parent or component
    */
   #applyChange({ nodeChanges = [] }: Message) {
     const moved = new Set<GuidText>()

@@ -45,7 +45,9 @@ function getCachedCodec(schema: Uint8Array): SchemaCodec {
   return codec
 }
 
-/** Decodes a message that another program wrote under its own schema, and converts it to the current schema. */
+/**
+ * Decodes a message that another program has encoded with a different schema, and converts it to the current schema.
+ */
 export function decodeForeignMessage(
   schema: Uint8Array,
   bytes: Uint8Array,
@@ -89,7 +91,10 @@ const REDIRECTED_TYPES: ReadonlySet<string> = new Set([
 ])
 const DROPPED_MESSAGE_FIELDS = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
 
-/** Converts a whole document or copied layers from another schema to the current one, and reports what was lost. */
+/**
+ * Converts a whole document or copied layers from another schema to the current schema, and reports which data was
+ * lost.
+ */
 export function convertForeignMessage(
   source: Message,
   sourceModel: SchemaModel,

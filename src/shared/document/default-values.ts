@@ -37,8 +37,8 @@ export const LAYER_DEFAULTS = {
 } as const satisfies NodeChange
 
 /**
- * Fields that take another field's value where a layer has none of its own. For example, a missing `borderTopWeight`
- * means the layer's `strokeWeight`.
+ * Fields that use another field's value if they are missing in a layer. For example, a missing `borderTopWeight` means
+ * the layer's `strokeWeight`.
  */
 export const FALLBACK_FIELDS = {
   borderTopWeight: 'strokeWeight',
@@ -97,8 +97,8 @@ export const BORDER_FIELDS = [
 ] as const
 
 /**
- * Returns the radius with which a corner is drawn: its own if the layer has separate corner radii, else the common
- * `cornerRadius`.
+ * Returns the radius with which a corner is drawn. If the layer has separate corner radii, this is the value for the
+ * given corner, otherwise the common `cornerRadius`.
  */
 export const effectiveCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   valueOrDefault(node, node.rectangleCornerRadiiIndependent ? corner : 'cornerRadius')
@@ -112,7 +112,10 @@ export const cornerRadiusOrZero = (node: PartialRecord, corner: (typeof CORNER_F
     ? (node[corner] as number | undefined)
     : valueOrDefault(node, 'cornerRadius')) ?? 0
 
-/** Returns the stroke weight of one side: its own if the layer has separate weights, else the common `strokeWeight`. */
+/**
+ * Returns the stroke weight of one side. If the layer has separate weights, this is the value for the given side,
+ * otherwise the common `strokeWeight`.
+ */
 export const effectiveSideWeight = (node: PartialRecord, side: (typeof BORDER_FIELDS)[number]): number =>
   valueOrDefault(node, node.borderStrokeWeightsIndependent ? side : 'strokeWeight')
 

@@ -6,7 +6,7 @@
 export const readField = (record: object, field: string): unknown =>
   (record as Record<string, unknown>)[field]
 
-/** Writes a field by its name. A function of its own for the same reason as `readField`. */
+/** Writes a field by its name. Loops over many fields should use this function, for the same reason as `readField`. */
 export function writeField(record: object, field: string, value: unknown) {
   ;(record as Record<string, unknown>)[field] = value
 }

@@ -21,7 +21,7 @@ const NODES: ReadonlySet<string> = new Set(['NodeChange'])
 
 /**
  * Renames fields of another program's nodes that our schema contains under another name. They are recognised by their
- * type: an unknown field gets the name of one of our fields if that is the only one that matches.
+ * type: an unknown field gets the name of one of our fields if no other field matches.
  */
 export function renameForeignFields(
   message: Message,

@@ -1,8 +1,8 @@
 import { DOCUMENT_GUID, guidKey, type NodeChange } from '../schema/index.ts'
 
 /**
- * Functions that classify a layer by its type and flags alone. Those that need the document's tree are in
- * `engine/doc/layer-tree.ts`. Functions for which the type is enough take it as a string, the others take a record.
+ * Functions that classify a layer by its type and flags alone. Functions that need the document's tree are in
+ * `engine/doc/layer-tree.ts`. If the type is enough, a function takes it as a string, otherwise it takes a record.
  */
 
 export interface LayerKind {
@@ -46,7 +46,9 @@ export const canHaveStatus = (type: Type): boolean => TYPES_WITH_STATUS.has(type
 export const isSizedByContent = (kind: LayerKind): boolean =>
   kind.type === 'BOOLEAN_OPERATION' || kind.type === 'TRANSFORM' || isGroup(kind)
 
-/** Whether a layer only shows its children and has no fills, strokes or corners of its own: a group or a repeat. */
+/**
+ * Whether a layer only shows its children and can't have fills, strokes or corners. This applies to groups and repeats.
+ */
 export const hasNoOwnPaint = (kind: LayerKind): boolean => kind.type === 'TRANSFORM' || isGroup(kind)
 
 // ---------------------------------------------------------------- components

@@ -161,7 +161,10 @@ export class PositionView {
     return [...way]
   }
 
-  /** Whether a layer is its own ancestor. This happens if two people move two frames into each other. */
+  /**
+   * Whether a layer is among its ancestors. This happens if one user moves frame A into frame B while another user
+   * moves B into A.
+   */
   isOwnAncestor(key: GuidText): boolean {
     return this.#parentOf(this.ancestorsOf(key).at(-1) ?? key) === key
   }
@@ -214,8 +217,8 @@ export function transformKeepingPosition(
 }
 
 /**
- * Returns one person's positions as if their changes hadn't moved the origin of any group. Positions in a group are
- * then relative to the same point for everybody. `layersInGroups` are the layers in groups whose origin moved.
+ * Returns a client's positions as if its changes hadn't moved the origin of any group. Positions in a group are then
+ * relative to the same point for all clients. `layersInGroups` are the layers in groups whose origin moved.
  */
 export function withoutGroupOriginShifts(
   documentPositions: LayerPositions,

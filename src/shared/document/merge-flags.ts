@@ -18,6 +18,9 @@ export const isRepeatedChange = ({ ackID = 0 }: Message): boolean => ackID % 2 =
  * shared file's live session, numbers all changes.
  */
 export const ackIdForRepeat = (changeNumber: number): number => REPEATS_CHANGE + 2 * changeNumber
-/** Returns the number of the change that a message repeats. A new message has its own number, `ownNumber`. */
+/**
+ * Returns the number of the change that a message repeats. If the message doesn't repeat a change, returns the
+ * message's number, `ownNumber`.
+ */
 export const originalChangeNumber = (message: Message, ownNumber: number): number =>
   isRepeatedChange(message) ? (message.ackID! - REPEATS_CHANGE) / 2 : ownNumber

@@ -172,7 +172,7 @@ export function mergeItems(
       named.has(joinKeys(at, 'textData')) !== keysAreExcluded
     )
       parts.set('name', nameAfterTextMerge(name, given.get('textData') as TextData, text as TextData))
-    // if all items are the same as in the given value, that value is returned, with its own order
+    // if all merged items are the same as in `b`, return `b` itself, so that the order of its items is kept
     const isAsGiven = shape.isLoose
       ? parts.size > 0 && haveSameOrder(parts, given)
       : parts.size === given.size

@@ -14,8 +14,8 @@ export type PartsByKey = Map<string, unknown>
 export type SchemaValueType = Pick<ModelField, 'type' | 'isArray'>
 
 /**
- * Describes how a field's value is split into parts, so that changes of different parts can be merged. A part without a
- * shape of its own is an item, which is only replaced as a whole.
+ * Describes how a field's value is split into parts, so that changes of different parts can be merged. A part for which
+ * `inner` returns no shape is an item, which is only replaced as a whole.
  */
 export interface MergeShape {
   split(value: unknown): PartsByKey
@@ -43,7 +43,7 @@ export const TEXT_SHAPE: MergeShape = {
 }
 
 /**
- * The key that stands for an empty list. An override with an empty list replaces the component's list, while an
+ * The key that represents an empty list. An override with an empty list replaces the component's list, while an
  * override without the list doesn't.
  */
 export const EMPTY_LIST_KEY = '-'
@@ -282,7 +282,7 @@ const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
 
   variableSetModes: listById,
   variableDataValues: createWrappedListShape(({ modeID }) => idText(modeID)),
-  // a variable collection that extends another one is identified by its own id
+  // a variable collection that extends another one is identified by `variableSetExtensionID`
   variableModeBySetMap: createWrappedListShape(({ variableSetID, variableSetExtensionID }) =>
     idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
   ),
@@ -303,7 +303,7 @@ const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
   annotationCategories: createWrappedListShape(({ id }) => idText(id), undefined, 'items'),
   annotationMeasurements: listById,
 
-  // each plugin has its own entry, so two plugins that write to the same layer don't overwrite each other's data
+  // each plugin has a separate entry, so two plugins that write to the same layer don't overwrite each other's data
   pluginData: createListShape(pluginKey, (key) => JSON_SHAPES.get(key)),
   pluginRelaunchData: createListShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
   librarySubscriptions: createListShape(({ libraryKey }) => String(libraryKey ?? '')),

@@ -123,8 +123,10 @@ export class NodeTable {
   }
 
   /**
-   * Returns the ids of all nodes. First come the nodes in the document's tree, then those whose parent doesn't exist,
-   * and then those that are inside each other.
+   * Returns the ids of all nodes in this order:
+   * - nodes in the document's tree
+   * - nodes whose parent doesn't exist
+   * - nodes that are inside each other
    */
   keysInTreeOrder(): GuidText[] {
     const children = new Map<GuidText, Entry[]>()

@@ -53,8 +53,8 @@ function pickFields(change: NodeChange, isIncluded: (field: string) => boolean):
 }
 
 /**
- * Returns the values that a message gives to existing layers, except those that layout computed. For a message that
- * repeats an earlier change it returns nothing, because that change has set the values already.
+ * Returns the values that a message gives to existing layers, except for values that layout computed. If the message
+ * repeats an earlier change, returns nothing, because that change has already set the values.
  */
 function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
   if (isRepeatedChange(message)) return []

@@ -97,7 +97,7 @@ function applyPartialWriteToRecord(
   for (const name of changed)
     for (const other of fieldsInvalidatedBy(name, partialBefore[name], partialAfter[name]))
       if (!isChanged(other)) delete result[other]
-  // each stop of a gradient has its own variable
+  // each stop of a gradient can have a different variable, which must stay with the stop
   if (fullRecord.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
     const stopsVar = transferStopVariables(fullRecord as Paint, (result as Paint).stops ?? [])
     if (stopsVar) result.stopsVar = stopsVar
@@ -134,7 +134,7 @@ function applyPartialWriteToList(
 
 /**
  * Returns the former index of each item in a list, or undefined for new items. A changed item is matched with the
- * former one that differs from it in the fewest fields.
+ * former item that differs from it in the fewest fields.
  */
 function matchFormerIndices(
   type: string,

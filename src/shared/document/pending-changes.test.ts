@@ -12,7 +12,7 @@ const message = (...nodeChanges: NodeChange[]) => ({
 })
 const fieldId = (name: string) => MODEL.definition('NodeChange').byName.get(name)?.value as number
 
-/** Returns what is left of `incoming` while the changes in `own` are unacknowledged. */
+/** Returns the part of `incoming` that still applies while the changes in `own` are unacknowledged. */
 const left = (own: NodeChange[], incoming: NodeChange[]) => {
   const bytes = encodeMessage(message(...incoming))
   const result = removePendingFields(bytes, collectChangedFields(message(...own)))

@@ -32,7 +32,7 @@ export interface TextLocation {
   key: string
   /** The text before it was changed. */
   base?: TextData | undefined
-  /** Whether `base` is the component's text, which the instance showed because it had none of its own. */
+  /** Whether `base` is the component's text. The instance showed this text because it had no override for it. */
   isShown?: boolean | undefined
 }
 
@@ -431,7 +431,7 @@ function textChangeIn(message: Message, place: TextLocation): TextChange | null 
 
 /**
  * Returns the key under which an instance's overrides contain the name of the text's layer. Returns null if the text
- * isn't in an override, as the name is then in a field of its own.
+ * isn't in an override, because the layer then has a separate field for its name.
  */
 export const layerNameKeyFor = (key: string) =>
   key.endsWith('#textData') ? key.replace(/textData$/, 'name') : null

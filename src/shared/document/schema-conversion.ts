@@ -10,7 +10,7 @@ import type { RecordValues } from './schema-values.ts'
 
 type Counts = Map<string, number>
 
-/** Counts what was kept, changed and lost when a document was converted to another schema. */
+/** Counts which data was kept, changed and lost when a document was converted to another schema. */
 export class ImportReport {
   nodesIn = 0
   nodesOut = 0

@@ -27,7 +27,7 @@ const IGNORED_FIELDS: ReadonlySet<string> = new Set([
 /**
  * Finds data that a snapshot written by the engine has lost: layers and fields that the stored document (`stored`) has
  * but the snapshot lacks. `changedByUser` lists the fields of each layer that may be missing because the user changed
- * them. The field "*" stands for the whole layer.
+ * them. The field "*" means the whole layer.
  */
 export function findSnapshotLosses(
   stored: NodeTable,

@@ -139,7 +139,7 @@ const METRES_PER_INCH = 0.0254
 /** The resolution of an image that has one pixel for each unit of a layer. */
 const USUAL_DPI = 72
 
-/** Adds the resolution to a PNG. Other files, and those that already state one, are returned unchanged. */
+/** Adds the resolution to a PNG. Returns the file unchanged if it isn't a PNG or already contains a resolution. */
 export function addDpiIfMissing(png: Uint8Array, dpi: number): Uint8Array {
   const chunks = findPngDensityOffsets(png)
   if (!chunks || chunks.density !== null) return png

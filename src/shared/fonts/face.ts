@@ -64,7 +64,8 @@ export interface FontIndex {
   faces: FontFaceEntry[]
   google: GoogleFamily[]
   /**
-   * The fonts of all organisations and teams to which the account belongs. Pages choose those that their file may use.
+   * The fonts of all organisations and teams to which the account belongs. Each page selects the fonts that its file
+   * may use.
    */
   shared: SharedFontFace[]
 }

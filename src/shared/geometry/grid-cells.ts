@@ -21,7 +21,7 @@ export interface RequestedCells {
 
 /**
  * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
- * With `shouldReflow`, each child gets the next free cells, and its own column and row are ignored.
+ * With `shouldReflow`, each child gets the next free cells, and the child's `column` and `row` are ignored.
  */
 export function assignCells(
   items: readonly RequestedCells[],

@@ -17,7 +17,7 @@ const TOLERANCE = 0.01
 const startOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x : box.y)
 const endOf = ({ box }: { box: Box }, axis: Axis) => (axis === 'x' ? box.x + box.width : box.y + box.height)
 
-/** Sorts layers by where they start. Those that start at the same position keep their order. */
+/** Sorts layers by their start position. Layers with the same start position keep their order. */
 export const sortAlongAxis = <Item extends { box: Box }>(items: readonly Item[], axis: Axis): Item[] =>
   items.toSorted((a, b) => startOf(a, axis) - startOf(b, axis))
 

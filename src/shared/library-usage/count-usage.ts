@@ -26,7 +26,7 @@ function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
   const copy = (id: string | null) => {
     const node = id === null ? undefined : byId.get(id)
     if (!node?.key) return null
-    // A variant has no source library of its own, but its component set has.
+    // A variant doesn't store its source library, so use the source library of its component set.
     const set = byId.get(idText(node.parentIndex?.guid) ?? '')
     const library = node.sourceLibraryKey || (node.type === 'SYMBOL' && set?.sourceLibraryKey)
     if (!library || isLocalLibraryKey(library)) return null

@@ -77,7 +77,7 @@ export const MAX_STORED_CONTRAST = 0.3
 
 // ---------------------------------------------------------------- corners, masks, points
 
-/** The bit that stands for each corner in `invertedCornerMask`. */
+/** The bit for each corner in `invertedCornerMask`. */
 export const INVERTED_CORNER_BITS = {
   rectangleTopLeftCornerRadius: 1,
   rectangleTopRightCornerRadius: 2,

@@ -12,7 +12,7 @@ import {
 } from '../document/index.ts'
 import { MODEL, type SchemaModel } from '../schema/index.ts'
 
-/** Stands for a missing field or item in comparisons. It is never stored or sent. */
+/** Represents a missing field or item in comparisons. It is never stored or sent. */
 export const MISSING_VALUE: unique symbol = Symbol('absent')
 
 /** Fields that identify a node or describe a change. They are ignored when documents are compared. */

@@ -1,13 +1,13 @@
-// A deleted component, variable or style stays in the document, marked as deleted, while something still uses it. If
-// the other file changed it meanwhile, this is a conflict, as for any other removed node.
+// A deleted component, variable or style stays in the document, marked as deleted, while something still uses it. If it
+// was changed in the other file, this is a conflict, as for any other removed node.
 import type { GuidText } from '../schema/index.ts'
 import { isIntentionalChange } from './intentional-changes.ts'
 import { type MergeRole, type MergeState, oppositeRole } from './merge-state.ts'
 import { removalParentOf, resolveRemovalConflict } from './removals.ts'
 
 /**
- * Handles components, variables and styles that only one file marked as deleted. Returns those that are kept and have
- * to be shown again.
+ * Handles components, variables and styles that only one file marked as deleted. Returns the nodes that are kept and
+ * have to be shown again.
  */
 export function mergeSoftDeletions(state: MergeState, remover: MergeRole): Set<GuidText> {
   const keeper = oppositeRole(remover)

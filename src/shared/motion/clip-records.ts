@@ -34,7 +34,8 @@ export function clipTrackToRecords(
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({
       keyframeTimeUs: BigInt(timeUs),
       keyframeValue: keyframeValueToData(field, value),
-      // a keyframe without its own easing uses the clip's, even if the clip's easing is changed later
+      // don't store an easing that is the same as the clip's: the keyframe then follows the clip's easing, even if that
+      // is changed later
       ...(easing && !isSameEasing(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),
   }

@@ -112,7 +112,8 @@ export function parseEasingOrVariable(
   inputPath = 'easing',
 ): EasingOrVariable {
   const given = asUnknownFields(input)
-  // also accepts the short form in which tracks are returned, so that callers can write back what they have read
+  // also accepts the short form in which tracks are returned, so that callers can write back the values that they have
+  // read
   const own = given.type === undefined && typeof given.variable === 'string'
   if (given.type !== 'VARIABLE_ALIAS' && !own) return parseEasing(input, inputPath)
   const id = String(own ? given.variable : given.id)

@@ -142,7 +142,7 @@ export interface StyleTiming {
   easing?: EasingOrVariable
 }
 
-/** Reads the start, duration and easing of an animation. Returns only those that were given. */
+/** Reads the start, duration and easing of an animation. The result contains only the values that were given. */
 export function parseStyleTiming(
   findVariable: FindVariable,
   config: StyleConfig,

@@ -80,8 +80,8 @@ const CURVE_SAMPLES = 64
 const NO_HANDLE: XY = [0, 0]
 
 /**
- * Returns a point on the curve from `start` to `end`. `progress` is the part of the curve's length that lies before
- * this point, from 0 to 1.
+ * Returns a point on the curve from `start` to `end`. `progress` is the distance from the start along the curve, as a
+ * fraction of the curve's length.
  */
 export function pointAlongCurve(
   start: XY,

@@ -118,7 +118,7 @@ export interface MotionShape {
   raster?: ImagePlacement
   /** Missing for normal blending. */
   blend?: BlendMode
-  /** Whether blend modes inside the layer only affect its own content, not what is behind it. */
+  /** Whether blend modes inside the layer only affect the layer's content, not the layers behind it. */
   isolates?: boolean
   effects?: SceneEffects
   /** The point around which the layer rotates and scales. */

@@ -124,7 +124,10 @@ export function joinedOrganizationOf({
   return isMember && orgId ? { orgId } : null
 }
 
-/** Returns the texts for a desktop notification: who did something, and below that what they did and in which file. */
+/**
+ * Returns the texts for a desktop notification. The title is the name of the user who did something. The body says what
+ * the user did, and in which file.
+ */
 export function desktopNotificationText(item: NotificationItem): { title: string; body: string } {
   const action = describeNotification(item) || t('New notification')
   return { title: item.actor?.name || 'Mirelo', body: [action, item.fileName].filter(Boolean).join(' · ') }

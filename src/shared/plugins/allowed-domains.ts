@@ -56,8 +56,8 @@ function parseDomainRule(entry: unknown): DomainRule | null {
 }
 
 /**
- * Returns what is wrong with an entry, or null if it is valid. An entry must name its scheme, so that the people who
- * review the manifest know which one is meant.
+ * Returns the kind of error in an entry, or null if the entry is valid. An entry must contain a scheme such as
+ * "https://", so that the people who review the manifest know which scheme is meant.
  */
 export function findDomainEntryError(entry: unknown): 'scheme' | 'url' | null {
   if (!parseDomainRule(entry)) return 'url'

@@ -11,8 +11,8 @@ const SANDBOX_PERMISSIONS = 'allow-scripts allow-forms allow-downloads'
 const MAX_UNCONFIRMED_MESSAGES = 100
 
 /**
- * Runs in the plugin's page before its own scripts. Links are opened in the user's browser. WebRTC is removed, because
- * content security policies don't cover it. The desktop application also removes it in all nested frames.
+ * Runs in the plugin's page before the plugin's scripts. Links are opened in the user's browser. WebRTC is removed,
+ * because content security policies don't cover it. The desktop application also removes it in all nested frames.
  */
 const INITIAL_SCRIPT = `<script>
   {

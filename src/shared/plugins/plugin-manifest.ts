@@ -201,7 +201,7 @@ export function parseManifest(raw: unknown, { development = false } = {}): Manif
   const warnings: string[] = []
   for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
     if (!isNonEmptyString(raw[field])) errors.push(`The manifest needs a "${field}"`)
-  // the application stores its own data in documents under such ids, so plugins can't use them
+  // the application uses such ids to store data in documents, so plugins can't have them
   if (isNonEmptyString(raw.id) && /^quorix\b/i.test(raw.id)) errors.push('The id belongs to the application')
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')

@@ -76,7 +76,8 @@ const SIDE_WEIGHT_FIELDS = {
 } as const
 
 /**
- * Stroke weight of one side. When the first side gets its own weight, the common weight is stored for the other three.
+ * Stroke weight of one side. When a side gets a separate weight for the first time, the common weight is stored for the
+ * other three sides.
  */
 const sideWeightProperty = (
   name: (typeof SIDE_WEIGHT_FIELDS)[keyof typeof SIDE_WEIGHT_FIELDS],

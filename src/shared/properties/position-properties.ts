@@ -81,8 +81,8 @@ const sizingProperty = (axis: Axis): LayerProperty => ({
     if (node.stackMode !== 'GRID' && sizingOf(node as never, parent as never, axis) === wanted) return {}
     const { node: changes, parent: held } = sizingChanges(node as never, parent as never, axis, wanted)
     const fields = changes as Layer
-    // If the parent adapts to this layer, the layer must still adapt to its own content. Otherwise the content would be
-    // cut off.
+    // If the parent adapts to this layer, the layer must still adapt to its content. Otherwise the content would be cut
+    // off.
     if (held && hugsContent(node as never, axis)) {
       const { stackPrimarySizing: _, stackCounterSizing: _own, textAutoResize: _text, ...filling } = fields
       return filling

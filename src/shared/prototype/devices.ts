@@ -96,8 +96,8 @@ export function findDevicePreset(
 }
 
 /**
- * Returns the size of the device's screen in its current orientation. Null if the prototype has no device, so that its
- * own frames determine the size.
+ * Returns the size of the device's screen in its current orientation. Null if the prototype has no device. The size
+ * then depends on the prototype's frames.
  */
 export function deviceScreenSize(device: PrototypeDevice | null | undefined): Vector | null {
   if (device?.type !== 'PRESET' && device?.type !== 'CUSTOM') return null

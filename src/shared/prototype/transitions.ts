@@ -78,7 +78,7 @@ export interface AnimationChoice {
   disabled?: boolean
 }
 
-/** Returns all animations. Those that the action or trigger doesn't support are disabled. */
+/** Returns all animations. Animations that the action or trigger doesn't support are disabled. */
 export const listAnimationChoices = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice

@@ -95,7 +95,7 @@ export function triggerConflictKey(event: EnginePrototypeEvent | undefined): str
 }
 
 const CANDIDATES: readonly InteractionType[] = [...POINTER, ...MOUSE, ...MEDIA]
-/** Triggers that a layer can have more than once, because each can have its own key, direction or time. */
+/** Triggers that a layer can have more than once, for example with different keys, directions or times. */
 const REPEATABLE: ReadonlySet<InteractionType> = new Set(['ON_KEY_DOWN', 'DRAG', 'ON_MEDIA_HIT'])
 /** Triggers that can open a link. Browsers only allow new pages in response to a click. */
 const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP', 'ON_DOUBLE_CLICK'])

@@ -80,8 +80,8 @@ export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, 
 
 /**
  * Makes access to numbers faster in all objects with these fields, by changing each field of a sample object once.
- * - V8 chooses how to store a field by its first values. If all of them are numbers, each number gets its own
- *   allocation, even an integer. If one of them is a text, integers are stored directly in the object.
+ * - V8 chooses how to store a field by its first values. If all of them are numbers, each number is allocated
+ *   separately, even an integer. If one of them is a text, integers are stored directly in the object.
  * - V8 assumes that a field is constant until it changes for the first time, and then discards compiled code. Changing
  *   the sample at startup avoids this interruption during the user's work.
  */

@@ -5,7 +5,7 @@ export interface KeyCombo {
   code: string
   /** The Command key on macOS, the Control key on other systems. */
   mod?: true
-  /** The Control key on macOS. Never set on other systems, where `mod` stands for the Control key. */
+  /** The Control key on macOS. Never set on other systems, where `mod` is the Control key. */
   ctrl?: true
   alt?: true
   shift?: true

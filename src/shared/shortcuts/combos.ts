@@ -4,8 +4,8 @@ import { getKeyCodeMap, typedCharactersByCode, US_LIKE_LAYOUTS } from './keyboar
 import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys } from './shortcut-table.ts'
 
 /**
- * A shortcut. Its key code refers to a US keyboard: "KeyZ" stands for the key labelled Z, wherever that is on the
- * user's keyboard.
+ * A shortcut. Its key code refers to a US keyboard: "KeyZ" is the key labelled Z, wherever that key is on the user's
+ * keyboard.
  */
 export interface KeyCombo extends PlainCombo {
   /** Edit modes in which the shortcut is disabled. */

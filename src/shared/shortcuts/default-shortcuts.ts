@@ -1,8 +1,8 @@
 import type { TableEntry } from './shortcut-table.ts'
 
 /**
- * The default shortcuts of commands, by command id. "Mod" stands for Command on a Mac and Control on other systems.
- * Menus show the first shortcut of a command.
+ * The default shortcuts of commands, by command id. "Mod" means Command on a Mac and Control on other systems. Menus
+ * show the first shortcut of a command.
  */
 
 type Shortcut = TableEntry['shortcuts'][number]

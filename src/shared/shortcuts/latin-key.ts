@@ -1,5 +1,5 @@
 /**
- * Returns the letter that a key press stands for in shortcuts, in lower case. This is the letter printed on the key.
+ * Returns the letter with which shortcuts identify a key press, in lower case. This is the letter printed on the key.
  * For other scripts, such as Cyrillic, it is the Latin letter at the same position. The Turkish "ı" counts as "i".
  */
 export function toLatinKey({ key, code }: { key: string; code: string }): string {

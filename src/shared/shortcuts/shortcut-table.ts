@@ -3,8 +3,8 @@ import { DEFAULT_SHORTCUTS } from './default-shortcuts.ts'
 type Shortcut = string | [keys: string, ...conditions: (string | { display: string })[]]
 export interface TableEntry {
   /**
-   * The edit modes in which the shortcuts work. "GLOBAL" stands for all modes, "!VECTOR" excludes the mode "VECTOR",
-   * and "VECTOR" alone restricts the shortcuts to it.
+   * The edit modes in which the shortcuts work. "GLOBAL" means all modes, "!VECTOR" excludes the mode "VECTOR", and
+   * "VECTOR" alone restricts the shortcuts to it.
    */
   editModes: string[]
   shortcuts: Shortcut[]

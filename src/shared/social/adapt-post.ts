@@ -48,8 +48,8 @@ interface Size {
 }
 
 /**
- * Returns a layer's new distance from an edge of the post. `oldInset` and `newInset` are the widths of the strip along
- * that edge that the platform covers with its own controls, in the old and in the new format.
+ * Returns a layer's new distance from an edge of the post. The platform's buttons and texts cover a strip along that
+ * edge. `oldInset` and `newInset` are the widths of this strip in the old and in the new format.
  */
 export function scaleDistanceFromEdge(
   oldDistance: number,
@@ -68,9 +68,13 @@ interface AxisAdaptation {
   from: number
   /** The post's length in the new format. */
   to: number
-  /** Width of the strips at the start and the end that the platform covers with its own controls, in the old format. */
+  /**
+   * Width of the strips at the start and the end that the platform covers with buttons and texts, in the old format.
+   */
   old: readonly [number, number]
-  /** Width of the strips at the start and the end that the platform covers with its own controls, in the new format. */
+  /**
+   * Width of the strips at the start and the end that the platform covers with buttons and texts, in the new format.
+   */
   now: readonly [number, number]
   scale: number
 }
@@ -122,8 +126,8 @@ function adaptPositionOnAxis(
 }
 
 /**
- * Places a layer together with those that start or end at the same coordinate. This keeps a headline and the text under
- * it aligned.
+ * Places a layer together with all layers that start or end at the same coordinate. This keeps a headline and the text
+ * under it aligned.
  */
 function adaptAlignedPosition(
   layers: readonly LayerBox[],
@@ -401,8 +405,8 @@ function preventLayerOverlaps(
       ? Math.min(b[start] - a[start] - a[length], apart * from) * scale
       : null
   /**
-   * For each layer, the layers that move with it: those that start at the same coordinate, or else those that end at
-   * the same one.
+   * For each layer, the layers that move with it. These are the layers that start at the same coordinate. If there are
+   * none, these are the layers that end at the same coordinate.
    */
   const lined = stands.map((one) => {
     const free = stands.filter((each) => !isFixed(each))

@@ -31,7 +31,7 @@ export interface ConvertRow {
   /** Number of designs: 1 for a post, more for a container. */
   count: number
   suggested: string | null
-  /** The children of a container in reading order. `major` is true for those that have the most common size. */
+  /** The children of a container in reading order. `major` is true for children that have the most common size. */
   children?: readonly { id: string; formatId: string | null; major: boolean }[]
 }
 export interface ConvertPage {

@@ -47,7 +47,7 @@ const ALL: readonly ExportPreset[] = [
 ]
 export const SOCIAL_EXPORT_PRESETS: readonly ExportPreset[] = [...SOCIAL_FORMATS.flatMap(ownPresets), ...ALL]
 
-/** Id that stands for the default preset. Which one that is depends on the post, see `defaultExportPreset`. */
+/** Id for the default preset, which depends on the post. See `defaultExportPreset`. */
 export const AUTO_PRESET = 'auto'
 
 export const exportKindOf = (preset: ExportPreset): 'still' | 'animated' =>

@@ -53,7 +53,7 @@ export interface FormatEntry {
   platform: Platform
   kind: 'image' | 'carousel' | 'story' | 'video' | 'document'
   aspect: string
-  /** Width of the strip on each side that the platform covers with its own controls, in pixels of the format. */
+  /** Width of the strip on each side that the platform covers with buttons and texts, in pixels of the format. */
   safeArea: Insets
   caption: CaptionLimits
   image?: { types: readonly string[] }

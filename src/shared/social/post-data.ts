@@ -48,7 +48,7 @@ export interface PostProblem {
 
 export interface PostData {
   v: 1
-  /** Id of a format in the catalogue, or of one that the brand defines. */
+  /** Id of a format from the catalogue or from the brand. */
   formatId: string
   brandId: string | null
   productIds: string[]
@@ -228,8 +228,8 @@ export function withSocialRecord(pluginData: Entries, name: SocialKey, record: u
 export const isFromAutomaticCheck = ({ source }: Pick<PostProblem, 'source'>) => source === 'check'
 
 /**
- * Reads a post with all its problems: first those that users or agents reported, then those that the automatic checks
- * found.
+ * Reads a post with all its problems. Problems that users or agents reported come first, followed by problems that the
+ * automatic checks found.
  */
 export function readPostWithProblems(pluginData: Entries): PostData | null {
   const post = parsePostData(readSocialRecord(pluginData, 'post'))

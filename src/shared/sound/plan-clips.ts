@@ -55,7 +55,7 @@ export function recipesForCue({ t, sound, times }: SoundCue): { recipe: SoundRec
 
 /**
  * Returns the recipe for background music that fills the timeline. If the timeline is longer than a sound may be, the
- * result is a shorter loop to play `times` times. A recipe with its own duration stays as it is.
+ * result is a shorter loop to play `times` times. A recipe that already contains a duration isn't changed.
  */
 export function fitMusicToTimeline(
   recipe: SoundRecipe,

@@ -22,7 +22,7 @@ export interface BranchReview {
   reviewers: BranchReviewer[]
 }
 
-/** A branch of a file. The branch has a file of its own, and this record connects it to the main file. */
+/** A branch of a file. The branch is stored as a separate file, and this record connects it to the main file. */
 export interface BranchRecord {
   branchFileKey: string
   mainFileKey: string

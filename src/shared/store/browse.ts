@@ -20,8 +20,8 @@ export const MAX_FOLDER_DEPTH = 10
 type SortKey = BrowseSort['key']
 
 /**
- * The sort orders that each view of the home screen offers. The first is the default. Every view remembers its own
- * order.
+ * The sort orders that each view of the home screen offers. The first is the default. The user's choice is remembered
+ * separately for each view.
  */
 export const VIEW_SORTS = {
   recents: ['last-viewed', 'last-modified', 'date-created', 'alphabetical'],

@@ -11,8 +11,8 @@ export interface ChatsRepository {
   save(fileKey: string, chat: AgentChat): Promise<void>
   remove(fileKey: string, chatId: string): Promise<void>
   /**
-   * Finds attachments that can be deleted. `kept` contains the names of the stored attachments by chat id. Returns
-   * those that no chat mentions any more.
+   * Finds attachments that can be deleted. `kept` contains the names of the stored attachments by chat id. Returns the
+   * attachments that are no longer mentioned in any chat.
    */
   unusedAttachments(kept: Record<string, string[]>): Promise<Record<string, string[]>>
   /** Returns which of these chats no longer exist because their file was deleted. */

@@ -234,7 +234,7 @@ export class StoreClient {
     this.#pending.clear()
     const resend = calls.filter((call) => call.m !== 'files.append')
     // `FileSessions` sends the changes of open sessions again. The other changes fail here: without a session, the
-    // store couldn't recognise those that it has already saved, and would save them twice.
+    // store couldn't recognise changes that it has already saved, and would save them twice.
     for (const call of calls) if (call.m === 'files.append') call.reject(notConnectedError())
     const current = () => transport === this.#transport && !this.#lost && !this.#closed
     await this.#files.restoreSessionsAndSubscriptions(current)

@@ -27,7 +27,7 @@ export interface DraftsRepository {
   setCacheLimit(bytes: number): Promise<CacheInfo>
   clearCache(): Promise<CacheInfo>
   /**
-   * Downloads all drafts before the account is deleted. Returns the names of those that couldn't be downloaded
+   * Downloads all drafts before the account is deleted. Returns the names of drafts that couldn't be downloaded
    * completely.
    */
   bringAll(): Promise<{ missing: string[] }>

@@ -7,7 +7,8 @@ export class Emitter<E> {
   }
 
   on(listener: (event: E) => void): () => void {
-    // Each registration gets its own function. A listener that was added twice can therefore be removed once.
+    // Wrap the listener in a new function. If the same listener is added twice, each registration can then be removed
+    // separately.
     const own = (event: E) => listener(event)
     this.#listeners.add(own)
     return () => this.#listeners.delete(own)

@@ -360,7 +360,7 @@ export class FileSessions {
   ): () => void {
     const existing = this.#subscriptions.get(fileKey)
     const subscription: Subscription = existing ?? { last: fromSeq, listeners: new Map() }
-    // each subscription gets its own function, since the same listener may be added twice
+    // wrap the listener in a new function for each subscription, since the same listener may be added twice
     const own = (change: FileChange) => listener(change)
     subscription.listeners.set(own, onGap)
     if (!existing) {

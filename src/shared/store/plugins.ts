@@ -8,7 +8,7 @@ import type { ApprovalInput, PluginAnswer, PluginWish } from '../cloud/orgs/plug
 import type { PersonalLists, PluginReference } from '../plugins/plugin-lists.ts'
 import type { PluginBundle } from '../plugins/plugin-manifest.ts'
 
-/** The plugins that the user has saved, and those that were used recently. */
+/** The plugins that the user has saved, and the plugins that were used recently. */
 export interface PersonalPluginsRepository {
   local(): Promise<PersonalLists>
   setSaved(ref: PluginReference, saved: boolean): Promise<void>

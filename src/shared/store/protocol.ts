@@ -56,7 +56,7 @@ export type ServiceEvent =
   | { topic: 'uploads'; d: UploadEvent }
   /**
    * Sent when an organisation's shared fonts have changed. `orgId` is missing after an interrupted connection, because
-   * the fonts of any organisation may have changed meanwhile.
+   * the fonts of any organisation may have changed during the interruption.
    */
   | { topic: 'fonts'; d: { orgId?: string; version?: string } }
 

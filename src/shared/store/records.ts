@@ -46,7 +46,7 @@ export interface FolderRecord {
   createdAt: number
   updatedAt: number
   trashedAt: number | null
-  /** The account that created the folder. Missing if nobody was signed in. */
+  /** The account that created the folder. Missing if no user was signed in. */
   madeBy?: string
   _clk: FieldStamps
 }

@@ -49,7 +49,9 @@ export interface FilesRepository {
   close(fileKey: string, sessionID: number): Promise<void>
   reattach(fileKey: string, sessionID: number, lastAcked: number): Promise<{ headSeq: number }>
   append(fileKey: string, batch: ChangeBatch): Promise<Acknowledgement>
-  /** Replaces the stored document by the one that the editor's engine has written, unless changes would be lost. */
+  /**
+   * Replaces the stored document with the snapshot that the editor's engine has written, unless changes would be lost.
+   */
   saveSnapshot(fileKey: string, save: SnapshotSave): Promise<SnapshotAnswer>
   /** Resolves when all acknowledged changes are on disk. */
   flush(fileKey: string): Promise<void>
@@ -59,8 +61,8 @@ export interface FilesRepository {
    */
   setUiState(fileKey: string, patch: Partial<FileUi>): Promise<void>
   /**
-   * Stores the undo history until the file is opened for editing again. The history is discarded if the file has
-   * changed meanwhile. `bytes: null` deletes it.
+   * Stores the undo history until the file is opened for editing again. If the file has changed by then, the history is
+   * discarded. `bytes: null` deletes it.
    */
   setUndoHistory(fileKey: string, history: { headSeq: number; bytes: Uint8Array | null }): Promise<void>
   /** Saves a PNG of at most 800 × 600 pixels as the file's thumbnail. */
@@ -169,8 +171,8 @@ export interface BlobsRepository {
 
 export interface LibrariesRepository {
   /**
-   * Lists the published libraries that a file can use: all except its own. Without a file, lists all published
-   * libraries.
+   * Lists the published libraries that a file can use. The library that is published from this file is left out.
+   * Without a file, lists all published libraries.
    */
   listAvailable(forFileKey?: string): Promise<LibraryRecord[]>
   getRecord(libraryFileKey: string): Promise<LibraryRecord | null>

@@ -38,7 +38,7 @@ export class ImportBudget {
   readonly #left: Record<LimitName, number> = { ...LIMITS }
   #depth = 0
 
-  /** Subtracts an amount from what is left of a limit. Throws `TooLargeError` if nothing is left. */
+  /** Subtracts an amount from the remaining budget of a limit. Throws `TooLargeError` if the budget is exceeded. */
   spend(limit: LimitName, amount = 1): void {
     this.#left[limit] -= amount
     if (this.#left[limit] < 0) throw new TooLargeError(limit)

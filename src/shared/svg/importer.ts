@@ -26,7 +26,9 @@ import {
 } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
-/** What was left out of an imported drawing: the number of texts and images, and whether layers look different. */
+/**
+ * The parts of a drawing that couldn't be imported: the number of texts and images, and whether layers look different.
+ */
 export interface Skipped {
   text: number
   images: number

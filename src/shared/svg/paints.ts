@@ -37,7 +37,7 @@ export interface PaintedShape {
   color: string
   /** The transform from the shape's own coordinates to those of the outermost element. */
   matrix: Matrix
-  /** The shape's bounding box in its own coordinates. */
+  /** The shape's bounding box, in the shape's coordinate system. */
   box: Box
 }
 

@@ -104,7 +104,7 @@ function boundsWithinLimits(paths: readonly Subpath[]): Box | null {
 }
 
 /**
- * Returns the type of the new layer. Rectangles and ellipses keep theirs unless they are rotated or skewed, or the
+ * Returns the type of the new layer. Rectangles and ellipses keep their type unless they are rotated or skewed, or the
  * corners of a rectangle become elliptical.
  */
 function layerTypeOf({ radii, ellipse }: Geometry, m: Matrix): Pick<ShapeItem, 'type' | 'cornerRadius'> {

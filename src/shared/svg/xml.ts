@@ -154,8 +154,8 @@ class XmlReader {
   }
 
   /**
-   * Reads the entities of a document type declaration. Only those with a literal value are used, not those that refer
-   * to a file or a URL.
+   * Reads the entities of a document type declaration. Only entities with a literal value are used. Entities that refer
+   * to a file or a URL are ignored.
    */
   #readEntities(declaration: string): void {
     const inner = declaration.indexOf('[')

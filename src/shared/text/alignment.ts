@@ -203,9 +203,9 @@ const MAX_COST = 400
 /** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */
 const CELLS_PER_COST = 2 * MAX_COST + 7
 /**
- * The furthest table row that each cost reaches on each diagonal. `breaking` only contains rows that are reached by
- * inserting or deleting a character, `reaching` those that are reached in any way. Both start with the cost -1. They
- * are kept because the next call reuses them.
+ * The furthest table row that can be reached on each diagonal at each cost. `breaking` only contains rows that are
+ * reached by inserting or deleting a character, `reaching` contains rows that are reached in any way. Both start with
+ * the cost -1. The arrays are kept because the next call reuses them.
  */
 let breaking: Int32Array | undefined
 let reaching: Int32Array | undefined

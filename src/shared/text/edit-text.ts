@@ -162,7 +162,7 @@ function replaceParagraphSettings<L extends ParagraphSettings>(
   const all = fitParagraphSettings(lines, countParagraphs(oldText))
   const first = countParagraphs(oldText.slice(0, from)) - 1
   const last = first + countParagraphs(oldText.slice(from, to)) - 1
-  // if a whole paragraph is deleted with its line feed, the next one keeps its own settings
+  // if a whole paragraph is deleted with its line feed, the next paragraph keeps its settings
   const emptied = !insert && last > first && (from === 0 || oldText[from - 1] === '\n')
   const kept = emptied ? all[last] : all[first]
   const added = countParagraphs(insert) - 1

@@ -60,8 +60,8 @@ interface Merged<T> {
 }
 
 /**
- * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by
- * default prices.
+ * Merges two users' changes of a text, see `mergeText`. `foldTexts` decides which parts of the text are treated as one
+ * character, by default prices.
  */
 export function mergeTextAndCheckPrices<T extends StyledText>(
   base: T,
@@ -324,7 +324,7 @@ type TextStyles = ReturnType<typeof createTextStyleLookup>
 
 const LINE_FEED = 10
 
-/** Collects the styles that a merged text uses, and gives each its own id. */
+/** Collects the styles that a merged text uses, and gives each style a unique id. */
 class StyleTable {
   readonly entries: { styleID?: number }[] = []
   readonly #known = new Map<object, number>()

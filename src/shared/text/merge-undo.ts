@@ -134,7 +134,7 @@ function findWordChanges(oldText: string, newText: string): Change[] {
 const MAX_NUMBERED_CHARACTERS = 0xd800
 
 /**
- * Gives each character a code of its own, including inserted ones. Characters that neither change touches are then
+ * Gives each character a unique code, including inserted characters. Characters that neither change touches are then
  * recognised, even if the text contains the same character several times.
  */
 function assignCharacterIds(texts: readonly string[]): FoldedText[] {

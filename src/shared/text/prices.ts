@@ -30,7 +30,10 @@ export interface FoldedText {
   starts: ArrayLike<number>
   /** Whether any of the texts to merge contains a price. */
   hasPrices: boolean
-  /** Whether a character stands for a price. A point after a price is part of the price, since the cents may follow. */
+  /**
+   * Whether the character at this index replaces a price. A point after a price is part of the price, since the cents
+   * may follow.
+   */
   isPrice(at: number): boolean
 }
 

@@ -27,8 +27,8 @@ function findVisibleStyleOverrides({ textData }: TextLayer): StyleOverride[] | n
 }
 
 /**
- * Returns a text layer with the properties that users see. For example, if every character has its own size, the
- * layer's size isn't visible anywhere and is replaced by the size of the first character. Other layers are returned
+ * Returns a text layer with the properties that users see. For example, if a size is set for every single character,
+ * the layer's size isn't visible anywhere and is replaced by the size of the first character. Other layers are returned
  * unchanged.
  */
 export function withVisibleStyle<Node extends TextLayer>(node: Node): Node {

@@ -66,8 +66,8 @@ interface VariableNode extends AnyNode {
 export const isHiddenName = (name: string) => name.startsWith('_') || name.startsWith('.')
 
 /**
- * Sorts the modes of a collection by position. If two people add modes at the same moment, these may have the same
- * position and are sorted by id. This way, everybody has the same first mode, which is the default.
+ * Sorts the modes of a collection by position. If two users add modes at the same moment, these may have the same
+ * position and are sorted by id. This way, all clients have the same first mode, which is the default.
  */
 export const sortModes = (stored: readonly VariableSetMode[] = []): VariableSetMode[] =>
   [...stored].sort((a, b) => {

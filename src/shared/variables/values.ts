@@ -148,8 +148,8 @@ export interface VariableLike {
 }
 
 /**
- * Returns a variable's value in a mode. `modeCollection` is the collection to which the mode belongs: the variable's
- * own, or one that extends it.
+ * Returns a variable's value in a mode. `modeCollection` is the collection to which the mode belongs. This is the
+ * variable's collection, or a collection that extends it.
  */
 export function valueInMode(
   variable: VariableLike,

@@ -175,7 +175,7 @@ export class LibraryUsageQueue {
       const batch = await this.#take()
       if (!batch) return
       const taken = await host.send(batch.rows, batch.id)
-      // stop if the service wants the rows later, or if another account has signed in meanwhile
+      // stop if the service wants the rows later, or if the account has changed since the request
       if (taken === 'later' || host.userId() !== uid) return
       if (taken !== 'taken')
         host.log('warn', `analytics: the server refused ${batch.rows.length} rows (${taken.refused})`)

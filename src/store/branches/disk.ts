@@ -101,8 +101,8 @@ export function createBranchDiskHost(parts: BranchParts): BranchHost {
     async turnIntoSeparateFile(fileKey) {
       const { newFiles } = operations
       await ws.queue.run(() => {
-        // As a branch, the file was listed in its main file's folder. As a separate file, it would be in the folder
-        // from its own record. If that folder is in Trash, move the file out of it.
+        // As a branch, the file was listed in its main file's folder. As a separate file, it would be listed in the
+        // folder that its record contains. If that folder is in Trash, move the file out of it.
         const isBuried = ws.isFolderTrashed(ws.getMeta(fileKey).folderId)
         return ws.patchFile(fileKey, {
           branch: null,

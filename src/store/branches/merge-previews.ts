@@ -25,8 +25,7 @@ const MAX_PREVIEW_AGE_MS = 30 * 60_000
 
 export interface CachedPreview extends PreviewedHeads {
   /**
-   * The branch's record. Its `base` is the one that fits the branch's current document, which may have been restored to
-   * an older state.
+   * The branch's record. Its `base` fits the branch's current document, which may have been restored to an older state.
    */
   branch: StoredBranch
   mainMarks: BranchMarkers

@@ -172,7 +172,7 @@ export class BranchService {
             ? await shared.create(main, branchFileKey, name, made.seq)
             : await this.#records.save(createBranchRecord(point))
         await host.addVersion(branchFileKey, { kind: 'branch' })
-        // the service has saved its own version of the main file, so the local one isn't needed
+        // the service has saved a version of the main file, so the local version isn't needed
         if (shared) await host.dropVersion(mainFileKey, version.id)
         this.#records.events.emit({ type: 'branch.updated', branch })
         return branch
@@ -248,8 +248,9 @@ export class BranchService {
   }
 
   /**
-   * Reserves more session numbers for a branch that has used all of its own. The file store calls this while it blocks
-   * other work on the branch. So this method must not use the branch's file, or both would wait forever.
+   * Reserves more session numbers for a branch that has used all of its reserved numbers. The file store calls this
+   * while it blocks other work on the branch. So this method must not use the branch's file, or both would wait
+   * forever.
    */
   async reserveNextSessionBlock(fileKey: string): Promise<{ start: number; end: number } | null> {
     const mainFileKey = this.host.getMeta(fileKey)?.branch?.mainFileKey

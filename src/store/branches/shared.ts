@@ -103,7 +103,7 @@ export class SharedBranches {
 
   /**
    * Saves a version of the main file for a new branch. Returns it with `seq`, the number of the last change at the
-   * service that the version contains. If other users change the file meanwhile, tries again.
+   * service that the version contains. If other users change the file while the version is being saved, tries again.
    */
   async createMatchingVersion(
     mainFileKey: string,

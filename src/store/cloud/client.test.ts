@@ -5,8 +5,8 @@ import { isTemporaryError, rejectOnAbort, withRetry } from './retry.ts'
 const json = (status: number, body: object) => new Response(JSON.stringify(body), { status })
 
 /**
- * Creates a client that receives these responses in order. `null` stands for a network error, 'dead' for a connection
- * that never responds.
+ * Creates a client that receives these responses in order. `null` simulates a network error, 'dead' a connection that
+ * never responds.
  */
 function clientOf(...answers: (Response | null | 'dead')[]) {
   const asked: { url: string; headers: Record<string, string>; body: unknown }[] = []

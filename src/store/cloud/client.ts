@@ -246,8 +246,8 @@ export class CloudClient {
   }
 
   /**
-   * Returns the URL of the WebSocket for editing a shared file together, or null if nobody is signed in. It contains
-   * secrets: never log it.
+   * Returns the URL of the WebSocket for editing a shared file together, or null if no user is signed in. The URL
+   * contains secrets: never log it.
    */
   roomSocketUrl(roomKey: string): string | null {
     const address = this.#socketUrl(fillPath('/files/:key/ws', { key: roomKey }))

@@ -77,8 +77,8 @@ export interface Journals {
   /** Returns the last change of each edit session that a file's document contains. */
   editSessionsOf(fileKey: string): Promise<EditSessions>
   /**
-   * Returns how many session numbers are reserved for this device, and the highest one that it used before. The ids of
-   * new layers contain a session number.
+   * Returns how many session numbers are reserved for this device, and the highest number that it has used so far. The
+   * ids of new layers contain a session number.
    */
   sessionNumbersOf(fileKey: string): Promise<{ left: number; used: number }>
   /** Stores a range of session numbers that the service has reserved for this device. */
@@ -170,8 +170,8 @@ export interface CloudHost {
   /** Returns the message from a document in the service's format. */
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   /**
-   * Coordinates the pages of a browser, each of which has its own store over the same files. Not set for a store on
-   * disk.
+   * Coordinates the pages of a browser. Each page has a separate store, and all of these stores use the same files. Not
+   * set for a store on disk.
    */
   sharing?: {
     /** Whether this page has the file open. Only the page with the open file connects it with the service. */
@@ -184,8 +184,8 @@ export interface CloudHost {
     /** Whether any page has the file open, including this one. Its document must not be replaced then. */
     isTaken(fileKey: string): Promise<boolean>
     /**
-     * Whether this page synchronises the list of drafts. Only the home page does. An editor's page synchronises just
-     * its own file.
+     * Whether this page synchronises the list of drafts. Only the home page does. An editor's page only synchronises
+     * the file that it shows.
      */
     followsDrafts: boolean
     /** Runs a task on a file while no other page runs one. */

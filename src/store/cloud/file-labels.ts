@@ -111,7 +111,7 @@ export class FileLabels {
     const key = meta && this.#serviceKeyOf(meta)
     if (!key) return
     const name = truncateText(meta.name, LONGEST_FILE_NAME)
-    // remember what is sent before sending it, since the program may end before the service responds
+    // save the name before sending it, since the program may end before the service responds
     const sent = this.#unconfirmedNames(meta) ?? []
     if (!sent.includes(name)) await this.#saveSentNames(fileKey, () => [...sent, name])
     const ago = Math.max(0, host.now() - (renamedAt(meta) ?? host.now()))
@@ -129,8 +129,8 @@ export class FileLabels {
   }
 
   /**
-   * Notes that the service has the file's current name. If the file has been renamed again meanwhile, that newer name
-   * stays noted as unsent.
+   * Records that the service has the file's current name. If the file has been renamed again in the meantime, the newer
+   * name stays marked as unsent.
    */
   #markNameSent({ fileKey, name }: FileMeta): Promise<void> {
     return this.#saveSentNames(fileKey, (now) =>

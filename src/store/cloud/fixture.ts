@@ -107,8 +107,8 @@ export interface QueuedConnection {
 }
 
 /**
- * A simulated room, the live session of a shared file at the service. It numbers all changes and sends them to
- * everybody.
+ * A simulated room, the live session of a shared file at the service. It numbers all changes and sends them to all
+ * clients.
  */
 export class Room {
   readonly frames: ServerChange[] = []
@@ -150,7 +150,7 @@ export function seeded(seed: number) {
   }
 }
 
-/** A clock that stands still until the test calls `pass`. */
+/** A clock that only advances when the test calls `pass`. */
 export class SlowTime {
   #now = 0
   #timers: { at: number; run: () => void }[] = []

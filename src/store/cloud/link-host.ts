@@ -56,7 +56,7 @@ export interface LinkHost {
    * has.
    */
   save(isUrgent: boolean): Promise<void>
-  /** Returns the URL of the file's WebSocket, or null if nobody is signed in. */
+  /** Returns the URL of the file's WebSocket, or null if no user is signed in. */
   address(): string | null
   connect(address: string, events: SocketEvents): Socket
   time: TimeSource
@@ -66,7 +66,7 @@ export interface LinkHost {
    */
   gatherMs?: number
   log: Log
-  /** Random id of the running program, by which it recognises its own connections among the file's participants. */
+  /** Random id of the running program, with which it recognises its connections among the file's participants. */
   client: string
   /**
    * Returns whether an editor on this device can respond to external programs' requests about the file. `helper` means
@@ -85,10 +85,9 @@ export interface LinkHost {
   /** Returns what the file's journal contains after the entry `after`. */
   kept(after: number): Promise<JournalTail>
   /**
-   * Calls `make` and adds the entries that it returns to the file's journal. From the call of `make` on, no other
-   * change may enter the journal, and the connection must already know all changes in it. Otherwise a change that is
-   * made meanwhile would be lost on this device, but kept on all others. Returns the number of the journal's last
-   * entry.
+   * Calls `make` and adds the returned entries to the file's journal. From the call of `make` on, no other change may
+   * enter the journal, and the connection must already know all changes in it. Otherwise a change that is made during
+   * the call would be lost on this device, but kept on all others. Returns the number of the journal's last entry.
    */
   journal(make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
   /**

@@ -61,7 +61,7 @@ export interface LinkRecord {
   closed?: AccessRejection
   /** Set if the link has a new password that the user must enter. */
   locked?: true
-  /** Set for a branch that was opened by its own link. It never becomes one of the user's drafts. */
+  /** Set for a branch that was opened with a link to the branch itself. It never becomes one of the user's drafts. */
   isBranch?: true
   /** Set if the file was in the trash when the service last said so. */
   trashed?: true
@@ -98,7 +98,10 @@ export interface LinkRecord {
    * are stored.
    */
   places?: KeptPlaces
-  /** Layers that others deleted and restored. Changes that were made to them meanwhile may have to be applied again. */
+  /**
+   * Layers that other users deleted and restored. Changes that were made to these layers in between may have to be
+   * applied again.
+   */
   returned?: GuidText[]
   /** SHA-1 of each image that still has to be downloaded. */
   images?: string[]

@@ -57,8 +57,8 @@ export interface CloudLinksHost {
   setDeviceOrdinal(ordinal: number): Promise<void>
   file(fileKey: string): FileHost
   /**
-   * Returns which shared files to connect after signing in: those that are open, were opened recently or have unsent
-   * changes.
+   * Returns which shared files to connect after signing in. These are the files that are open, were opened recently or
+   * have unsent changes.
    */
   filesToConnect(fileKeys: string[]): Promise<string[]>
   connect: LinkHost['connect']
@@ -225,7 +225,7 @@ export class CloudLinks {
 
   /**
    * Registers this device at the service and finds out which account is signed in. Returns false for a guest, or if
-   * another user has signed in meanwhile.
+   * another user has signed in during the request.
    */
   async #registerDevice(isCurrent: () => boolean, loading: Promise<CloudState>): Promise<boolean> {
     const { installationId } = await loading
@@ -396,7 +396,7 @@ export class CloudLinks {
     const copies = Object.entries(this.#links).filter(
       ([, record]) => record.key === roomKey && this.belongsToUser(record),
     )
-    // while nobody is signed in, copies of several accounts match: prefer the one that is shown in lists
+    // while no user is signed in, copies of several accounts match: prefer the copy that is shown in lists
     const found = copies.find(([, { uid = null }]) => this.host.isHere?.(uid)) ?? copies[0]
     return found?.[0] ?? null
   }

@@ -6,8 +6,8 @@ const CHECK_INTERVAL = 3000
 const SLEEP_THRESHOLD = 20_000
 
 /**
- * Returns the device's addresses in its networks. Those that begin with fe80 are left out, since virtual machines add
- * and remove them.
+ * Returns the device's IP addresses in its networks. Addresses that begin with fe80 are left out, since virtual
+ * machines add and remove them.
  */
 const localAddresses = () =>
   Object.values(networkInterfaces()).flatMap((each = []) =>

@@ -155,8 +155,8 @@ export class RequestEditors {
   }
 
   /**
-   * Passes a request on to one of the file's editors. Prefers visible editors to hidden ones, and otherwise the one
-   * that was added first.
+   * Passes a request on to one of the file's editors. Prefers visible editors to hidden ones, and among these the
+   * editor that was added first.
    */
   assignRequest(fileKey: string, requestId: string, job: RestJob): void {
     const renderers = [...(this.#files.get(fileKey) ?? [])]

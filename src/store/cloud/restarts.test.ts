@@ -52,8 +52,8 @@ const START: Message = {
 }
 
 /**
- * Returns the two texts that people edit: that of a layer, and the one that an instance shows instead of its
- * component's.
+ * Returns the two texts that the users edit: the text of a layer, and the text that an instance shows instead of its
+ * component's text.
  */
 const textsOf = (table: NodeTable): NodeChange[] => [
   table.get(LAYER!)!,
@@ -157,7 +157,7 @@ class Person {
   }
 }
 
-/** Passes messages on until all people have everybody's changes. */
+/** Passes messages on until all users have received all changes. */
 async function settle(people: readonly Person[]) {
   for (let round = 0; round < 2000 && people.some(({ isBusy }) => isBusy); round++) {
     for (const person of people) {

@@ -622,7 +622,7 @@ test('a layer stays where it was dropped although a colleague changed the layer 
     [unframe, move, shape, at(page, 390)],
     [move, wrap, shape, at(around, 83)],
     [remove(shape), keyframe, made, undefined],
-    // a layer that is moved out of a frame survives the deletion of the frame, but not its own
+    // a layer that is moved out of a frame survives the deletion of the frame, but not the deletion of the layer itself
     [remove(shape, frame), takeOut, shape, at(page, 500)],
     [takeOut, remove(shape, frame), shape, at(page, 500)],
     [remove(shape, frame), wrap, shape, at(around, 3)],
@@ -732,7 +732,7 @@ test.each([
     await nextTurn()
     expect([saved, copy.link.wroteOverAt !== null]).toEqual([[isOver], isOver])
 
-    // everybody else gets the same document from the changes in the service's order
+    // all other clients get the same document from the changes in the service's order
     const room = NodeTable.fromMessage(newDocumentMessage())
     const sent = copy
       .line()

@@ -113,7 +113,10 @@ export class RoomLink {
   /** Since when this device has had unacknowledged changes, in ms since the epoch. Null if it has none. */
   unackedSince: number | null = null
   lastAckAt = 0
-  /** When offline changes of this device last replaced others' changes, in ms since the epoch. The user is told so. */
+  /**
+   * When offline changes of this device last replaced others' changes, in ms since the epoch. The user is notified of
+   * this.
+   */
   wroteOverAt: number | null = null
   /**
    * Whether the service refused the file's first content. It is uploaded again only when the user requests it or opens
@@ -154,8 +157,8 @@ export class RoomLink {
    */
   readonly #automaticEntries = new Set<number>()
   /**
-   * The numbers that this client has had in the room, one for each connection. They identify its own changes among
-   * those received.
+   * The session ids that this client has had in the room, one for each connection. They identify this client's changes
+   * among the received changes.
    */
   readonly #ownSessionIDs = new Set<number>()
   #attempt = 0
@@ -287,8 +290,8 @@ export class RoomLink {
   }
 
   /**
-   * Returns corrections for a change that a page has made before it received the whole journal. `seen` is the last
-   * entry that the page had. The corrections concern the positions of layers that others have moved meanwhile.
+   * Returns corrections for a change that a page made before it had received the whole journal. `seen` is the last
+   * entry that the page had. The corrections concern the positions of layers that others have moved since that entry.
    */
   async correctionsForLateChange(
     { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
@@ -651,9 +654,9 @@ export class RoomLink {
   }
 
   /**
-   * Merges received changes up to the first one that does more than edit a text. The result is added to the journal as
-   * one entry, so the work for each typed character doesn't grow with the number of changes. Returns how many changes
-   * were merged.
+   * Merges received changes up to the first change that does more than edit a text. The result is added to the journal
+   * as one entry, so the work for each typed character doesn't grow with the number of changes. Returns how many
+   * changes were merged.
    */
   async #mergeTyping(arrived: readonly ReceivedChange[]): Promise<number> {
     const { host } = this
@@ -736,7 +739,7 @@ export class RoomLink {
   /**
    * Corrects texts whose changes were merged together. This must happen before these changes are saved as acknowledged,
    * because after a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped
-   * meanwhile.
+   * before the correction was complete.
    */
   async #settleTexts(): Promise<boolean> {
     const head = await this.host.journal(async () => {
@@ -780,8 +783,8 @@ export class RoomLink {
   }
 
   /**
-   * Merges a received change into the journal. Returns false if this link ended meanwhile. The next link then receives
-   * the change again.
+   * Merges a received change into the journal. Returns false if this link was stopped before the change was merged. The
+   * next link then receives the change again.
    */
   async #enter(batchSeq: number, label: string, { frame, decoded }: DecodedChange): Promise<boolean> {
     const { host } = this
@@ -818,16 +821,16 @@ export class RoomLink {
   }
 
   /**
-   * Returns the journal entry that a received change acknowledges, or null for a change of another user. It isn't
-   * always one that this connection has sent:
+   * Returns the journal entry that a received change acknowledges, or null for a change of another user. The entry
+   * wasn't always sent over this connection:
    * - A device that was restored from a backup still has changes to send that the original device has already sent,
    *   perhaps under other numbers.
    * - After a crash, a change may be at the service but not on disk. The journal has then given its number to another
    *   change.
    */
   #ownEntryOf({ sessionID, batch, message }: ServerChange): number | null {
-    // If the original device has sent the same change before, the change is already acknowledged. This second one is
-    // then merged like another user's change, because it exists twice for everybody.
+    // If the original device has sent the same change before, the change is already acknowledged. This second copy is
+    // then merged like another user's change, because all clients receive it twice.
     if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { firstSeq } = this.#waiting
     // the service receives changes in order, so only the first unacknowledged one can match

@@ -4,8 +4,8 @@ import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from './client.ts'
 
 /**
- * Exchanges schemas with other clients through the service. Each client encodes changes in the schema of its own
- * version, and others download that schema to convert them.
+ * Exchanges schemas with other clients through the service. Each client encodes changes in the schema of its
+ * application version. The other clients download that schema to convert the changes.
  */
 export class Schemas {
   #own: Promise<string> | null = null

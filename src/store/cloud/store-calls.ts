@@ -93,7 +93,7 @@ export function withCloudCalls(
       (fileKey) => refused.get(fileKey)!.isBack && ws.files.has(fileKey),
     )
     if (back.length > 0) await workspace.restore({ files: back })
-    // the requests took a while, so keep files that were restored from the trash meanwhile
+    // the requests took a while, so keep files that were restored from the trash in the meantime
     const gone = files.filter(
       (fileKey) => !refused.has(fileKey) && ws.files.has(fileKey) && ws.isInTrash(ws.getMeta(fileKey)),
     )
@@ -188,7 +188,7 @@ export function withCloudCalls(
         return { ...(await workspace.duplicateFile(fileKey, options)), ...aged }
       },
       async renameFile(fileKey, name) {
-        // a viewer can't rename the file for everybody, and another name only here would confuse
+        // a viewer can't rename the file for all users, and a different name on this device alone would be confusing
         if (cloud.links.record(fileKey)?.role === 'viewer')
           throw new StoreError('forbidden', t('You can only view this file.'))
         const file = await workspace.renameFile(fileKey, name)

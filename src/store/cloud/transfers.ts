@@ -138,7 +138,10 @@ export function createTransfers({ place, links, pathOf, fromLibrary, alone, left
       tracker.removeForFiles(isForeign)
       images.downloads.cancelFor(isForeign)
     },
-    /** Resumes interrupted transfers after signing in. In a browser, each page resumes those of its own file. */
+    /**
+     * Resumes interrupted transfers after signing in. In a browser, each page resumes the transfers of the file that it
+     * shows.
+     */
     resume() {
       if (!sharing) {
         void images.resume()

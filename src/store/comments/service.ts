@@ -84,11 +84,11 @@ interface CommentsChange {
   changeRecord(record: LocalComments, ids: string[], writer: CommentStamp): LocalComments
   /** Returns the request that makes the change at the service. Its path is relative to the file's comments. */
   remote(ids: string[]): [method: Method, path: string, body?: unknown]
-  /** Whether only this user sees the change, so that nobody has to be notified. */
+  /** Whether only this user sees the change, so that no other users have to be notified. */
   quiet?: boolean
 }
 
-/** Used if there is no cloud service: nobody is signed in, and no file is shared. */
+/** Used if there is no cloud service: no user is signed in, and no file is shared. */
 const NO_CLOUD: CommentsCloud = {
   signedIn: false,
   roomKey: () => null,
@@ -133,7 +133,7 @@ const stringsIn = (value: unknown): string[] =>
  */
 export class CommentsService {
   readonly #changes = new Emitter<string>()
-  /** One queue for each file, so that a slow request delays only its own file. */
+  /** One queue for each file, so that a slow request only delays other requests for the same file. */
   readonly #queues = new Map<string, SerialQueue>()
   readonly #commentsRequests = new Map<string, CommentsRequest>()
   readonly #lastStates = new Map<string, CommentsState>()

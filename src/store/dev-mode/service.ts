@@ -94,8 +94,8 @@ export class DevModeService {
   }
 
   /**
-   * Returns the key of a file at the service, or null if it isn't shared. Unlike in `#locationOf`, a branch has its own
-   * key here.
+   * Returns the key of a file at the service, or null if it isn't shared. For a branch, this is the key of the branch,
+   * while `#locationOf` returns the key of its main file.
    */
   #ownRoomKeyOf(fileOrRoomKey: unknown): string | null {
     const key = typeof fileOrRoomKey === 'string' ? fileOrRoomKey : ''

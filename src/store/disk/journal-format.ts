@@ -246,7 +246,7 @@ function checksum(bytes: Buffer, start: number, end: number): number {
   return (crc ^ -1) >>> 0
 }
 
-/** Reads the entries of a journal's segment file, up to the first one that is damaged or out of sequence. */
+/** Reads the entries of a journal's segment file, up to the first entry that is damaged or out of sequence. */
 export function parseSegment(bytes: Uint8Array, firstSeq?: number, shouldDecompress = true): SegmentScan {
   const header = decodeHeader(bytes)
   const buffer = asBuffer(bytes)

@@ -23,8 +23,8 @@ export interface WorkspaceLock {
  * the store locks the file `.owner` with a file lock of the operating system. Such a lock ends with the process, so a
  * crash or a power failure never leaves a workspace locked. It also works across sandboxes, bind mounts and devices
  * that share a disk, where socket names and process ids would fail.
- * Everybody who can open a file can lock it, so only its owner may open `.owner`. The file is never deleted, because
- * one process could then lock the old file and another the new one. `.lock` only says who holds the lock.
+ * Any user who can open a file can lock it, so only the owner of `.owner` may open it. The file is never deleted,
+ * because one process could then lock the old file and another the new one. `.lock` only says who holds the lock.
  */
 export async function lockWorkspace(
   root: string,
@@ -151,7 +151,7 @@ async function lockByWriting(
     // Nothing can be written to this disk, so no other store can change the workspace either.
     return createRelease(file)
   }
-  // If two stores start at once, the one that writes last gets the lock.
+  // If two stores start at once, the store that writes last gets the lock.
   await sleep(writeIntervalMs)
   if (!(await read()).startsWith(name)) return null
   const timer = setInterval(() => write(file, next(), 0, () => {}), writeIntervalMs).unref()

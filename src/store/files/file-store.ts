@@ -129,7 +129,7 @@ export class FileStore {
     actor: FileInMemory,
   ) => Promise<MergedChange[]> = async () => []
   #filesByKey = new Map<string, FileInMemory>()
-  /** Closed files that are still loaded, beginning with the one that was closed first. */
+  /** Closed files that are still loaded, in the order in which they were closed. */
   #closed = new Set<FileInMemory>()
   #backgroundTasks = new Set<Promise<unknown>>()
 
@@ -475,7 +475,7 @@ export class FileStore {
     if (!actor?.sessions.has(sessionID)) return
     await this.run(actor, async (head) => {
       if (!actor.sessions.end(sessionID, owner)) return
-      // The editor has already shown the user what was lost, so the report is no longer needed.
+      // The editor has already shown the user which data was lost, so the report is no longer needed.
       head.recovery = null
       await head.writer?.sync()
       if (head.hasUnsavedState) await this.saveState(actor, head)

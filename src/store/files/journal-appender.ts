@@ -235,7 +235,7 @@ export class JournalAppender {
     })
     writer.onFileRestored = () => {
       // Another program, such as a backup, had replaced this segment file. It may also have replaced the saved state by
-      // one that doesn't list the segment. Save the state again, or a crash could lose the segment.
+      // an older state that doesn't list the segment. Save the state again, or a crash could lose the segment.
       head.hasUnsavedState = true
       this.store.runInBackground(`${actor.key}: saving the state again failed`, this.store.flush(actor.key))
     }

@@ -66,7 +66,7 @@ export interface LoadOptions {
 
 /**
  * Loads a file: reads its state, checks its snapshot and indexes its journal. Damaged files are renamed, never deleted,
- * and everything intact is used. `recovery` in the result says what was lost.
+ * and everything intact is used. `recovery` in the result describes the lost data.
  */
 export async function loadDocument(options: LoadOptions): Promise<LoadedDocument> {
   const { dir, fileKey, log } = options
@@ -355,7 +355,7 @@ const hasSchema = ({ schemas }: LoadOptions, schemaSha1: string) =>
   )
 
 /**
- * Repairs a segment file whose header is damaged. Each journal entry has its own checksum, so the changes may be
+ * Repairs a segment file whose header is damaged. Each journal entry has a separate checksum, so the changes may be
  * intact.
  */
 async function repairHeader(

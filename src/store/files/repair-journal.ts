@@ -25,7 +25,7 @@ export interface JournalDamage {
   later: FrameRecord[]
 }
 
-/** Looks for intact changes after the last one that could be read. Returns null if there are none. */
+/** Looks for intact changes after the last change that could be read. Returns null if there are none. */
 export async function findChangesAfterDamage(
   options: LoadOptions,
   head: LoadedDocument,
@@ -83,7 +83,7 @@ async function readIntactFrames(
 /**
  * Replaces a damaged journal by a new snapshot with all intact changes. The snapshot gets the number of the last
  * change, so an editor that still has the document open can continue. The next snapshot from that editor even restores
- * what was lost here.
+ * the lost changes.
  */
 export async function repairDamagedJournal(
   options: LoadOptions,

@@ -129,8 +129,8 @@ export class VersionStore {
         blobRefs: [...head.refs].sort(),
         derivedDataVersion,
       })
-      // Read the index before creating the file. Otherwise the new version could be taken for one that the index has
-      // lost.
+      // Read the index before creating the file. Otherwise the new version could be mistaken for an older version that
+      // is missing in a damaged index.
       const index = await this.#index(actor)
       await createDurableFolder(join(actor.dir, 'versions'))
       await linkOrCopy(source, this.#path(actor, record.id))

@@ -193,8 +193,8 @@ export class LocalLibraries implements LibrariesRepository {
       try {
         return await this.#publishVersion(request, written)
       } catch (error) {
-        // Delete what was saved of the new version. But if the library's record already lists that version, keep it,
-        // although a later step has failed.
+        // Delete the files that were already saved for the new version. But if the library's record already lists that
+        // version, keep it, although a later step has failed.
         if (this.records.get(file.fileKey) === before) {
           this.#pastVersions.forget(file.fileKey)
           await this.parts.shelf

@@ -53,9 +53,9 @@ export interface SimultaneousChanges {
   room: TreeAtService
   /** The changes of other clients. */
   theirs: readonly Message[]
-  /** The number of the last change in `theirs`. The service numbers all changes to a file. */
+  /** The number of the last change by other clients. The service numbers all changes to a file. */
   frame: number
-  /** This client's unacknowledged changes. The service orders them after `theirs`. */
+  /** This client's unacknowledged changes. The service orders them after the changes of other clients. */
   mine: readonly Message[]
   /** The positions in `mine`. */
   places: OwnPositions
@@ -167,7 +167,8 @@ interface Comparison {
 
 /**
  * Returns the corrections that must follow simultaneous changes by this client and others, each with the `ackID` with
- * which it is sent. `structureCorrections` are layers that need another parent because theirs is deleted or inside them.
+ * which it is sent. `structureCorrections` are layers that need another parent because their parent is deleted or
+ * inside them.
  *
  * An example, with x positions. The frame Card contains Photo, which is 180 wide and stretches with Card, and Badge.
  * Ben puts Badge into the new frame Corner, at 15 in Card, and makes Card 40 wider, so layout makes Photo 220 wide. Ada
@@ -214,8 +215,8 @@ function compareSides(
 ): Comparison | null {
   const { room, theirs, frame, mine, places } = simultaneousChanges
   const housed = positionsAfter(room, theirs)
-  // If stored positions are wrong at the moment, this client may have computed its own changes from them. Find out
-  // which positions it intended.
+  // If stored positions are wrong at the moment, this client may have computed its changes from them. Find out which
+  // positions it intended.
   const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
   const others = withOriginsAtService(room, housed.places)
   const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
@@ -417,7 +418,7 @@ function toStoredPosition(
 }
 
 /**
- * Returns this client's positions (`mine`), and adds those that are missing. A position is missing if this client only
+ * Returns this client's positions (`mine`), and adds missing positions. A position is missing if this client only
  * reordered a layer among its siblings, while another client deleted and restored it. Otherwise the layer would keep a
  * position that is relative to another parent.
  */
@@ -472,8 +473,10 @@ const isCorrection = (message: Message) => isRepeatedChange(message) || message.
 
 /**
  * Prevents clients from correcting each other's corrections forever. If other clients' messages only contain
- * corrections, this client answers them only for layers that it has changed itself, or if they repeat a newer change
- * than its own corrections do.
+ * corrections, this client corrects a layer again in two cases:
+ * - This client has changed the layer itself.
+ * - The other clients' messages repeat a newer change than this client's corrections.
+ *
  * The returned function says whether a layer may be corrected again. It returns null if not. Otherwise it returns the
  * number of the change that the correction must name as its source, or 0 if no source is needed.
  */

@@ -49,7 +49,7 @@ export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChan
     },
     ...touched,
   })
-  // Leave out corrections that would put layers directly into the document, outside of all pages, where nobody would
+  // Leave out corrections that would put layers directly into the document, outside of all pages, where users wouldn't
   // see them. These layers are moved to a page below.
   const found = repair.corrections.filter(({ parentIndex }) => !isDocumentRoot(parentIndex))
   applyMessageToTree(tree, { nodeChanges: found })

@@ -51,8 +51,8 @@ interface IntendedPosition {
   /** The position in the layer's record. */
   stored: Matrix | undefined
   /**
-   * Set for a move that would put the layer into itself: the parent that the layer keeps, and the one that its record
-   * names.
+   * Set for a move that would put the layer into itself. `kept` is the parent that the layer keeps, and `stored` is the
+   * parent in the layer's record.
    */
   parents?: { kept: ParentIndex; stored: ParentIndex }
   /**
@@ -64,8 +64,8 @@ interface IntendedPosition {
 type IntendedByLayer = Map<GuidText, IntendedPosition>
 
 /**
- * Returns the layers whose positions in a message aren't those that its sender intended. The sender hadn't received all
- * earlier changes, so the message contains an outdated position, or one relative to another parent.
+ * Returns the layers whose positions in a message differ from the positions that its sender intended. The sender hadn't
+ * received all earlier changes, so the message contains an outdated position, or a position relative to another parent.
  */
 export function findIntendedPositions(
   serviceTree: Housing & { moves: Moves },

@@ -311,7 +311,8 @@ test.each([3, 4, 11])(
     const textOf = ({ table }: Copy) => table.get(guid)!.textData!
     const ownOf = (text: string, index: number) => text.replace(new RegExp(`[^${letters[index]}]`, 'g'), '')
     /**
-     * Adds a character after the one that this user typed last. Two of the users type at the same position in a word.
+     * Adds a character after the last character that this user typed. Two of the users type at the same position in a
+     * word.
      */
     const type = (index: number) => {
       const [copy, before] = [copies[index]!, textOf(copies[index]!)]

@@ -1,4 +1,4 @@
-// Merges other clients' changes into this device's journal while it has unacknowledged changes of its own. The service
+// Merges other clients' changes into this device's journal while the device has unacknowledged changes. The service
 // orders the others' changes first, so values that the unacknowledged changes set are kept. If moves and deletions of
 // both sides conflict, only the client with the unacknowledged change knows both sides. So it alone sends a correction,
 // which all others receive like any other change.
@@ -944,7 +944,7 @@ export class ChangeMerger {
     return gone
   }
 
-  /** Discards what is only needed while changes are unacknowledged. */
+  /** Discards data that is only needed while changes are unacknowledged. */
   #discardUnneeded() {
     if (this.waiting.size === 0) this.#createdByBoth.clear()
     if (this.waiting.size === 0) this.#positionsOfOthers = []

@@ -90,8 +90,9 @@ interface UnacknowledgedChange {
 }
 
 /**
- * The fields that unacknowledged changes set in existing layers. `own` are those that this client changed itself.
- * `again` are those that it only repeats for other clients, each with the number of the latest change that it repeats.
+ * The fields that unacknowledged changes set in existing layers:
+ * - `own`: fields that this client changed itself
+ * - `again`: fields that it only repeats for other clients, each with the number of the latest change that it repeats
  */
 interface ChangedFields {
   own: ChangedFieldsByLayer
@@ -100,7 +101,7 @@ interface ChangedFields {
 
 /** Adds the fields that a message sets to `changedFields`. */
 function addChangedFields(changedFields: ChangedFields, message: Message): ChangedFields {
-  // Texts are left out, because everybody's typing is merged instead of overwritten.
+  // Texts are left out, because typing by several users is merged instead of overwritten.
   const nodeChanges = message.nodeChanges?.flatMap(({ phase, textData, ...rest }) => (phase ? [] : rest))
   if (!isRepeatedChange(message)) collectChangedFields(withoutTextChanges(message), changedFields.own)
   else

@@ -4,7 +4,7 @@ import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 export interface InboxHost {
   time: TimeSource
   /**
-   * Returns the URL of the account's inbox, or null for guests and if nobody is signed in. The URL contains a secret,
+   * Returns the URL of the account's inbox, or null for guests and if no user is signed in. The URL contains a secret,
    * so it must never be logged.
    */
   address(): string | null

@@ -133,7 +133,7 @@ export class NotificationsService {
 
   /**
    * Listens for requests to open a file in the background. The service sends them if an external program needs a file
-   * that nobody has open.
+   * that no user has open.
    */
   readonly onOpenRequested = (listener: (fileKey: string) => void) => this.#openRequested.on(listener)
 

@@ -49,7 +49,7 @@ const packSnapshot = (message: Uint8Array) =>
 
 /**
  * Connects a browser page's store with the cloud service. The home page keeps the list of drafts up to date, and an
- * editor synchronises its own file.
+ * editor synchronises the file that it shows.
  */
 export function connectPageCloud(
   store: StoreInPage,

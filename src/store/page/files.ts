@@ -617,7 +617,7 @@ export class PageFiles {
     const fileKey = frameOf ?? parseFileKey(storageKey, 'file')
     if (!fileKey) return false
     const file = this.#files.get(fileKey)
-    // if this page edits or synchronises the file, its own data is the latest and must stay
+    // if this page edits or synchronises the file, the data on this page is the latest and must stay
     const isOurs = this.isOpen(fileKey)
     if (file && !isOurs) file.data = null
     const frame = frameOf && readJournalEntry(this.parts.storage, value)

@@ -172,8 +172,8 @@ export class CloudHostsInPage {
   }
 
   /**
-   * Creates the file of a branch from a version of the main file. The branch gets its own block of session numbers, so
-   * that its new layers never get the same ids as new layers in the main file.
+   * Creates the file of a branch from a version of the main file. The branch gets a separate block of session numbers,
+   * so that its new layers never get the same ids as new layers in the main file.
    */
   async createBranchFile(input: {
     fromFileKey: string

@@ -56,7 +56,9 @@ let client: StoreClient | null = null
 let inPage: Promise<InPageStore> | null = null
 let opened: InPageStore | null = null
 
-/** Returns "desktop" if the page uses the store process, or "dev" if it has a store of its own in the browser. */
+/**
+ * Returns "desktop" if the page uses the store process, or "dev" if the store runs in the page itself, in a browser.
+ */
 export function detectStoreMode(): 'desktop' | 'dev' {
   return typeof window !== 'undefined' && window.quorix ? 'desktop' : 'dev'
 }

@@ -151,7 +151,7 @@ class Inflater {
 
   /**
    * Decodes symbols up to the end of the block, the window or the output buffer. Returns true at the end of the block.
-   * Nearly all of the time is spent here, so the loop calls no functions of its own.
+   * Nearly all of the time is spent here, so the loop only calls built-in functions.
    */
   #readSymbols(): boolean {
     const input = this.#input

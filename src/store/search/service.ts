@@ -221,7 +221,7 @@ export class SearchService {
     for (const name of names) {
       const fileKey = name.slice(0, -SUFFIX.length)
       if (!name.endsWith(SUFFIX) || !isFileKey(fileKey)) continue
-      // load each index in a task of its own, so that a thumbnail can be read in between
+      // load each index in a separate task, so that a thumbnail can be read in between
       await this.#queue.run(async () => {
         if (this.#host.getMeta(fileKey)) await this.#load(fileKey)
         else await this.#deleteIndex(fileKey)

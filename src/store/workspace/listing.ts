@@ -14,8 +14,8 @@ export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[]
 }
 
 /**
- * Returns copies of all folders, except those that another account on this device created and in which this user has no
- * files.
+ * Returns copies of all folders. Folders that another account on this device created are left out, unless this user has
+ * files in them.
  */
 export function listVisibleFolders(model: WorkspaceModel): FolderRecord[] {
   const { tree } = model

@@ -78,7 +78,7 @@ export class WorkspaceModel {
    */
   absentAccount: string | null = null
   /**
-   * Accounts that were deleted. Nobody can log in to them any more, so their files belong to any user of this device.
+   * Accounts that were deleted. Users can't log in to them any more, so their files belong to any user of this device.
    */
   readonly deletedAccounts = new Set<string>()
   /** Returns the account that a local copy of a shared file belongs to, or null. */
@@ -187,8 +187,8 @@ export class WorkspaceModel {
   }
 
   /**
-   * Whether the current user may use files and folders of the account `uid`. Null stands for those that belong to no
-   * account.
+   * Whether the current user may use files and folders of the account `uid`. Null means files and folders that belong
+   * to no account.
    */
   isAccessibleOwner(uid: string | null): boolean {
     return uid === null || uid === this.account || uid === this.absentAccount || this.deletedAccounts.has(uid)

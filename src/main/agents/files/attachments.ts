@@ -83,7 +83,7 @@ async function toDataUrl(pictures: Pick<ImageProcessor, 'make'>, work: ImageRequ
   return picture && `data:image/png;base64,${Buffer.from(picture.bytes).toString('base64')}`
 }
 
-/** Reads files that the user has picked or copied. Those that are too large or unreadable are reported in `errors`. */
+/** Reads files that the user has picked or copied. Files that are too large or unreadable are reported in `errors`. */
 export async function readAttachmentFiles(
   paths: readonly string[],
 ): Promise<{ files: GivenFile[]; errors: string[] }> {
@@ -163,8 +163,8 @@ export async function removeAttachment(work: string, path: string): Promise<void
 
 /**
  * Deletes old attachments that belong to no message, because the message was never sent or its chat was deleted.
- * `modifiedBeforeMs` is the age limit, in ms since 1970. `findUnused` receives file names by chat, and returns those
- * that can be deleted.
+ * `modifiedBeforeMs` is the age limit, in ms since 1970. `findUnused` receives the file names of each chat, and returns
+ * the names of the files that can be deleted.
  */
 export async function deleteUnusedAttachments(
   workFolder: string,

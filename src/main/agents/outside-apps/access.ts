@@ -28,9 +28,9 @@ const tokenNameOf = (app: string, stored: StoredAgentSettings): string =>
   `${app} ${revocationCount(stored, app)}`
 
 /**
- * Gives each program that can be connected its own token, so that one can be disconnected while the others keep access.
- * The tokens are computed from the server's token and the number of disconnections, so no further secret has to be
- * stored. Returns the tokens by name.
+ * Creates a separate token for each program that can be connected, so that the user can disconnect one program while
+ * the others keep access. The tokens are computed from the server's token and the number of disconnections, so no
+ * further secret has to be stored. Returns the tokens by name.
  */
 export function registerAppTokens(server: McpServer, stored: StoredAgentSettings): Record<string, string> {
   const tokens: Record<string, string> = {}
@@ -59,6 +59,6 @@ export function createConnectCommand(
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }
 
-/** Returns the tokens that give a program access: its own one and the shared one. */
+/** Returns the tokens that give a program access: the program's token and the shared token. */
 export const validTokensOf = (server: McpServer | null, id: string): string[] =>
   server ? [server.tokenOfApp(findApp(id).id), server.token] : []

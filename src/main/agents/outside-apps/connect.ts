@@ -33,9 +33,9 @@ export async function confirmAndConnect(
 const REMOVING_MS = 10_000
 
 /**
- * Removes our server from another program's settings. A program that rewrites its settings file all the time is first
- * asked to do this with its own command. Anything that the command leaves is removed too, so that the program can't
- * keep its access.
+ * Removes our server from another program's settings. If the program constantly rewrites its settings file, the
+ * program's command for removing a server is run first. Any entries that this command leaves are removed too, so that
+ * the program can't keep its access.
  */
 export async function removeServerFromApp(
   appId: string,

@@ -7,7 +7,7 @@ import { spawnProgram } from './spawn.ts'
 /** How long a program may take to end before it is killed, in ms. */
 const PATIENCE_MS = 2500
 const isWindows = process.platform === 'win32'
-/** Spawn options that start a program in a process group of its own. */
+/** Spawn options that start a program in a new process group. */
 export const OWN_GROUP = { detached: !isWindows } as const
 
 /**
@@ -26,8 +26,8 @@ process.on('exit', () => {
 })
 
 /**
- * Shell script that keeps a list of process groups. Each input line adds ("+") or removes ("-") one. When the input
- * closes, it kills those that are left.
+ * Shell script that keeps a list of process groups. Each input line adds ("+") or removes ("-") a group. When the input
+ * closes, the script kills the remaining groups.
  */
 const GUARD_SCRIPT = `left=
 while read -r sign group; do
@@ -64,7 +64,7 @@ function reportToGuard(sign: '+' | '-', groupId: number): void {
   guard.stdin!.write(`${sign} ${groupId}\n`)
 }
 
-/** Starts a program in its own process group. When the program ends, everything else in the group is ended too. */
+/** Starts a program in a new process group. When the program ends, all other processes in the group are ended too. */
 export function spawnInOwnGroup(
   program: string,
   args: readonly string[],

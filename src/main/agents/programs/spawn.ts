@@ -5,7 +5,7 @@ import { programFolders } from './find-program.ts'
 
 /**
  * Matches environment variables that an agent sets for the programs it starts. If an agent has started this
- * application, they must not be passed on: another agent would take them for its own settings.
+ * application, these variables must not be passed on, because another agent would read them as its settings.
  */
 const OTHER_AGENTS_VARIABLES =
   /^(?:CLAUDECODE|CLAUDE_PID|CLAUDE_EFFORT|CLAUDE_CODE_.*|CLAUDE_AGENT_SDK_.*|CLAUDE_PREVIEW_.*)$/

@@ -251,7 +251,7 @@ test('explains errors of GitHub, and shows an unreadable token as not connected'
   }
   await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('connect again')
   expect((await call('view')).github).toEqual({ connected: false, deviceFlow: true })
-  // a network with its own log-in page, and no network at all
+  // a network that shows a log-in page instead of the response, and no network at all
   github = (_, _request, response) => void response.end('<html>Sign in to the train’s network')
   await expect(call('githubToken', { token: TOKEN })).rejects.toThrow('Is this computer online?')
   github = (_, _request, response) => void response.destroy()

@@ -294,8 +294,8 @@ function listen(
 }
 
 function checkHostAndPath({ headers, url = '' }: IncomingMessage): void {
-  // refuse other host names: a website could make its own name lead to this device, to get around the browser's
-  // protection
+  // refuse other host names, to prevent DNS rebinding: a website could let its domain name resolve to this device, to
+  // get around the browser's protection
   if (!LOOPBACK.test(headers.host ?? '')) throw new HttpRefusal(403, -32000, 'Forbidden host')
   if (headers.origin && headers.origin !== 'null') throw new HttpRefusal(403, -32000, 'Forbidden origin')
   if (url.split('?')[0] !== '/mcp') throw new HttpRefusal(404, -32000, 'Not found')

@@ -5,7 +5,7 @@ import { createToken, isSameSecret } from './tokens.ts'
 
 /** How long a client without requests is shown as connected, in ms. Its session stays valid after that. */
 const SESSION_IDLE_MS = 15 * 60_000
-/** Maximum number of sessions. When another one opens, the one that `selectSessionToEnd` returns is ended. */
+/** Maximum number of sessions. Before another session opens, the session that `selectSessionToEnd` returns is ended. */
 const MOST_SESSIONS = 1000
 
 /**
@@ -161,8 +161,8 @@ const scriptKeyOf = ({ client, owner, fileKey }: Session) =>
   JSON.stringify([client, typeof owner === 'string' ? owner : owner.turnId, fileKey])
 
 /**
- * Selects the session that can best be spared: if possible, one without running calls. Among these, sessions whose
- * client never sends the id back come first, and then those that haven't been used for the longest time.
+ * Selects the session to end when there are too many. Prefers sessions without running calls, then sessions whose
+ * client never sends the session id back, then the session that hasn't been used for the longest time.
  */
 function selectSessionToEnd(sessions: Iterable<Session>): Session {
   const missed = ({ isKept, running }: Session) => Number(isKept) + 2 * Number(running.size > 0)

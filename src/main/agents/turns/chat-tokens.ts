@@ -9,8 +9,8 @@ interface ChatToken {
 }
 
 /**
- * The access tokens with which agents of chats connect to the tools' server. A chat has one token for all its turns. A
- * task has its own, which ends with the task.
+ * The access tokens with which the agents in chats connect to the tools' server. Each chat has one token for all its
+ * turns. Each task has a separate token, which becomes invalid when the task ends.
  */
 export class ChatTokens {
   readonly #server: () => McpServer | null

@@ -37,7 +37,7 @@ export async function runTurnWithProgram(
     realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
     spec.ownServersOf ? listServerNames(spec.ownServersOf, thisDevice()) : [],
   ])
-  // the user has stopped the turn meanwhile: don't start the program or create a token
+  // don't start the program or create a token if the user has already stopped the turn
   if (signal.aborted) return
   const plan = planWithinCommandLineLimit(spec, {
     request: { ...request, member: undefined, attachments },

@@ -5,7 +5,7 @@ import { explainGoogleError } from '../images/google-errors.ts'
 import { firstLine, objectsIn, parseTokenUsage, textOrEmpty } from './parsing.ts'
 import type { Line, ParseState } from './spec.ts'
 
-/** Tools with which the agent organises its own work, such as its to-do list. Their calls aren't shown to users. */
+/** Tools with which the agent organises its work, such as a to-do list. Their calls aren't shown to users. */
 const INTERNAL_TOOLS: ReadonlySet<string> = new Set([
   ...['task_boundary', 'notify_user', 'update_plan', 'write_todos', 'manage_task', 'list_resources'],
   ...['read_resource', 'command_status'],

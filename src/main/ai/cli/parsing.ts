@@ -56,9 +56,9 @@ export const effortArgument = ({ efforts }: CliSpec, effort: unknown): string | 
   efforts?.find((one) => one === effort)
 
 /**
- * Name under which a chat's agent gets our server, for programs that also start the servers from the user's settings.
+ * The name of our server for agents in chats. Some agents' programs also start the servers from the user's settings.
  * These settings may contain this application under its usual name (`MCP_SERVER_NAME`), with access to all tools and
- * without permission questions. The chat must not use that entry, so its own server needs a different name.
+ * without permission questions. The chat must not use that entry, so its server needs a different name.
  */
 export const CHAT_SERVER = 'mirelo'
 export const CHAT_SERVER_PROMPT = SYSTEM_PROMPT.replace(

@@ -18,8 +18,8 @@ import {
 const DENIED = ['mcp(*)', 'command(*)', 'unsandboxed(*)', 'read_url(*)', 'execute_url(*)']
 
 /**
- * Returns the text of a project's settings file. Each run has its own project, because in a shared one the agent could
- * see the images of other runs.
+ * Returns the text of a project's settings file. A separate project is created for each run, because in a shared
+ * project the agent could see the images of other runs.
  */
 const createProject = (id: string, folder: string): string =>
   JSON.stringify(

@@ -22,7 +22,7 @@ export interface ImageNeeds {
   env(): NodeJS.ProcessEnv
   /** The user's home folder. */
   home: string
-  /** Folder in which each run gets its own subfolder. */
+  /** Folder in which a subfolder is created for each run. */
   workDir: string
   timeoutMs?: number
   fetch?: typeof fetch

@@ -17,7 +17,7 @@ export interface RunNeeds {
   programs: ProgramControl
   /** Whether an agent's program accepts a JSON schema for its response. */
   takesSchema(route: ResolvedRoute & { kind: 'cli' }): Promise<boolean>
-  /** Folder in which each run gets its own subfolder. */
+  /** Folder in which a subfolder is created for each run. */
   workDir: string
   home: string
   timeoutMs?: number
@@ -118,7 +118,7 @@ const createRepairPrompt = (
     JSON.stringify(schema),
   ].join('\n')
 
-/** Sends one question to a provider, with its own time limit. */
+/** Sends one question to a provider. The time limit applies to this question only, not to the whole run. */
 async function askProviderOnce(
   route: ResolvedRoute,
   request: AiRunRequest,

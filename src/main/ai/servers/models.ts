@@ -45,7 +45,7 @@ interface Listing {
 /** Thrown if the server can be reached but refuses the user's API key. */
 export class KeyRefused extends Error {}
 
-/** Lists the models of a server. Those that can respond to messages come first. */
+/** Lists the models of a server. Models that can respond to messages come first. */
 export async function listModels(
   baseUrl: string,
   { apiKey, timeoutMs = LISTING_MS, ask = requestServer }: Listing = {},

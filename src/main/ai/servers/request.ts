@@ -36,8 +36,8 @@ const requestWithoutProxy = (url: URL, { method = 'GET', headers, body, signal }
       try {
         done(new Response(stream, { status: Math.max(200, status), statusText }))
       } catch {
-        // The constructor of `Response` throws for some status codes and texts. Pass the error on, because the caller
-        // can't catch one that is thrown in this event listener.
+        // The constructor of `Response` throws for some status codes and texts. Reject the promise then, because the
+        // caller can't catch an error that is thrown in this event listener.
         answer.destroy()
         fail(new Error(String(status)))
       }

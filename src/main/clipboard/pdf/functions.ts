@@ -14,7 +14,9 @@ const FUNCTION_COST = 1000
 const clampNumber = (value: number, low = -Infinity, high = Infinity) =>
   Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : 0
 
-/** Limits each value to its own range. `limits` contains a minimum and a maximum for each value. */
+/**
+ * Limits each value to its range. `limits` contains the minimum and the maximum of each value, one pair after another.
+ */
 const clampEach = (values: readonly number[], limits: readonly number[]) =>
   values.map((value, i) => clampNumber(value, limits[2 * i], limits[2 * i + 1]))
 

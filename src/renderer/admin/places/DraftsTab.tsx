@@ -10,8 +10,8 @@ import { compareByNumber, compareByText, Table, type TableColumn } from '../Tabl
 type Draft = OrgFile & { owner: string; removedAt: number }
 
 /**
- * Lists the drafts of people who were removed from the organisation. Nobody can open them until an admin moves them to
- * a team.
+ * Lists the drafts of users who were removed from the organisation. These drafts can't be opened until an admin moves
+ * them to a team.
  */
 export function UnassignedDraftsTab() {
   const { store, orgId, run, now } = useAdmin()

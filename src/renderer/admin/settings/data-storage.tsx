@@ -1,6 +1,6 @@
 /**
- * Dialogs in which an admin chooses the region where the organisation's data is stored, or turns on its own encryption
- * key. Existing files are then moved or encrypted one after another.
+ * Dialogs in which an admin chooses the region where the organisation's data is stored, or turns on encryption with the
+ * organisation's own key. Existing files are then moved or encrypted one after another.
  */
 import { useEffect, useRef, useState } from 'react'
 import { DATA_REGION_LABEL, type DataRegion } from '../../../shared/cloud/governance.ts'

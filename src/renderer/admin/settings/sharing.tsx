@@ -1,7 +1,4 @@
-/**
- * Dialogs that set the rules for public links to files. A workspace can have its own rules instead of the
- * organisation's.
- */
+/** Dialogs that set the rules for public links to files. A workspace can override the organisation's rules. */
 import { useState } from 'react'
 import { isValidLinkHours } from '../../../shared/cloud/governance.ts'
 import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
@@ -33,7 +30,7 @@ export function describeSharing(sharing: WorkspaceSharing | null | undefined): s
   return parts.filter(Boolean).join(' · ') || t('Organization settings')
 }
 
-/** Whether a workspace has its own rules for public links, instead of the organisation's. */
+/** Whether a workspace overrides the organisation's rules for public links. */
 export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
   Object.keys(sharing ?? {}).some((key) => key !== 'fileExporting')
 

@@ -28,7 +28,7 @@ export function AuthenticationMethodDialog({
   onClose,
 }: AuthenticationDialogProps) {
   const [method, setMethod] = useState(value)
-  // an identity provider can't be required before a test has succeeded: otherwise nobody might be able to log in
+  // an identity provider can't be required before a test has succeeded: otherwise all users might be locked out
   const untested = !idp?.testedAt && value !== 'saml'
   const options = toOptions(AUTH_METHOD_LABEL).map((option) => ({
     ...option,

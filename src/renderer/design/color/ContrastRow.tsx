@@ -27,7 +27,7 @@ export interface ContrastCheck {
   ratio: number
   met: boolean
   lines: ContrastLines | null
-  /** The colour closest to the edited one that has enough contrast. */
+  /** The colour that has enough contrast and is closest to the edited colour. */
   correction: Rgba | null
   category: Category
   detected: Category

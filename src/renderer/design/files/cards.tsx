@@ -218,7 +218,7 @@ export function FileRow({
   )
 }
 
-/** The icon for a kind of file. The kind "buzz" stands for Social files. */
+/** The icon for a kind of file. Social files have the kind "buzz". */
 export const FileKindIcon = ({ size = 16, kind }: { size?: number; kind?: string | null }) => (
   <span
     data-ds="FileKindIcon"

@@ -11,7 +11,10 @@ export interface ContextMenuProps
    * `native` shows a menu of the operating system, if the application supports that. Otherwise the page draws the menu.
    */
   renderer?: 'dom' | 'native'
-  /** The button that opened the menu. Pressing it doesn't dismiss the menu, because its own click handler closes it. */
+  /**
+   * The button that opened the menu. Pressing this button doesn't dismiss the menu, because the button's click handler
+   * already closes it.
+   */
   ignore?: Element | RefObject<Element | null> | null
 }
 

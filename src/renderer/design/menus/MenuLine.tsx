@@ -107,7 +107,7 @@ function MenuItemContent({ item }: { item: MenuItem }) {
   )
 }
 
-/** A keyboard shortcut. Each modifier symbol has a column of its own, so that the shortcuts of a menu line up. */
+/** A keyboard shortcut. Each modifier symbol has a separate column, so that the shortcuts of a menu line up. */
 const Shortcut = ({ text }: { text: string }) => (
   <kbd className="ds-menu-shortcut">
     {text.match(/[⌃⌥⇧⌘]|[^⌃⌥⇧⌘]+/gu)?.map((key, at) => (

@@ -160,7 +160,7 @@ export function MenuPanel(props: MenuPanelProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
-    // A text field at the top of the menu handles its own keys.
+    // Ignore keys that are pressed in a text field at the top of the menu. The field handles them.
     if (event.target !== panel.current) return
     const entry = entries[highlighted]
     const move = (from: number, step: 1 | -1) => {

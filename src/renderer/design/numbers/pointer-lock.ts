@@ -111,9 +111,10 @@ export class ScrubPointerLock {
   }
 
   /**
-   * Returns how far the user has moved the pointer while it is locked. Two kinds of jumps are left out:
-   * - When a locked pointer nears an edge, browsers return it to the window's centre.
-   * - A graphics tablet or remote desktop then reports its own position again.
+   * Returns how far the user has moved the pointer while it is locked. Two kinds of jumps are left out, because the
+   * user didn't cause them:
+   * - When a locked pointer nears an edge, browsers move it back to the window's centre.
+   * - After that, a graphics tablet or remote desktop reports the real position of the pen or pointer again.
    */
   private movementWhileLocked(moved: Vector): Vector {
     if (vectorLength(moved) > MIN_JUMP) {

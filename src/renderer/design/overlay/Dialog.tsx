@@ -74,8 +74,8 @@ const MAIN_ACTION =
   'button[data-autofocus]:not(:disabled), [data-ds="Button"]:is([data-variant="primary"], [data-variant="destructive"]):not(:disabled)'
 
 /**
- * Lets Enter click the dialog's main action, even from a text field. If the field is in a form with its own submit
- * button, such as "Add", Enter submits that form instead.
+ * Lets Enter click the dialog's main action, even from a text field. If the field is in a form that has a submit
+ * button, such as "Add", Enter submits this form instead.
  */
 function useEnterToConfirm(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {

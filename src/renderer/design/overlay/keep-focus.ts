@@ -5,8 +5,8 @@ const cannotHaveFocus = (element: HTMLElement): boolean =>
   !element.isConnected || element.matches(':disabled') || element.getClientRects().length === 0
 
 /**
- * Returns the element that gets the focus for a window: its own element marked `data-focus-home`, or else the window
- * itself.
+ * Returns the element that gets the focus for a window: the element marked `data-focus-home`, or else the window
+ * itself. Marked elements of nested windows are ignored.
  */
 const focusTargetOf = (windowElement: HTMLElement): HTMLElement =>
   [...windowElement.querySelectorAll<HTMLElement>('[data-focus-home]')].find(
@@ -67,8 +67,9 @@ export function keepFocusInFloatingWindows(win: Window & typeof globalThis = win
     pressed = target
     setTimeout(() => {
       pressed = null
-      // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
-      // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
+      // Some presses don't move the focus, for example a press that starts a drag on the window's edge. Focus the
+      // window then, unless the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the
+      // canvas.
       const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
       if (isWindow && !doc.activeElement?.closest(KEEPS_FOCUS_ON_PRESS)) focusFloatingWindow(holder)
     })

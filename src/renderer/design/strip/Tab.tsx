@@ -21,7 +21,7 @@ export interface TabProps {
   onClose: () => void
   onContextMenu: (at: { x: number; y: number }) => void
   onPointerDown?: (event: PointerEvent<HTMLElement>) => void
-  /** How far the tab moves aside for another one that is dragged past it, in px. */
+  /** How far the tab is shifted to make space for another tab that is being dragged past it, in px. */
   shift?: number
   dragging?: boolean
   hover?: boolean

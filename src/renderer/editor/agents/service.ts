@@ -48,8 +48,7 @@ const MAX_CONTEXT_LAYERS = 20
 const STOP_PATIENCE_MS = 5000
 
 /**
- * Manages the agents of an open file: their chats, their tool calls, what they change, and where they are on the
- * canvas.
+ * Manages the agents of an open file: their chats, their tool calls, their changes, and their positions on the canvas.
  */
 export class AgentsService {
   readonly turns: AgentTurns
@@ -386,7 +385,8 @@ export class AgentsService {
     const chatId = this.draftChatId
     // Look for agents only when the user needs one, because that starts their programs.
     if (this.get().providers.length === 0) await this.refreshProviders()
-    // Choose who responds before reading the chat. This loads files, and the chat may change meanwhile.
+    // Choose the responding agent before reading the chat. This loads files, and the chat may change while they are
+    // loading.
     const { chooseResponder } = await import('./studio/speaker.ts')
     const speaking = await chooseResponder(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()

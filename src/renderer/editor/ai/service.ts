@@ -24,7 +24,7 @@ export interface AiState {
   form: AiForm | null
   run: object | null
   error: object | null
-  /** Set while the user chooses a style for a new screen. The Actions menu is hidden meanwhile. */
+  /** Set while the user chooses a style for a new screen. The Actions menu is hidden during this time. */
   draft: object | null
 }
 

@@ -9,7 +9,7 @@ export type PasteMode =
   | { mode: 'over' | 'replace'; refs: readonly string[] }
 
 interface Clipboard {
-  /** What was last copied in this editor. Pasting uses it if the system's clipboard can't be read. */
+  /** The content that was last copied in this editor. Pasting uses it if the system's clipboard can't be read. */
   lastCopy: ClipboardFormats | null
   /**
    * The layers that were last copied in this editor. `mark` is also written to the system's clipboard. If a paste finds

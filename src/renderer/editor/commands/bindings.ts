@@ -60,7 +60,7 @@ export const isCustomBinding = (id: string, bindings: Bindings): boolean => Obje
  */
 const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
 
-/** Returns a command's shortcuts: those that the user has set, or else the default ones. */
+/** Returns a command's shortcuts: the user's custom shortcuts, or else the default shortcuts. */
 export function shortcutsOf(commandId: string, bindings: Bindings): KeyCombo[] {
   if (isCustomBinding(commandId, bindings)) return bindings[commandId]!
   const command = COMMANDS_BY_ID.get(commandId)

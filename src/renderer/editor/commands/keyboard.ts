@@ -73,8 +73,8 @@ export function findCommandForKey(event: KeyboardEvent, canvasEditMode?: string)
 }
 
 /**
- * Areas with fields that can disappear while the user is typing, because another user deletes what they belong to, such
- * as an effect or a fill.
+ * Areas with fields that can disappear while the user is typing, because another user deletes the effect, fill or other
+ * item that the field edits.
  */
 const PANELS = '[data-panel=right], .ds-popover'
 
@@ -274,8 +274,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
 
   /**
    * Whether a key press belongs to the text that the user is typing on the canvas, although another element has the
-   * focus. This is the case after the user has pressed a label or button in a panel, and for letters if a popover has
-   * opened meanwhile.
+   * focus. This is the case after the user has pressed a label or button in a panel. If the focus is in a popover, only
+   * keys that type a character belong to the text.
    */
   const goesOnWriting = (event: KeyboardEvent): boolean => {
     const { target, code, key, ctrlKey, metaKey } = event
@@ -315,8 +315,8 @@ export function attachKeyboardHandlers(ed: EditorController): () => void {
     pressed = event.composedPath()
   }
   window.addEventListener('pointerdown', press, { capture: true })
-  // Listen on the document instead of the window. Listeners on the window, such as the one that records a new shortcut,
-  // then come first.
+  // Listen on the document instead of the window, so that listeners on the window are called first, such as the
+  // listener that records a new shortcut.
   document.addEventListener('keydown', deleteChoice, { capture: true })
   window.addEventListener('keydown', down)
   window.addEventListener('keyup', up)

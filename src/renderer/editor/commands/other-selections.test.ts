@@ -25,7 +25,7 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
   const off = trackDeleteTarget(ed)
   const choose = (name: string) => {
     chosen.add(name)
-    // What is selected is part of the editor's UI state, which notifies its listeners.
+    // The selection is part of the editor's UI state, which notifies its listeners.
     ed.ui.set({ anchor: name })
   }
   const command = editCommands.find(({ id }) => id === 'edit.delete')!

@@ -34,8 +34,8 @@ export interface NonLayerSelection {
 }
 
 /**
- * The kinds of items other than layers that can be selected in a file. Features add theirs here. The selected items
- * themselves are stored in the editor's UI state.
+ * The kinds of items other than layers that can be selected in a file. Features register their kinds here. The selected
+ * items are stored in the editor's UI state.
  */
 export const nonLayerSelectionsOf = perFileService((_: EditorController) => new Set<NonLayerSelection>())
 

@@ -22,8 +22,8 @@ import {
 } from './read-components.ts'
 
 /**
- * Resets an instance's overrides. With `kind`, which is one of those that `overrideKindsOf` returns, resets only
- * overrides of this kind.
+ * Resets an instance's overrides. If `kind` is set, only resets overrides of this kind. `overrideKindsOf` returns the
+ * possible kinds.
  */
 export const resetOverrides = (ed: EditorController, instance: string, kind?: string): boolean =>
   tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, ...(kind && { kind }) })

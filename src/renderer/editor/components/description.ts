@@ -12,8 +12,8 @@ export const setDescription = (ed: EditorController, owner: string, markdown: st
 export const documentationLink = (owner: NodeRecord | null): string => owner?.symbolLinks?.[0]?.uri ?? ''
 
 /**
- * Whether a text is a web or email address. Other links, such as `file:`, aren't stored, because everybody who opens
- * the file can click them.
+ * Whether a text is a web or email address. Other links, such as `file:`, aren't stored, because all users who open the
+ * file can click them.
  */
 const isDocumentationLink = (text: string): boolean =>
   /^(https?|mailto):/i.test(normalizeTypedUrl(text) ?? '')

@@ -170,7 +170,7 @@ export class AssetThumbnails {
 
   #rememberChanges(refs: readonly string[], areComponents: boolean) {
     // the cache is still empty while the first thumbnail is being drawn, but remember changes even then: an image that
-    // the thumbnail lacks may arrive meanwhile
+    // is missing in the thumbnail may arrive during this time
     if (!this.#cache.size && !this.#isDrawing) return
     const target = areComponents ? this.#changedComponents : this.#changedLayers
     if (target && target.size + refs.length <= MAX_REMEMBERED_CHANGES) for (const ref of refs) target.add(ref)

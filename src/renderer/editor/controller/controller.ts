@@ -172,7 +172,7 @@ export class EditorController {
 
   /**
    * Waits until the user isn't dragging anything and the engine accepts changes. To be called before content that was
-   * loaded in the background is written to the document. Returns false if the file was closed meanwhile.
+   * loaded in the background is written to the document. Returns false if the file has been closed.
    */
   async whenFree(isBlocked = () => false): Promise<boolean> {
     while (!this.engine.destroyed && (this.isUserDragging || !this.engine.idle() || isBlocked()))
@@ -309,9 +309,9 @@ export class EditorController {
 
   /**
    * Writes a value from a panel. While the user drags a control, all its values belong to one undo step, which ends
-   * with the value that has `info.final` set. An unfinished edit with another label is ended first and keeps its own
-   * undo step.
-   * If `write` throws, the whole step is rolled back. Returns false if the engine can't take a change now.
+   * with the value that has `info.final` set. If an edit with another label is unfinished, it is ended first and
+   * becomes a separate undo step. If `write` throws, the whole step is rolled back. Returns false if the engine can't
+   * take a change now.
    */
   edit(undoLabel: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
     if (this.store.isAgentWriting) {

@@ -276,8 +276,8 @@ export class EngineStore {
         return this.#callGroupListeners()
       case 'DOCUMENT_CHANGED': {
         this.#eventCount++
-        // most of these layers were already marked as outdated when they changed; this marks the remaining ones, such
-        // as those that aren't on a page
+        // most of these layers were already marked as outdated when they changed; this marks the remaining layers, such
+        // as layers that aren't on a page
         for (const ref of event.refs)
           if ((this.#nodes.get(ref)?.told ?? this.#eventCount) <= this.#lastCommitEvent)
             this.#markOutdated(ref, false)

@@ -197,7 +197,7 @@ export function findDropTarget(
 
   const position = row.slotHost ? 'inside' : dropPosition(heightFraction, acceptsLayers(row))
   const others = (parent: LayerRow) => parent.children.filter((id) => !moved.has(id))
-  // an open row is followed by its own children, so a drop below it goes before the first child
+  // the children of an open row come directly below it, so a drop below the row goes before the first child
   if (position === 'inside' || (position === 'after' && shown.expanded)) {
     return {
       row: row.id,

@@ -13,7 +13,7 @@ export const isSocialFile = (ed: Pick<EditorController, 'source'>): boolean => e
 
 /**
  * Functions that features register to decide what the engine shows in the current mode, such as annotations. If two
- * features provide the same function, the one that was registered last is used.
+ * features provide the same function, the last registered one is used.
  */
 export interface ModeProviders {
   annotationsShown?: (ed: EditorController) => boolean

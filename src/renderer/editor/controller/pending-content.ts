@@ -17,8 +17,8 @@ export class PendingContent {
   /** Maps each finished operation to the time of the undo step that it created. */
   readonly #stepTimes = new Map<Promise<unknown>, number>()
   /**
-   * Whether an undo step was created in the current task of the event loop. An operation that finishes in the same task
-   * must have created it, because user input is always handled in a task of its own.
+   * Whether an undo step was created in the current task of the event loop. If an operation finishes in the same task,
+   * it must have created this step, because user input is always handled in a separate task.
    */
   #isStepInThisTask = false
   /**

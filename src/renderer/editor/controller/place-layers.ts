@@ -116,8 +116,8 @@ export function placeImages(
 }
 
 /**
- * A position for new layers, remembered together with its frame. Reading their files takes time, and the user may move
- * the frame or go to another page meanwhile.
+ * A position for new layers, remembered together with its frame. Reading the files of the new layers takes time, and
+ * the user may move the frame or go to another page before it has finished.
  */
 export interface DropSpot {
   page: string
@@ -182,7 +182,7 @@ export function placeLayersInRow(
   if (spot) {
     const { page, into, at, from, isMiddle } = spot
     const now = into === page ? from : ed.engine.pageBox([into])
-    // if the frame was deleted meanwhile, add the layers to the page, at the same position
+    // if the frame no longer exists, add the layers to the page, at the same position
     const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
     return ed.engine.paste(createRow({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,

@@ -31,7 +31,7 @@ export async function convertSvg(
   })
 }
 
-/** Adds up what was left out when several drawings were imported, such as texts and images. */
+/** Adds up the skipped content of several imported drawings, such as texts and images. */
 export const mergeSkippedContent = (skippedParts: readonly (Skipped | undefined)[]): Skipped => ({
   text: skippedParts.reduce((sum, one) => sum + (one?.text ?? 0), 0),
   images: skippedParts.reduce((sum, one) => sum + (one?.images ?? 0), 0),
@@ -187,8 +187,8 @@ export function moveDrawingTo(drawing: EngineMessage, { x, y }: Point): EngineMe
 }
 
 /**
- * Combines several messages into one that can be pasted. Temporary ids and blob indexes start from the same number in
- * each message, so they are renumbered.
+ * Combines several messages into a single message that can be pasted. Temporary ids and blob indexes start from the
+ * same number in each message, so they are renumbered.
  */
 export function joinMessages(messages: readonly EngineMessage[]): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []

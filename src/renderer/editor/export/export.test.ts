@@ -22,7 +22,7 @@ vi.mock('../../boot/download.ts', async (original) => ({
   ...(await original<object>()),
   downloadBytes: (bytes: Uint8Array, name: string, type: string) => downloads.push({ name, type, bytes }),
 }))
-/** Stands for the folder into which the desktop application saves files; null in a browser. */
+/** Simulates the folder into which the desktop application saves files; null in a browser. */
 const folder = vi.hoisted(() => ({ save: null as ((names: string[]) => string[]) | null }))
 vi.mock('../route/spare-page.ts', () => ({
   editorBridge: () =>

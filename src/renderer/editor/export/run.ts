@@ -159,8 +159,8 @@ const PDF: Setting = {
 }
 
 /**
- * Saves all frames of the page as a PDF. While an earlier version of the file is shown, its frames are exported,
- * because the user expects to get what is on the screen.
+ * Saves all frames of the page as a PDF. While an earlier version of the file is shown, exports the frames of this
+ * version, because the user expects the PDF to match the screen.
  */
 export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.trackExport(saveFramesAsPdf(ed))
 

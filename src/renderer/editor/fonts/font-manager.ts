@@ -143,8 +143,8 @@ export class FontManager {
   }
 
   /**
-   * Returns the fonts that the open file may use. If the list can't be loaded, returns only those that ship with the
-   * application.
+   * Returns the fonts that the open file may use. If the list can't be loaded, only returns the fonts that ship with
+   * the application.
    */
   list(): Promise<FontFaceEntry[]> {
     this.#following ??= this.source.onChanged?.(() => this.refresh()) ?? (() => {})

@@ -146,7 +146,7 @@ export class WebFontSource implements FontSource {
       return await loading
     } catch {
       if (this.#catalog === loading) {
-        // Remember the failure for a while. Otherwise each call would have to wait until its own request times out.
+        // Remember the failure for a while. Otherwise, each call would send a new request and wait until it times out.
         this.#catalog = Promise.resolve([])
         setTimeout(() => {
           this.#catalog = undefined

@@ -23,7 +23,8 @@ export const IMAGE_TOOLS: readonly ImageTool[] = [
     icon: '24.image',
     menu: 'Make an image',
     on: 'none',
-    // A single selected layer can show the new image. If several are selected, the image gets a layer of its own.
+    // A single selected layer can show the new image. If several layers are selected, a new layer is created for the
+    // image.
     open: (tools) => tools.open('make', tools.ed.selection.length === 1 ? tools.ed.selection[0] : null),
   },
   {

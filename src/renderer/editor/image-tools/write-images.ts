@@ -53,7 +53,7 @@ export function replaceImage(paint: Paint, picture: ImportedImage): Paint {
   return next
 }
 
-/** Replaces the image of a paint with one that covers the whole layer, neither tiled nor rotated. */
+/** Replaces the image of a paint with an image that covers the whole layer, neither tiled nor rotated. */
 export function coverWithImage(
   paint: Paint,
   picture: ImportedImage,

@@ -327,8 +327,8 @@ export class CanvasController {
     if (event.buttons) return void this.#send(PointerType.LEAVE, event)
     const away = { x: OFF_CANVAS, y: OFF_CANVAS }
     this.#send(PointerType.MOVE, event, away, 0)
-    // The engine remembers the position of this event. When a key is pressed, it checks what is there, so send the
-    // position outside the canvas again.
+    // When a key is pressed, the engine checks what is under the pointer, at the position of the last event. Send a
+    // position outside the canvas, so that it finds nothing there.
     this.#send(PointerType.LEAVE, event, away, 0)
   }
 

@@ -166,8 +166,8 @@ export async function replayEarlyInput(
       isPasteTaken = event.defaultPrevented
       await early.paste()
     }
-    // The next keys are meant for the pasted layers, or for those that remain after cutting, so wait until the
-    // clipboard action has finished.
+    // The next keys apply to the pasted layers, or to the layers that remain after cutting, so wait until the clipboard
+    // action has finished.
     if ((copies || type === 'paste') && !isDrawing) await clipboardOf(ed).lastPaste
     isPasted ||= type === 'paste'
   }

@@ -32,8 +32,8 @@ export interface CodeConnectSource {
   fileKey: string | null
   mappings(fileKey: string): Promise<CodeConnectMapping[]>
   /**
-   * What is needed to run the templates of code mappings: a function that creates a sandbox, and the script that runs a
-   * template in it. Without this, templates can't be used.
+   * Required to run the templates of code mappings: a function that creates a sandbox, and the script that runs a
+   * template in the sandbox. If undefined, templates can't be used.
    */
   templates?: { createSandbox: CreateSandbox; runtime: string }
 }

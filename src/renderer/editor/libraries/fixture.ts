@@ -8,7 +8,7 @@ import { createLibraryAccess } from '../source/libraries.ts'
 import { createPublishDraft } from './publishing/publish-draft.ts'
 import { publishLibrary } from './publishing/publish-library.ts'
 
-/** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
+/** Creates an empty workspace in memory. The returned function adds a file and opens it in a new editor. */
 export async function createTestFileFactory() {
   const api = (await StoreInPage.open()).api({})
   const { libraries, workspace } = api

@@ -10,8 +10,8 @@ export function useLibraries(): LibraryState {
 }
 
 /**
- * Returns the variables and styles of all libraries that are added to the file, including those that the file hasn't
- * copied yet.
+ * Returns the variables and styles of all libraries that are added to the file, including variables and styles that
+ * haven't been copied into the file yet.
  */
 export function useRemoteAssets(): readonly RemoteAssets[] {
   const ed = useEditor()

@@ -191,8 +191,8 @@ class LibraryIndex {
   }
 
   /**
-   * Reads the libraries again. If they are already being read, they are read once more after that. The promise resolves
-   * at the very end.
+   * Reads the libraries again. If they are already being read, they are read again after that. The promise resolves
+   * when everything has been read.
    */
   refresh(): Promise<void> {
     if (!this.#access) return Promise.resolve()

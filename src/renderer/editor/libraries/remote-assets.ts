@@ -74,8 +74,8 @@ function readLibraryAssets(
       ),
     )
   /**
-   * Maps the ids that assets have in the library's own file to their ids in this file. The library's assets refer to
-   * each other by the ids of its own file.
+   * Maps the ids that assets have in the library file to their ids in this file. The library's assets refer to each
+   * other by their ids in the library file.
    */
   const ids = new Map<string, string>()
   const readAssets = <Asset extends { id: string }>(

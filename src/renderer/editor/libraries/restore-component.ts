@@ -7,9 +7,8 @@ import { listInstances } from './library-copies.ts'
 import { componentIdsOf, librariesOf } from './library-index.ts'
 
 /**
- * Restores a component that was removed from its library, by turning the file's copy into a component of its own. This
- * also replaces the file's other copies of the same component. Returns the component's id, or null if nothing was
- * restored.
+ * Restores a component that was removed from its library, by turning the file's copy into a local component. This also
+ * replaces the file's other copies of the same component. Returns the component's id, or null if nothing was restored.
  */
 export function restoreRemovedComponent(ed: EditorController, copyId: string): string | null {
   const { engine } = ed

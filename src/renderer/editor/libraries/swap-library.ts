@@ -39,8 +39,8 @@ const normalizedName = (name: string) =>
     .toLowerCase()
 
 /**
- * Finds the asset of another library with the same name and kind. Keys can't be compared, because each library has its
- * own.
+ * Finds the asset of another library with the same name and kind. Keys can't be compared, because they differ between
+ * libraries.
  */
 function findMatchingAsset(
   { kind, name, styleType }: Pick<LibraryAssetCopy, 'kind' | 'name' | 'styleType'>,

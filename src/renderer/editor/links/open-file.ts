@@ -1,6 +1,6 @@
 import { editorBridge } from '../route/spare-page.ts'
 
-/** Opens another file in its own tab. In a browser, this is a new window that can't access this page. */
+/** Opens another file in a separate tab. In a browser, this is a new window that can't access this page. */
 export async function openFile(
   fileKey: string,
   options: { title?: string; pageId?: string; nodeId?: string } = {},

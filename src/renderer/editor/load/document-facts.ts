@@ -40,7 +40,10 @@ function addFont(fontsByName: FontsByName, font: NodeChange['fontName']) {
   if (!fontsByName.has(key)) fontsByName.set(key, { family, style })
 }
 
-/** Adds the fonts of a node: its own, those of parts of its text, and those in the overrides of an instance. */
+/**
+ * Adds all fonts of a node: the node's font, the fonts of parts of its text, and the fonts in the overrides of an
+ * instance.
+ */
 function addFontsOfNode(fontsByName: FontsByName, node: NodeChange) {
   addFont(fontsByName, node.fontName)
   for (const run of node.textData?.styleOverrideTable ?? []) addFont(fontsByName, run.fontName)

@@ -84,8 +84,8 @@ const SHOWN_WHEN_DISABLED = ['canvas.send-to-make', 'canvas.find-similar', 'vect
 const SHOWN_WHEN_COPYING_FORBIDDEN = ['edit.copy-as-svg', 'edit.copy-as-png']
 
 /**
- * Removes disabled entries, except for those that must stay visible. Separators that are no longer between two entries
- * are removed too.
+ * Removes disabled entries, except for entries that must stay visible. Separators that are no longer between two
+ * entries are removed too.
  */
 export function removeDisabledEntries(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
   const blocked = ed.store.selection.refs.length > 0 && !isExportAllowed(ed)

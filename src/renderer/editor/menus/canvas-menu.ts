@@ -49,7 +49,7 @@ export interface LayerUnderPointer {
   icon?: IconName
 }
 
-/** Lists the layers under the pointer, so that the user can also select those that are covered by others. */
+/** Lists the layers under the pointer, so that the user can also select layers that are covered by others. */
 function createSelectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
   const selected = new Set(ed.selection)
   return {

@@ -25,7 +25,7 @@ interface ColorFieldProps {
   onCancel: () => void
 }
 
-/** A field for a plain colour in a settings form. It opens its own colour picker. */
+/** A field for a plain colour in a settings form, with a colour picker. */
 export function ColorField({
   label,
   color,

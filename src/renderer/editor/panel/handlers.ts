@@ -31,7 +31,7 @@ export type FieldHandlers = Required<
 
 export const finalChange = (source: ChangeInfo['source']): ChangeInfo => ({ final: true, source })
 
-/** Returns the current records of layers, without those that no longer exist. */
+/** Returns the current records of the given layers. Layers that no longer exist are left out. */
 export const readLayers = (ed: EditorController, refs: readonly string[]): NodeRecord[] =>
   ed.store.readNodes(refs).filter((node) => node !== null)
 
@@ -157,7 +157,7 @@ export const exitToCanvas =
   }
 
 /**
- * Returns all handlers of a field that stands for several numbers of each layer, such as its four corner radii.
+ * Returns all handlers of a field that edits several numbers of each layer at once, such as its four corner radii.
  * `fieldsFor` passes each number of `start` to `next`, which returns the new number.
  */
 export const createMultiNumberHandlers = (

@@ -138,7 +138,7 @@ function changedFieldsIfAllFrequent(
 ): ReadonlySet<string> | null {
   const fields = new Set<string>()
   let rewritten = false
-  /** Records a changed field. Returns false if it isn't one that changes frequently. */
+  /** Records a field if its value has changed. Returns false if this field isn't in `FREQUENT_FIELDS`. */
   const note = (field: string, old: unknown, value: unknown, now: NodeRecord) => {
     if (value === old || fields.has(field)) return true
     if (isEquivalentEngineValue(value, old)) {

@@ -56,8 +56,8 @@ function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] 
 
 /**
  * Writes a list of paints or effects to several layers without detaching their variables. Each layer gets the values
- * that the variables have in its own mode. If a value was different, the engine would think that the user typed it, and
- * would remove the variable.
+ * that the variables have in the layer's mode. If a value was different, the engine would treat it as typed by the
+ * user, and would remove the variable.
  */
 export function writeListKeepingVariableValues(
   ed: EditorController,

@@ -22,7 +22,7 @@ const pluginItemId = ({ id, source }: PluginReference, command: string) =>
   `${PLUGIN_ITEM}${source.type}:${encodeURIComponent(id)}:${encodeURIComponent(command)}`
 
 /**
- * Returns the menu item for a plugin: a submenu if the plugin defines its own menu, otherwise an item that runs the
+ * Returns the menu item for a plugin: a submenu if the plugin defines menu items, otherwise an item that runs the
  * plugin. If there is a `disabledReason`, the item is disabled and shows the reason.
  */
 export function createPluginMenuItem(

@@ -6,7 +6,7 @@ afterEach(() => void vi.useRealTimers())
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
-/** Creates participants whose signals reach each other at once. Each fake connection logs what is done to it. */
+/** Creates participants whose signals reach each other at once. Each fake connection logs the calls of its methods. */
 function createTestCall() {
   const calls = new Map<number, AudioCall>()
   const said: string[] = []

@@ -33,7 +33,7 @@ export interface AudioDevices {
   microphone(): Promise<MediaStream>
   connection(servers: RTCIceServer[]): RTCPeerConnection
   play(stream: MediaStream): Voice
-  /** Releases what was opened to play and measure voices. Called when the user leaves the call. */
+  /** Releases the audio resources that were opened to play and measure voices. Called when the user leaves the call. */
   close(): void
 }
 
@@ -135,8 +135,9 @@ export class AudioCall {
   }
 
   /**
-   * Connects to everybody who is in the call now, and disconnects from people who have left it. `participantIds`
-   * contains the session numbers of all participants. `ownSessionId` is the user's own, or 0 while offline.
+   * Connects to all participants who are in the call now, and disconnects from participants who have left it.
+   * `participantIds` contains the session numbers of all participants. `ownSessionId` is the user's session number, or
+   * 0 while offline.
    */
   updateParticipants(ownSessionId: number, participantIds: readonly number[]): void {
     // After a reconnection to the room, all participants have new session numbers. Close the connections that belong to

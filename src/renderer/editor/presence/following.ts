@@ -1,7 +1,7 @@
 import type { PresencePerson } from './people.ts'
 
-// Rules for following another person, and for the spotlight, with which a presenter invites everybody to follow. Times
-// are in ms since the epoch.
+// Rules for following another user, and for the spotlight, with which a presenter invites all other users to follow.
+// Times are in ms since the epoch.
 
 /** How long an invitation to follow a presenter is shown before the user follows automatically, in ms. */
 export const AUTO_FOLLOW_DELAY_MS = 5000

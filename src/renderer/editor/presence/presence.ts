@@ -256,7 +256,7 @@ export class Presence {
     if (!this.audioAllowed) this.audio.leave()
   }
 
-  /** Connects the user's audio call with everybody who is in it now. */
+  /** Connects the user's audio call with all other participants. */
   #connect(): void {
     const { me, peers } = this.get()
     this.audio.updateParticipants(

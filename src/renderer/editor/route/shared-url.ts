@@ -36,8 +36,8 @@ const replaceFileKey = (search: string, fileKey: string): string =>
   search.replace(/([?&]file=)[^&]*/, (_, name) => name + encodeURIComponent(fileKey))
 
 /**
- * Shows the file's shared key in the address bar, so that the URL works for everybody to whom the user sends it. The
- * file's local key is kept in the tab's history, so that a reload finds the same local copy.
+ * Shows the file's shared key in the address bar, so that the URL also works for other users who receive it. The file's
+ * local key is kept in the tab's history, so that a reload finds the same local copy.
  */
 export function useSyncSharedKeyToUrl(fileKey: string | null): void {
   useEffect(() => {

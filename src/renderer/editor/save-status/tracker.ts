@@ -9,7 +9,10 @@ export const SAVE_STATUS = {
   pollMs: 1000,
   /** Time without a connection to the service after which a shared file is shown as offline. */
   disconnectedMs: 10_000,
-  /** How long changes may be unsaved before the user is told. A busy device can take several seconds. */
+  /**
+   * How long changes may be unsaved before the user is notified, in ms. On a busy device, saving can take several
+   * seconds.
+   */
   lateMs: 15_000,
   reminderEveryMs: 10 * 60_000,
   toastMs: 5000,

@@ -54,7 +54,7 @@ function world(designs: Record<string, string>) {
       drawn.push(nodeId)
       return pixel(1, 2, 3, 255)
     },
-    // the id "a/text" stands for a layer inside the design "a"
+    // the id "a/text" belongs to a layer inside the design "a"
     withAncestors: (ids) => new Set([...ids].flatMap((id) => [id, id.split('/')[0]!])),
   }
   const indexer = new SearchIndexer({

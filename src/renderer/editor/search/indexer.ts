@@ -86,7 +86,7 @@ export class SearchIndexer {
     this.#schedule(QUIET_MS)
   }
 
-  /** Starts a pass, or returns the one that is already running. */
+  /** Starts a pass, or returns the promise of the pass that is already running. */
   runPass(): Promise<IndexPassResult> {
     if (this.#running) return this.#running
     clearTimeout(this.#timer)

@@ -16,8 +16,8 @@ export interface ListedAsset {
 const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
 
 /**
- * Finds components whose meaning is similar to a text. Leaves out the components in `alreadyListed`, and those that
- * match by name.
+ * Finds components whose meaning is similar to a text. Leaves out the components in `alreadyListed`, and components
+ * that match by name.
  */
 export async function findSimilarComponents(
   repo: Pick<SearchRepository, 'query'>,

@@ -20,7 +20,10 @@ afterEach(() => {
 
 const soon = (ms = 1) => new Promise((done) => setTimeout(done, ms))
 
-/** A store that can be killed at any moment. The next store starts with a copy of what was on disk at that time. */
+/**
+ * A store that can be killed at any moment. The next store starts with a copy of the files that were on disk at that
+ * time.
+ */
 class MortalStore {
   generation = 0
   store!: LocalStore
@@ -157,7 +160,7 @@ test.each(SEEDS)(
       else if (luck < 0.9) editor.does(act)
       else if (luck < 0.92) full = !full
       else if (luck < 0.96) {
-        // take only one snapshot per run, because the store can't restore what was deleted two snapshots ago
+        // take only one snapshot per run, because the store can't restore layers that were deleted two snapshots ago
         if (folded) continue
         folded = true
         if (luck < 0.94) void main.files.createVersion(fileKey, {}).catch(() => {})

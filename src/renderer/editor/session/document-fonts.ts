@@ -43,7 +43,7 @@ export function applyFontScope(
 
 /** The fonts that a document needs, each in one of the two lists. */
 export interface FontPlan {
-  /** Fonts to load at once: those of the page that is shown first, and those that belong to no page. */
+  /** Fonts to load at once: the fonts of the page that is shown first, and fonts that belong to no page. */
   first: FontName[]
   later: FontName[]
 }

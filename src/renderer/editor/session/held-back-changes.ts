@@ -43,7 +43,7 @@ export class HeldBackChanges {
     if (placed.length === 0) return encodedChange
     for (const { guid, phase } of placed) {
       const key = guid && guidKey(guid)
-      // A newer change of a layer's position replaces the one that is held back. A removal that is held back stays,
+      // A newer change of a layer's position replaces the change that is held back. A removal that is held back stays,
       // unless the layer is created or removed again, because a removed layer can't be moved.
       if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
     }
@@ -77,7 +77,7 @@ export class HeldBackChanges {
 const encodeChanges = (nodeChanges: NodeChange[]) => encodeMessage({ type: 'NODE_CHANGES', nodeChanges })
 
 /**
- * Divides changes into those that keep the tree valid, and the moves and removals that would break it. If all are
+ * Separates the changes that keep the tree valid from the moves and removals that would break it. If all changes are
  * valid, `sound` is the same array as `changes`.
  */
 function partitionInvalidChanges(tree: Tree, changes: NodeChange[]) {

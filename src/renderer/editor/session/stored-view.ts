@@ -6,7 +6,7 @@ import { whenIdle } from './scheduling.ts'
 
 const WIDTHS_MS = 400
 
-/** What is stored about the user's view of a page. */
+/** The user's stored view of a page, including the camera and the selection. */
 interface StoredPageView extends PageUi {
   viewport?: Camera
   /** Width and height of the window in which `viewport` was stored, in px. */

@@ -33,8 +33,8 @@ export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'chil
   guid === OWN_COVER && !childIds?.length
 
 /**
- * Returns the frame that the file's thumbnail shows: the one that the user has chosen, or the first visible frame of
- * the first page.
+ * Returns the id of the frame that the file's thumbnail shows: the frame chosen by the user, or else the first visible
+ * frame of the first page.
  */
 function findThumbnailFrameId(ed: EditorController): string | null {
   const { engine } = ed

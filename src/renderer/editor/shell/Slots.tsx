@@ -66,7 +66,7 @@ function rightPanelWidthKey({ mode, socialSideTab, versionDialog }: EditorUiStat
 /** The resizable panel at one side of the canvas. If several slots could be shown, only the first one is rendered. */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
-  // each kind of panel remembers its own width, because code needs more space than fields do
+  // the width is stored separately for each kind of panel, because code needs more space than fields do
   const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightPanelWidthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual

@@ -204,7 +204,7 @@ function loadIntoEngine(
   if (raw && isReplayed(prepared)) {
     requireOk(engine.loadKiwi(raw.snapshot, options))
     for (const frame of raw.frames) {
-      // skip a change that can't be read, otherwise nobody could open the file any more
+      // skip a change that can't be read, otherwise the file couldn't be opened any more
       const status = engine.applyChangesKiwi(frame, 'load')
       if (status !== OK) console.warn('[editor] a change was set aside', status)
     }
@@ -309,7 +309,7 @@ function subscribeToRemoteChanges(ed: EditorController): () => void {
         const { bytes } = await prepared.document
         if (engine.destroyed) return
         // Text editing can continue in the reloaded document. End all other kinds of editing now, although this may
-        // change the document once more.
+        // change the document again.
         if (ownAt < begun && engine.idle() && !engine.textEdit) engine.setViewerMode(true)
         // the user has changed something since the document was read, and the reloaded document would lack it, so read
         // it again

@@ -16,7 +16,7 @@ import {
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
-    /** Id of the post that is shown on its own, if one is. */
+    /** Id of the post that is shown alone, or that was shown alone last. */
     socialAsset?: string | null
   }
 }
@@ -25,7 +25,7 @@ declare module '../controller/ui-state.ts' {
 const POST_LIST_WIDTH = 64
 /** Duration of a camera movement, in ms. */
 const GLIDE_MS = 320
-/** Duration of the camera's movement to a post that is shown on its own, in ms. */
+/** Duration of the camera's movement to a post that is shown alone, in ms. */
 const FOCUS_MS = 420
 /**
  * Hidden pages get no animation frames. A timer then completes the camera movement, this many ms after its planned end.
@@ -41,11 +41,11 @@ export interface View extends Point {
 export const canvasSize = (): { width: number; height: number } =>
   document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? NO_VIEW
 
-// ---------------------------------------------------------------- showing one post on its own
+// ---------------------------------------------------------------- showing a single post
 
 /**
- * Returns the post that is shown on its own, or null while the whole board is shown. This is the post that contains the
- * selection, or else the one that was shown last, or else the board's first post.
+ * Returns the post that is shown alone, or null while the whole board is shown. This is the post that contains the
+ * selection, or else the post that was shown last, or else the board's first post.
  */
 export function getFocusedPostId(ed: EditorController): string | null {
   const { socialView, socialAsset } = ed.ui.get()
@@ -172,7 +172,10 @@ export function isPostCenterInView(
   )
 }
 
-/** Moves the camera to the post that is shown on its own, and afterwards back to the previous view. */
+/**
+ * Moves the camera to the post that is shown alone. When the whole board is shown again, moves the camera back to the
+ * previous view.
+ */
 export function useFocusCameraOnPost(focusedPostId: string | null): void {
   const ed = useEditor()
   const state = useRef<{ focus: string | null; board: View | null; stop: () => void }>({

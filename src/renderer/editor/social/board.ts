@@ -130,7 +130,7 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
   a.isStateGroup === b.isStateGroup
 
 /**
- * Reads the posts and campaigns of a page. `cachedPosts` contains the posts from the previous call. For those that
+ * Reads the posts and campaigns of a page. `cachedPosts` contains the posts from the previous call. For posts that
  * haven't changed, the same objects are returned again.
  */
 export function readBoard(

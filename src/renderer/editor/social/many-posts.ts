@@ -92,7 +92,7 @@ export async function importCsvPosts(
             altText: row.altText,
           }
           const format = findFormat(formatId)
-          // give each post its own name, because exported files are named after their posts
+          // name each post after its content, because exported files are named after their posts
           const name = nameFromHeadline(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
           const id = createTemplatePost(ed, page, options)

@@ -34,7 +34,7 @@ export class AppliedChanges {
 
   /**
    * Starts tracking which changes a snapshot of the present document contains. These include all changes of this
-   * session up to `lastBatch`, even those that the store acknowledges later.
+   * session up to `lastBatch`, even changes that the store acknowledges later.
    */
   trackSnapshot(lastBatch: number): SnapshotTracker {
     const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }

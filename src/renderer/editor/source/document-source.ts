@@ -94,7 +94,7 @@ export interface NamedFile {
 export interface FileOperations {
   fileKey: string
   duplicate(): Promise<NamedFile>
-  /** Returns the folders to which the file can be moved. The id null stands for Drafts. */
+  /** Returns the folders to which the file can be moved. The id null means Drafts. */
   folders(): Promise<{ id: string | null; name: string }[]>
   newFolder(name: string): Promise<{ id: string }>
   moveTo(folderId: string | null): Promise<unknown>
@@ -256,7 +256,7 @@ export interface DocumentSource {
   readonly fileKey?: string
   readonly editorType?: EditorType
   prepare?(format?: WireFormat): PreparedDocument
-  /** Reports this session's changes, except those that only set positions and simple values. */
+  /** Reports this session's changes, except for changes that only set positions and simple values. */
   onOwnChanges?(listener: (change: OwnChange) => void): () => void
   onExternalChanges?(listener: (change: ExternalChange) => void, onGap?: () => void): () => void
   withoutLocal?(bytes: Uint8Array, seq: number): Uint8Array | undefined

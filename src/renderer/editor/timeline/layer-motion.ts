@@ -17,8 +17,8 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 
 /**
- * Changes the animations of layers for plugins and agents. Invalid input throws an error before anything changes, and
- * the message says what is allowed.
+ * Changes the animations of layers for plugins and agents. Invalid input throws an error before anything changes. The
+ * error message describes the valid input.
  */
 
 /** The editor for which a plugin or agent makes changes. */

@@ -70,7 +70,7 @@ export class MotionHost {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Returns the timeline of the selection, or the one that was shown last. */
+  /** Returns the timeline of the selection, or the last shown timeline. */
   getModel = (): TimelineModel | null => {
     const { engine } = this.ed
     if (!this.#stale || engine.destroyed) return this.#model

@@ -64,8 +64,8 @@ export const bindEffectVariable = (
 ): boolean => bindOrDetach(ed, layerIds, `effects[${effectIndex}].${property}`, variableId)
 
 /**
- * Binds a component property of an instance to a variable. If `variableId` is null, the property gets its own value
- * again.
+ * Binds a component property of an instance to a variable. If `variableId` is null, removes the binding, so that the
+ * property has a fixed value again.
  */
 export const bindComponentProperty = (
   ed: EditorController,
@@ -84,8 +84,8 @@ export const setVariableMode = (
   tryEngineCommand(ed, 'SET_VARIABLE_MODE', { refs: layerIds, collection: collectionId, mode: modeId ?? '' })
 
 /**
- * Returns the ids of the collections for which at least one of the layers has its own variable mode. All others are
- * inherited from the parent.
+ * Returns the ids of the collections for which a mode is set directly on at least one of the layers. The modes of all
+ * other collections are inherited from the parent.
  */
 const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
   new Set(

@@ -32,7 +32,8 @@ export const tryEngineCommand = (
 ): boolean => runEngineCommand(ed, name, args).ok
 
 /**
- * Runs a command of the engine, and returns whether it was successful. If the command is refused, the user is told why.
+ * Runs an engine command and returns whether it was successful. If the engine refuses the command, shows the reason to
+ * the user.
  */
 export function runCommandOrShowError(
   ed: EditorController,

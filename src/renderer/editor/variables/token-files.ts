@@ -45,8 +45,8 @@ const joinNames = (names: readonly string[]) =>
   names.length > MAX_LISTED_NAMES ? `${names.slice(0, MAX_LISTED_NAMES).join(', ')}, …` : names.join(', ')
 
 /**
- * Returns the variables of a collection. An extended collection has no variables of its own, so those of the original
- * collection are returned.
+ * Returns the variables of a collection. An extended collection contains no variables itself, so this returns the
+ * variables of the original collection.
  */
 export function variablesOfCollection(
   { variables, library }: LocalAssets,
@@ -132,9 +132,9 @@ function parseTokenFilesOrShowError(
 }
 
 /**
- * Tells the user what was imported, and which tokens were left out because their value isn't understood. If
- * `importedNames` has the names of the imported variables, tokens for which there is no such variable are reported,
- * too.
+ * Shows the result of an import to the user, with the tokens that were left out because their value isn't understood.
+ * If `importedNames` contains the names of the imported variables, also lists the tokens for which no variable was
+ * imported.
  */
 function showImportResult(
   message: string,

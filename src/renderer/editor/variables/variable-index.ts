@@ -32,7 +32,10 @@ export interface AssetLists {
   styles: readonly StyleRecord[]
 }
 
-/** The file's own variables and styles. `library` contains those that were copied from libraries. */
+/**
+ * The variables and styles that belong to the file itself. `library` contains variables and styles that were copied
+ * from libraries.
+ */
 export interface LocalAssets extends AssetLists {
   /** Id of the hidden page that contains the variables and styles. */
   internal: string | null

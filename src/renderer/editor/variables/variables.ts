@@ -96,8 +96,8 @@ export const writeVariableValue = (
   })
 
 /**
- * Sets the value of a variable in a mode. If that is refused, the user is told why. With `info`, all values that the
- * user passes during a drag become one undo step.
+ * Sets the value of a variable in a mode. If the engine refuses the value, shows the reason to the user. With `info`,
+ * all values that the user passes during a drag become one undo step.
  */
 export function setVariableValue(
   ed: EditorController,
@@ -175,7 +175,7 @@ export const duplicateVariables = (ed: EditorController, variableIds: readonly s
       }).created
     : []
 
-/** Deletes variables. Those that are still in use are only hidden, and keep their effect. */
+/** Deletes variables. Variables that are still in use are only hidden, and keep their effect. */
 export const deleteVariables = (ed: EditorController, variables: readonly string[]): boolean =>
   variables.length > 0 && tryEngineCommand(ed, 'DELETE_VARIABLES', { variables })
 
@@ -257,7 +257,7 @@ export const deleteGroup = (ed: EditorController, collection: string, group: str
 
 const isInGroup = (name: string, path: string) => name.startsWith(`${path}/`)
 
-/** Whether a variable or a group already has this path. If so, the user is told. */
+/** Whether a variable or a group already has this path. If so, shows an error message. */
 function showErrorIfPathTaken(variables: readonly EditorVariable[], path: string): boolean {
   if (!variables.some(({ name }) => name === path || isInGroup(name, path))) return false
   const message = t('A group named “{name}” already exists there', { name: splitName(path).leaf })

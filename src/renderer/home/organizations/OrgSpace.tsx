@@ -113,7 +113,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
   useEffect(() => {
     if (!isGone) return
     let isWanted = true
-    // a newly created organisation is missing in `theirs` for a moment, so ask the store again
+    // a newly created organisation is missing in `theirs` for a moment, so load the current list from the store
     orgs.list().then(
       async (all) => {
         if (!isWanted || all.some(({ id }) => id === orgId)) return

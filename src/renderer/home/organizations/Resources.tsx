@@ -50,7 +50,9 @@ interface Row {
   isApproved: boolean
 }
 
-/** Returns the plugins that were published in the organisation and those that its admins approved, sorted by name. */
+/**
+ * Returns the organisation's private plugins together with the plugins that its admins have approved, sorted by name.
+ */
 function mergePluginLists(
   privatePlugins: readonly PrivatePlugin[],
   approvals: readonly PluginApproval[],

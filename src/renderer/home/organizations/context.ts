@@ -43,7 +43,7 @@ export interface OrgView {
   name: string
   isAdmin: boolean
   userId: string | null
-  /** URL of the cloud service, for links to files. Null while nobody is logged in. */
+  /** URL of the cloud service, for links to files. Null while no user is logged in. */
   server: string | null
   /** Keys of the files that are published as libraries. */
   libraries: ReadonlySet<string>

@@ -15,7 +15,7 @@ const access = (orgs: object, filesIn: (folder: string) => Promise<unknown>) =>
     orgs: { drafts: offline, ...orgs },
     teams: { list: async () => [{ id: 'brand', name: 'Brand' }] },
     projects: {
-      // the inner folder contains its own parent, which damaged data can cause
+      // a cycle, which damaged data can contain: the inner folder contains its parent
       list: async (_: string, parent: string | null) => [
         { id: parent === 'spring' ? 'posters' : 'spring', trashedAt: null, folderCount: 1 },
       ],

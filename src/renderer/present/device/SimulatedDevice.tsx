@@ -82,7 +82,7 @@ export function SimulatedDevice({ engine, state, canvas, page: pageId, site: sho
     : { width: 0, height: 0, transform: '' }
   return (
     <>
-      {/* the background for bars that blur what is behind them, also in the screen's rounded corners */}
+      {/* the screen's background, which blurred bars need behind them, also in the rounded corners */}
       {picture && (
         <i
           className="device-ground"

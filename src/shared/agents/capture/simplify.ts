@@ -115,8 +115,8 @@ export function collapseTextWrappers(capturedBox: CaptureBox): CaptureBox {
         ? 'right'
         : (box.ts?.align ?? style.align)
   const { fg, as, pos, mar, turn } = box
-  // an inline element may start with a space and be higher than its characters, so its text keeps its own position and
-  // size
+  // an inline element may start with a space and be higher than its characters, so use the position and size of the
+  // text instead
   const isInline = box.d === 'inline'
   const { x, w } = text.isNarrow || isInline ? text : box
   const { y, h } = isInline || box.h < text.h ? text : box

@@ -6,7 +6,7 @@
 /** Last parts of the names of files with environment variables, such as "env.production". */
 const STAGES = ['local', 'production', 'prod', 'development', 'dev', 'staging', 'stage', 'test']
 
-/** Names of files that may contain secrets. "*" stands for any characters. */
+/** Names of files that may contain secrets. "*" matches any characters. */
 export const SECRET_FILES: readonly string[] = [
   ...['.env*', '*.env', '.netrc', '_netrc', '.npmrc', '.pypirc', '.git-credentials', '.pgpass', '.htpasswd'],
   ...['*.pem', '*.key', '*.p12', '*.pfx', '*.crt', '*.cer', '*.der', '*.jks', '*.keystore', '*.ppk'],

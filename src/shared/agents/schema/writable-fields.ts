@@ -3,8 +3,9 @@ import { LAYER_PROPERTIES } from './layers/index.ts'
 import { convertFromAgents, nodeFieldType } from './values.ts'
 
 /**
- * Document fields that agents may write by the fields' own names: those that users set in panels. Not included are a
- * layer's type, parent and origin, such as its component or library, and values that the engine computes.
+ * Document fields that agents may write by the fields' names. These are the fields that users can set in panels. A
+ * layer's type, parent and origin (such as its component or library) aren't included, and neither are values that the
+ * engine computes.
  */
 const SETTABLE: ReadonlySet<string> = new Set(
   `name visible opacity locked transform size blendMode mask maskType proportionsConstrained

@@ -3,8 +3,8 @@ import { logEvent, type OrgContext, removedEmailCheck, userEntity } from './org-
 import type { OrgPerson } from './records.ts'
 
 /**
- * Adds all accounts with an email address at the organisation's verified domains as members, except those
- * that an admin has removed before.
+ * Adds all accounts with an email address at the organisation's verified domains as members. Accounts that an admin has
+ * removed before are left out.
  */
 export function captureDomainAccounts(orgContext: OrgContext): void {
   const { org } = orgContext

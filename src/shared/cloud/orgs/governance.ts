@@ -65,7 +65,7 @@ export const createGovernanceOperations = (orgContext: OrgContext) => {
     policies: state.policies,
   })
 
-  /** Replaces a session timeout that only the larger plan allows with the next longer one that is always allowed. */
+  /** Replaces a session timeout that only the larger plan allows with the next longer timeout that all plans allow. */
   function lengthenTimeout(): void {
     const from = org.settings.idleSessionTimeoutHours
     if (from === null || isValidIdleTimeout(from, false)) return

@@ -186,7 +186,7 @@ export const createLibraryOperations = (orgContext: OrgContext) => {
         updatedBy: personRefOf(orgContext, orgContext.me),
       }
       if (type === 'org' && hasDefault(after) && library.scope === 'team') {
-        // a library that is enabled for everybody must also be accessible to everybody
+        // a library that is enabled for the whole organisation must also be accessible to all its members
         library.scope = 'org'
         const entity = { type: 'file', id: library.key, name: library.name }
         logEvent(

@@ -211,7 +211,7 @@ export const adminScopeOf = (orgContext: OrgContext) => ({
 })
 
 /**
- * Throws unless the acting user is an admin of the organisation or of a workspace. Returns what they may
+ * Throws unless the acting user is an admin of the organisation or of a workspace. Returns which of these the user may
  * manage.
  */
 export function requireAdminScope(orgContext: OrgContext) {

@@ -49,8 +49,8 @@ const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 export const createPluginOperations = (orgContext: OrgContext) => {
   const { org } = orgContext
   /**
-   * Throws unless the acting user may decide about plugins in all these workspaces. Null stands for the whole
-   * organisation, for which only its own admins may decide.
+   * Throws unless the acting user may decide about plugins in all these workspaces. Null means the whole organisation,
+   * for which only admins of the organisation may decide.
    */
   function decidesFor(places: readonly (string | null)[]): void {
     const { orgAdmin, workspaces } = adminScopeOf(orgContext)
@@ -144,7 +144,10 @@ export const createPluginOperations = (orgContext: OrgContext) => {
       })
     },
 
-    /** Deletes a private plugin, which is published only within the organisation. Nobody can use it any more. */
+    /**
+     * Deletes a private plugin, which is published only within the organisation. Its members can't use the plugin any
+     * more.
+     */
     removePrivate(id: string): void {
       const plugin =
         org.privatePlugins.find((one) => one.id === id) ??

@@ -1,6 +1,6 @@
 /**
- * Operations for using several identity providers in one organisation, each with its own domains and SCIM
- * token.
+ * Operations for using several identity providers in one organisation. Each provider has separate domains and a
+ * separate SCIM token.
  */
 import { t } from '../../i18n/index.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'

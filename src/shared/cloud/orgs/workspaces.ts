@@ -72,8 +72,8 @@ export const createWorkspaceOperations = (orgContext: OrgContext) => {
     org.billingGroups.find((group) => group.id === id) ??
     refuse('not-found', "This billing group isn't there any more")
   /**
-   * Whether the acting user can see a billing group. Admins of the organisation see all groups, other users
-   * those that they manage.
+   * Whether the acting user can see a billing group. Admins of the organisation see all groups, other users only the
+   * groups that they manage.
    */
   const isOwn = ({ admins }: OrgBillingGroup) =>
     isAdmin(orgContext) || admins.some(({ id }) => id === orgContext.me)

@@ -31,7 +31,7 @@ export function findSnapshotNode(root: ComponentSnapshot, id: string): Component
   return null
 }
 
-/** Returns all instances inside a layer. Outer instances come before those that they contain. */
+/** Returns all instances inside a layer. An outer instance comes before the instances inside it. */
 export const findInstances = (node: ComponentSnapshot): ComponentSnapshot[] =>
   node.children.flatMap((child) => [...(child.type === 'INSTANCE' ? [child] : []), ...findInstances(child)])
 

@@ -24,7 +24,7 @@ export function validateNodeId(value: unknown): string {
   }
 }
 
-/** Checks a list of layer ids. Null stands for all layers. */
+/** Checks a list of layer ids. Null means all layers. */
 export function validateNodeIds(value: unknown): string[] | null {
   if (value == null) return null
   if (!Array.isArray(value)) throw new StoreError('invalid', 'nodeIds is a list of node ids')

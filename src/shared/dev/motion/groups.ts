@@ -176,7 +176,7 @@ export interface AnimatedGroup {
 
 const LINEAR: Easing = { type: 'LINEAR' }
 
-/** Returns the parts of a layer's animation that can be written as code, and the names of those that can't. */
+/** Returns the parts of a layer's animation that can be written as code, and the names of the parts that can't. */
 export function groupAnimatedProperties(
   layer: Pick<ResolvedLayer, 'properties'>,
   isTextLayer: boolean,

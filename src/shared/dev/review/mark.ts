@@ -125,8 +125,8 @@ export interface DevStatusReport {
 }
 
 /**
- * Returns the notifications for people who follow the file. `markedDesigns` contains the designs with their previous
- * status, without those that couldn't be changed.
+ * Returns the notifications for users who follow the file. `markedDesigns` contains the designs with their previous
+ * status. Designs whose status couldn't be changed must not be included.
  */
 export function createStatusReports(
   markedDesigns: readonly MarkTarget[],

@@ -257,7 +257,7 @@ test('frames of a GIF with other colours than the rest have their own palettes',
   const palettes = async (count: number) => {
     const frames = { count, at: async (i: number) => ({ width: 64, height: 64, pixels: frame(i) }) }
     const gif = (await encodeGif(frames, { fps: 10, loop: false }))!
-    // the header of a frame: its position and size, and whether it has its own palette
+    // the header of a frame: its position and size, and whether it has a separate palette
     const heads = String.fromCharCode(...gif).match(/,\0\0\0\0@\0@\0[\s\S]/g) ?? []
     return heads.map((head) => head.charCodeAt(9) >> 7)
   }

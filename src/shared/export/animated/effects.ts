@@ -27,7 +27,7 @@ export interface UnsupportedParts {
 export const isBlur = ({ type, blurOpType }: Effect) =>
   type === 'FOREGROUND_BLUR' && blurOpType !== 'PROGRESSIVE'
 /**
- * Whether an effect changes what is behind the layer, for example by blurring it. An image of the layer alone can't
+ * Whether an effect changes the content behind the layer, for example by blurring it. An image of the layer alone can't
  * show such an effect.
  */
 const isBackdrop = ({ type }: Effect) => type === 'BACKGROUND_BLUR' || type === 'GLASS'
@@ -155,13 +155,13 @@ export const effectValues = ({ color, offset, radius = 0 }: Effect): number[] =>
   return [r, g, b, a, offset?.x ?? 0, offset?.y ?? 0, radius]
 }
 
-/** Whether any layer inside this one has a blend mode, and so mixes with what is behind it. */
+/** Whether any layer inside this one has a blend mode, and so mixes with the layers behind it. */
 export const hasBlendModeInside = ({ children }: SceneLayer): boolean =>
   children.some((child) => child.shape.blend !== undefined || hasBlendModeInside(child))
 
 /**
  * Splits the children of a layer into groups that are clipped separately. Children that are clipped together can't
- * blend with anything behind their group. So each child with a blend mode gets its own group, and the whole group is
+ * blend with anything behind their group. So each child with a blend mode gets a separate group, and the whole group is
  * blended.
  */
 export function separateBlendedLayers(

@@ -10,7 +10,7 @@ import { gradientPositions, type SceneLayer } from './scene.ts'
 
 /**
  * How to draw elliptical gradients in Lottie, which only has circular ones. The shape gets a circular gradient in a
- * coordinate system of its own, and is stretched together with it.
+ * separate coordinate system, and is stretched together with it.
  */
 export interface EllipticalGradient {
   radius: number

@@ -43,8 +43,8 @@ export const gifDelayMs = (frame: number, fps: number): number =>
 
 /**
  * Encodes frames as a GIF. Returns null if the export was stopped. All frames share a palette, so that still areas
- * don't flicker. Only a frame with very different colours, such as that of a fading photo, gets its own palette. Pixels
- * that are more than half transparent become fully transparent.
+ * don't flicker. Only a frame with very different colours, such as a frame of a fading photo, gets a separate palette.
+ * Pixels that are more than half transparent become fully transparent.
  */
 export async function encodeGif(
   frames: GifFrames,

@@ -66,8 +66,8 @@ function padVertices({ c, v, i, o }: Contour, vertexCount: number): Contour {
 }
 
 /**
- * Converts a closed contour to an open one that looks the same. It returns to its start and continues a little, so that
- * a corner is drawn there.
+ * Converts a closed contour to an open contour that looks the same. The open contour returns to its start and continues
+ * a little, so that a corner is drawn there.
  */
 function toOpenContour(contour: Contour): Contour {
   const { c, v, i, o } = contour

@@ -89,7 +89,7 @@ class LottieWriter {
     }
   }
 
-  /** Writes layers from back to front. Those that follow a mask are visible only within its shape. */
+  /** Writes layers from back to front. Layers that follow a mask are visible only within the mask's shape. */
   writeSiblings(layers: readonly SceneLayer[], parentIndex: number, output: Json[]) {
     const rest = [...layers]
     for (let layer = rest.shift(); layer; layer = rest.shift()) {

@@ -1,6 +1,6 @@
 import type { Catalogue } from '../runtime.ts'
 
-/** Turkish for agents: what they ask their owner, and what they are handed. */
+/** Turkish for agents: requests for the user's permission, attachments, connections and signing in. */
 export const agents: Catalogue = {
   'Agents in this file': 'Bu dosyadaki ajanlar',
   'move files to the trash': 'dosyaları çöp kutusuna taşımak',

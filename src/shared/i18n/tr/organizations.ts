@@ -98,7 +98,7 @@ export const organizations: Catalogue = {
   'View team’s libraries': 'Ekibin kitaplıklarını görüntüle',
   'View team’s fonts': 'Ekibin yazı tiplerini görüntüle',
 
-  // what is at everybody's hand
+  // libraries and plugins of the organisation
   'Library analytics': 'Kitaplık analizleri',
   'Couldn’t load library analytics': 'Kitaplık analizleri yüklenemedi',
   'Total teams': 'Toplam ekip',

@@ -1,6 +1,6 @@
 import type { Catalogue } from '../runtime.ts'
 
-/** Turkish for sharing, and for what is on its way. */
+/** Turkish for sharing files, and for uploads and downloads. */
 export const share: Catalogue = {
   'Share…': 'Paylaş…',
   'Share “{name}”': '“{name}” dosyasını paylaş',

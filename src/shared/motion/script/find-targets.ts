@@ -44,7 +44,7 @@ export function findTargetLayers(
   return { ids: [...ids], warnings }
 }
 
-/** Finds layers by their full name, which may contain slashes, as in "Button / Primary". `*` stands for any text. */
+/** Finds layers by their full name, which may contain slashes, as in "Button / Primary". `*` matches any text. */
 function findLayersByName(layers: readonly ScriptLayer[], namePattern: string): readonly ScriptLayer[] {
   const [begin = '', ...parts] = namePattern.toLowerCase().split('*')
   const end = parts.pop()

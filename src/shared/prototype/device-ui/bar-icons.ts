@@ -23,7 +23,7 @@ export const BROWSER_ICONS = {
 } as const
 export type BrowserIconName = keyof typeof BROWSER_ICONS
 
-/** An icon of the status bar. Its shapes are filled with the even-odd rule, each with its own opacity. */
+/** An icon of the status bar. Its shapes are filled with the even-odd rule, and each shape has a separate opacity. */
 export interface StatusIcon {
   box: readonly [width: number, height: number]
   shapes: readonly (readonly [path: string, opacity: number])[]

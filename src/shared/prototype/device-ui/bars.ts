@@ -129,7 +129,8 @@ export function toolbarRows({ kind, browser, toolbar }: DeviceBarsLayout): reado
 
 export const BOTTOM_BAR_ITEMS: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
 /**
- * The items of a phone browser's floating bar. Each item has its own rounded background, and the middle one is wide.
+ * The items of a phone browser's floating bar. Each item has a separate rounded background, and the middle item is
+ * wide.
  */
 export const FLOATING_BAR_ITEMS: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
 

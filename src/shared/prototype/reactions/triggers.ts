@@ -55,7 +55,7 @@ export const TRIGGER_DEVICES: readonly TriggerDevice[] = [
 const MAX_TIMEOUT = 10
 /**
  * Longest delay in seconds that the Prototype panel allows. Agents and plugins may use it for existing interactions, so
- * that they can write back what they read.
+ * that they can write back the values that they read.
  */
 export const MAX_STORED_TIMEOUT = 20
 

@@ -62,7 +62,9 @@ export function analyzeMotionForSound({
   }
 }
 
-/** Returns a factor for the importance of a layer: from 0.6 for a tiny one to 1.2 for one that fills the frame. */
+/**
+ * Returns a factor for the importance of a layer: from 0.6 for a tiny layer to 1.2 for a layer that fills the frame.
+ */
 function layerWeightOf(samples: MotionSamples | null, node: string, diagonal: number): number {
   const sample = samples?.layers.get(node)?.find((each) => each !== null)
   return sample ? 0.6 + 0.6 * Math.min(1, Math.hypot(sample.w, sample.h) / diagonal) : 1

@@ -20,8 +20,8 @@ const ROWS = ['kick', 'snare', 'clap', 'hat'] as const
 export type Drum = (typeof ROWS)[number] | 'open'
 
 /**
- * A drum pattern with one text per instrument. Each character stands for a sixteenth note: "x" is a hit, "X" a strong
- * hit, "o" an open hi-hat and anything else a rest. Short texts are repeated.
+ * A drum pattern with one text per instrument. Each character is a sixteenth note: "x" is a hit, "X" a strong hit, "o"
+ * an open hi-hat and anything else a rest. Short texts are repeated.
  */
 export type DrumPattern = Partial<Record<(typeof ROWS)[number], string>>
 

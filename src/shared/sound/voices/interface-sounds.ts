@@ -117,7 +117,7 @@ function keyStrokeTimes({ r, rng, d }: VoiceContext): number[] {
   const interval = isNumber(r.interval) && r.interval > 0.005 ? r.interval : 0.075
   const count = clamp(Math.round(isNumber(r.count) ? r.count : d / interval), 1, MOST_KEYS)
   return Array.from({ length: count }, (_, key) =>
-    // Nobody types with a perfectly regular rhythm.
+    // Vary the intervals slightly, because real typing is never perfectly regular.
     key === 0 ? 0 : Math.max(0, key * interval + rng.nextSigned() * interval * 0.18),
   )
 }

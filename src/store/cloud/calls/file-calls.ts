@@ -83,7 +83,7 @@ export class AccessCalls {
     return (await this.#shared(`members:${fileKey}`, skipCache, load)).members
   }
 
-  /** Returns everybody who has access to a file, including those who have it through their team. */
+  /** Returns all users who have access to a file, including users who have access through their team. */
   async loadPeopleWithAccess(fileKey: string): Promise<FileMember[]> {
     if (this.links.isGuest) return []
     const params = this.#params(fileKey)

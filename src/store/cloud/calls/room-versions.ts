@@ -29,7 +29,7 @@ export interface VersionsHost {
 const SEND_TIMEOUT = 3000
 const POLL_INTERVAL = 50
 
-/** The versions of shared files. They are stored at the service and are the same for everybody. */
+/** The versions of shared files. They are stored at the service and are the same for all users. */
 export class RoomVersions {
   constructor(
     private readonly links: CloudLinks,

@@ -131,7 +131,7 @@ export class Access {
     const { session } = links.client
     const record = links.record(fileKey)
     if (!record || !links.belongsToUser(record)) return false
-    // if another account has logged in meanwhile, the response doesn't concern it
+    // if another account has logged in since the request, the response doesn't concern that account
     const isOver = () => links.client.session !== session
     try {
       const { needsPassword } = await this.#info(record.key)

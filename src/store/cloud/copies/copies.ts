@@ -82,7 +82,7 @@ export interface CopiesHost {
   /** Returns the parts of a file's record that a new local copy takes over. */
   kept(fileKey: string): CopiedRecord
   isOpen(fileKey: string): Promise<boolean>
-  /** Starts to download the images that a new local copy lacks. The file can be used meanwhile. */
+  /** Starts to download the images that a new local copy lacks. The file can already be used during the download. */
   follow(fileKey: string, document: Message): Promise<void>
   /** Notifies a file's tab of the download's progress. */
   reportProgress(fileKey: string, opening: DownloadState): void
@@ -91,7 +91,7 @@ export interface CopiesHost {
    * replaces it. `link` is called to move the link to the service from the old copy to the new one.
    */
   keepOldCopyAsDraft(fileKey: string, to: string, link: () => Promise<void>): Promise<void>
-  /** Called when a new copy has replaced one that couldn't be synchronised any more. */
+  /** Called when a new copy has replaced a copy that can't be synchronised any more. */
   onReplaced(fileKey: string, by: string, why: ReplacementReason): Promise<void>
   unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: TimeSource
@@ -101,11 +101,14 @@ export interface CopiesHost {
 /** Time in ms until the next attempt to replace a copy that can't be synchronised any more. */
 const REPLACE_RETRY = 60_000
 
-/** Creates the local copies of shared files, and replaces those that can't be synchronised any more. */
+/** Creates the local copies of shared files, and replaces copies that can't be synchronised any more. */
 export class LocalCopies {
   /** Copies that are being created, by the file's key at the service. */
   readonly #underWay = new Map<string, { fileKey: string; copy: Promise<void> }>()
-  /** Files whose document is already on this device but whose link isn't saved yet. Meanwhile they have no owner. */
+  /**
+   * Files whose document is already on this device but whose link isn't saved yet. Until the link is saved, they have
+   * no owner.
+   */
   readonly #unlinked = new Set<string>()
   readonly #replacing = new Set<string>()
 
@@ -236,8 +239,8 @@ export class LocalCopies {
     inPlace = (fill: () => Promise<void>) => fill(),
   ): Promise<void> {
     const read = await this.#read(key, fileKey).catch((error) => {
-      // Don't create an empty document. The device that is still uploading the file would take it for its own finished
-      // upload.
+      // Don't create an empty document. Otherwise the device that is still uploading the file would assume that its
+      // upload is finished.
       if (refusalCode(error) === 'no_snapshot')
         throw new StoreError('unavailable', t('This file is still being uploaded on another device.'), {
           code: 'no_snapshot',
@@ -285,8 +288,8 @@ export class LocalCopies {
   }
 
   /**
-   * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
-   * it is kept as a separate file. Nothing changes until the new copy is complete.
+   * Replaces a local copy that can't be synchronised any more with a new copy. If the old copy has unsent changes, it
+   * is kept as a separate file. Nothing changes until the new copy is complete.
    */
   async updateOrReplaceCopy(fileKey: string, replacementReason: ReplacementReason): Promise<void> {
     const { links, host } = this
@@ -300,8 +303,8 @@ export class LocalCopies {
     this.#replacing.add(fileKey)
     try {
       if (record.pendingUpload && (await this.#continueExistingFile(fileKey, record))) return
-      // If the old copy has no changes of its own, just update it. Otherwise a user who was offline for weeks would get
-      // a second copy of each file, and one who may not copy the file would get a separate copy.
+      // If the old copy has no unsent changes, just update it. Otherwise a user who was offline for weeks would get a
+      // second copy of each file, and a user who may not copy the file would get a separate copy.
       const isViewer = record.role === 'viewer'
       const isBehind = replacementReason === 'too-old' || (replacementReason === 'parted' && isViewer)
       const hasNothing = isBehind && (await host.ownChangesAfter(fileKey, record.acked))?.length === 0

@@ -8,7 +8,7 @@ export type FileLocation = Pick<FileMeta, 'space' | 'invitedTo'>
 
 /**
  * Returns where lists show a shared file. Members of its team see it in its folder, and its owner may have it as a
- * draft in the organisation. For everybody else it is a file that was shared with them.
+ * draft in the organisation. For all other users, it is a file that was shared with them.
  */
 export function locationOf({ key, role, org }: Pick<FileInfo, 'key' | 'role' | 'org'>): FileLocation {
   if (!org) return {}

@@ -53,7 +53,10 @@ export class SessionNumbers {
     ])
   }
 
-  /** Requests more session numbers if few are left. If that fails, the device goes on with its own numbers. */
+  /**
+   * Requests more session numbers if few are left. If the request fails, the device can continue with numbers that
+   * aren't reserved.
+   */
   reserveIfFewLeft(fileKey: string): Promise<void> {
     let asking = this.#asking.get(fileKey)
     if (!asking) {

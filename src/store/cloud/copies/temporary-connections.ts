@@ -76,7 +76,7 @@ export class TemporaryConnections {
   async waitUntilUpToDate(fileKey: string): Promise<CopyAge> {
     const { links, host } = this
     const record = links.record(fileKey)
-    // while the first content isn't uploaded, nobody else can have changed the file
+    // while the first content isn't uploaded, no other user can have changed the file
     if (!record || record.pendingUpload) return {}
     const link = () => links.connectionOf(fileKey)
     const { sharing, time } = host

@@ -9,8 +9,8 @@ export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
 export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2
 
 /**
- * Limits the disk space for drafts that are also in the cloud. If there are too many, the documents of those that were
- * opened longest ago are removed from this device.
+ * Limits the disk space for drafts that are also in the cloud. If the limit is exceeded, removes documents from this
+ * device, beginning with the draft that was opened longest ago.
  */
 export class DraftCache {
   #limit: Promise<number> | null = null

@@ -324,14 +324,14 @@ export class PersonalDrafts {
     return this.#status.uid ?? this.parts.host.absent()
   }
 
-  /** Returns the account, or null if it was deleted, because nobody could ever open a deleted account's files. */
+  /** Returns the account, or null if it was deleted, because the files of a deleted account could never be opened. */
   #unlessDeleted(uid: string | null): string | null {
     return uid === null || this.parts.host.isDeleted(uid) ? null : uid
   }
 
   /**
    * Returns the fields that mark a new file as an account's draft, or null if it belongs to no account. A copy belongs
-   * to the owner of its `sourceFileKey`, even while nobody is signed in.
+   * to the owner of its `sourceFileKey`, even while no user is signed in.
    */
   createDraftFields(fileKey: string, sourceFileKey?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
@@ -371,9 +371,9 @@ export class PersonalDrafts {
   }
 
   /**
-   * Turns the files of a deleted account into local files, because nobody can log in to it again. Files that others
-   * shared with the account are handled as if the user had lost access. If this is interrupted, the caller calls it
-   * again later.
+   * Turns the files of a deleted account into local files, because users can't log in to the account any more. Files
+   * that others shared with the account are handled as if the user had lost access. If this is interrupted, the caller
+   * calls it again later.
    */
   releaseFilesOfDeletedAccount(uid: string): Promise<void> {
     const releasing =
@@ -402,7 +402,7 @@ export class PersonalDrafts {
 
   /**
    * Registers drafts again if their page was closed after the registration but before their link was saved. In a
-   * browser, each editor's page does this for its own file, and the home page for all other drafts.
+   * browser, each editor's page does this for the file that it shows, and the home page for all other drafts.
    */
   async #resumeRegistration(): Promise<void> {
     const { host, links, sharing, alone } = this.parts
@@ -697,8 +697,8 @@ export class PersonalDrafts {
   }
 
   /**
-   * Deletes drafts at the service before they are deleted on this device. Returns those that the service refuses to
-   * delete, with the reason. Throws if the service can't be reached.
+   * Deletes drafts at the service before they are deleted on this device. Returns the drafts that the service refuses
+   * to delete, with the reason. Throws if the service can't be reached.
    */
   async deleteAtService(fileKeys: readonly string[]): Promise<Map<string, DeletionRefused>> {
     const { host, links } = this.parts

@@ -80,7 +80,7 @@ export class LostFileDrafts {
     return { key: links.newRoomKey(await draftKeyPrefix(uid, record)), spare }
   }
 
-  /** Whether a marked copy is still unchanged: nobody has edited it, renamed it or moved it to the trash. */
+  /** Whether a marked copy is still unchanged, which means that it wasn't edited, renamed or moved to the trash. */
   async isStillUnchanged(fileKey: string): Promise<boolean> {
     const { host } = this
     const meta = host.getMeta(fileKey)

@@ -64,8 +64,8 @@ export class DraftListUpdate {
   }
 
   /**
-   * If two records were created for the same draft at the same time, deletes the one without a document and returns the
-   * other. If both have a document, returns the one that lists show.
+   * If two records were created for the same draft at the same time, deletes the record without a document and returns
+   * the other record. If both have a document, returns the record that lists show.
    */
   async #removeDuplicate(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta

@@ -12,8 +12,8 @@ interface Frame {
 }
 
 /**
- * A simulated user who edits a shared file. `engine` stands for the user's page, and `#journal` for the store on the
- * user's device. The file begins with the document `start`.
+ * A simulated user who edits a shared file. `engine` simulates the user's page, and `#journal` the store on the user's
+ * device. The file begins with the document `start`.
  */
 export class SimulatedUser {
   readonly engine: TestEngine
@@ -74,7 +74,7 @@ export class SimulatedUser {
   /** Shows the latest journal entries on the page. */
   showNewChanges() {
     const own = this.engine.it.doc.sessionID
-    // the page has its own changes already, but not those that were added while merging
+    // the page already has the changes that it made, but not the changes that were added while merging
     for (const { message, isOwn } of this.#journal.slice(this.#seen))
       if (!isOwn || decodeMessage(message).sessionID !== own) this.engine.applyChangesKiwi(message, 'peer')
     this.#seen = this.#journal.length

@@ -15,9 +15,7 @@ const idOf = (text: string) => {
   return id
 }
 
-/**
- * Simulates downloads from a service. Images are short texts, and `rooms` lists those that each file has.
- */
+/** Simulates downloads from a service. Images are short texts, and `rooms` lists the images that each file has. */
 function start(rooms: Record<string, string[]>, atOnce = 1) {
   const here = new Set<string>()
   const asked: string[] = []

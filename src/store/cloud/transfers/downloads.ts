@@ -49,13 +49,13 @@ export interface DownloadOptions {
   atOnce?: number
   retryDelays?: Delays
   sleep?: Sleep
-  /** Called when all images of a file have been downloaded, except for those that the service doesn't have. */
+  /** Called when all images of a file have been downloaded, except for images that the service doesn't have. */
   onDone?(fileKey: string): void
   /** Called when an image was downloaded, so that open editors can draw it. */
   onArrived?(sha1: string): void
 }
 
-/** Downloads the images of shared files in the background, beginning with those that the user sees. */
+/** Downloads the images of shared files in the background, beginning with the images that the user sees. */
 export class ImageDownloads {
   readonly #jobs = new Map<string, Job>()
   /** The queued images, by priority. If a job has got a higher priority or is running, its old entry is skipped. */

@@ -40,8 +40,8 @@ export interface ImagesHost extends ImageStore {
 }
 
 /**
- * Downloads the images of shared files. Those that are still missing are saved with the file's link and requested again
- * after a restart.
+ * Downloads the images of shared files. The list of missing images is saved with the file's link, so that they are
+ * requested again after a restart.
  */
 export class SharedImages {
   readonly downloads: ImageDownloads
@@ -156,8 +156,8 @@ export class SharedImages {
 
   /**
    * Downloads an image that isn't on this device, from a library or from any shared file that uses it. Returns false if
-   * nobody has the image. Throws if the service can't be reached. `uploaderFileKey` is a file whose copy at the service
-   * lacks the image, so it is skipped.
+   * the image can't be found anywhere. Throws if the service can't be reached. `uploaderFileKey` is a file whose copy
+   * at the service lacks the image, so it is skipped.
    */
   async downloadFromAnywhere(sha1: string, uploaderFileKey?: string): Promise<boolean> {
     const { links, host } = this
@@ -183,7 +183,7 @@ export class SharedImages {
 
   /**
    * Returns the sizes of images that are about to be uploaded, in bytes. If an image isn't on this device, its download
-   * is started. The size is undefined if that takes too long, and null if nobody has the image.
+   * is started. The size is undefined if that takes too long, and null if the image can't be found anywhere.
    */
   async measureOrDownload(imageIds: string[]): Promise<(number | null | undefined)[]> {
     const { host } = this
@@ -234,7 +234,7 @@ export class SharedImages {
       )
       await Promise.race([getting, rejectOnAbort(signal)]).catch(() => {})
     }
-    // queue the images that didn't arrive in time, except for those that the service doesn't have
+    // queue the images that didn't arrive in time, except for images that the service doesn't have
     const rest = [...late].filter((id) => !absent.has(id))
     if (rest.length > 0) void this.#downloadAvailable(fileKey, rest)
   }

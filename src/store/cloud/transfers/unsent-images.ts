@@ -34,8 +34,8 @@ export interface OwedHost {
   /** Returns the images that the current document uses. */
   imagesOf(fileKey: string): Promise<readonly string[]>
   /**
-   * Waits for an image that has to be uploaded but isn't on this device. Returns false if nobody has the image. Throws
-   * if the service can't be reached.
+   * Waits for an image that has to be uploaded but isn't on this device. Returns false if the image can't be found
+   * anywhere. Throws if the service can't be reached.
    */
   waitForImage(id: string, fileKey: string): Promise<boolean>
   /** Replaces an image that is damaged on this device with the one at the service. */
@@ -75,8 +75,8 @@ interface UnsentImages {
 }
 
 /**
- * Uploads images that the service still lacks. Changes wait only briefly for their images. Those that take longer are
- * saved with the file's link and are uploaded later, even after a restart.
+ * Uploads images that the service still lacks. Changes wait only briefly for their images. Images that take longer are
+ * listed in the file's link and are uploaded later, even after a restart.
  */
 export class ImageUploads {
   /** The state of each file's images, by the file's key at the service. */
@@ -93,7 +93,7 @@ export class ImageUploads {
   ) {}
 
   /**
-   * Uploads the images of a change before the change itself is sent, so that everybody can draw them at once. If that
+   * Uploads the images of a change before the change itself is sent, so that all clients can draw them at once. If that
    * takes too long, the change is sent first.
    */
   async uploadChangeImages(fileKey: string, imageIds: string[]): Promise<void> {
@@ -189,8 +189,8 @@ export class ImageUploads {
   }
 
   /**
-   * Uploads images and notes which ones fail. Never throws. `isNew` means that the user has just added the images, and
-   * is told if any are missing.
+   * Uploads images and records which ones fail. Never throws. `isNew` means that the user has just added the images. In
+   * this case, the user is notified if any are missing.
    */
   async #uploadImages(
     fileKey: string,
@@ -254,7 +254,7 @@ export class ImageUploads {
     if (debt.refused.size > 0) this.#tryAgain(fileKey, debt)
   }
 
-  /** Removes images from the list of those that a file has to upload. */
+  /** Removes images from the list of images that a file has to upload. */
   #removeFromUnsent(fileKey: string, key: string, ids: string[]): void {
     const { refused, lost, unseen } = this.#stateOf(key)
     for (const id of ids) for (const each of [refused, lost, unseen]) each.delete(id)

@@ -38,8 +38,8 @@ export interface UploadsHost {
   content(fileKey: string): Promise<Content>
   image: ReadImage
   /**
-   * Returns the sizes of images in bytes. The size is null if nobody has the image, and undefined if it may still
-   * arrive on this device.
+   * Returns the sizes of images in bytes. The size is null if the image can't be found anywhere, and undefined if it
+   * may still arrive on this device.
    */
   imageSizes(ids: string[]): Promise<(number | null | undefined)[]>
   /** Returns where the user finds the file, such as the name of its folder. */
@@ -146,7 +146,7 @@ export class Uploads {
     let answer: T
     let content: Content
     try {
-      // the name of a copy, or one that contains folder names, may be longer than the service allows
+      // the name of a copy, or a name that contains folder names, may be longer than the service allows
       answer = await register(key, truncateText(name, LONGEST_FILE_NAME))
       content = await read()
       await links.link(fileKey, {

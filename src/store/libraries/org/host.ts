@@ -7,7 +7,7 @@ import type { LibraryCache } from './cache.ts'
 /** What organisations' libraries need from the cloud service's client. */
 export interface LibraryCloud {
   client: Pick<CloudClient, 'call' | 'bytes'>
-  /** Id of the signed-in account. Null if nobody is signed in, and for guests. */
+  /** Id of the signed-in account. Null for guests, and if no user is signed in. */
   readonly userId: string | null
   /** Uploads data that belongs to a file on this device. The list of transfers shows the progress. */
   upload(fileKey: string, parts: readonly Part[], atOnce: number): Promise<void>

@@ -30,7 +30,7 @@ export async function listenForRedirect(state: string, timeoutMs: number): Promi
       const { pathname, searchParams } = new URL(URL.canParse(url, base) ? url : '/', base)
       if (pathname !== '/callback' || over) return void response.writeHead(404).end()
       const [found, error] = [searchParams.get('code'), searchParams.get('error')]
-      // any program can send requests to this port: accept only those that know the sign-in's secret `state`
+      // any program can send requests to this port: only accept requests that contain the sign-in's secret `state`
       const isOurs = isSameSecret(searchParams.get('state') ?? '', state)
       if (!isOurs || (!found && error === null))
         return sendPage(response, 400, t('Not signed in'), t("This sign-in isn't the one Mirelo started."))

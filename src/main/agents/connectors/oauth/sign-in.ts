@@ -14,7 +14,7 @@ export interface AccessTokens {
   expiresAt?: number
 }
 
-/** What is stored after a sign-in: the tokens, and the data needed to renew them. */
+/** The stored result of a sign-in: the tokens, and the data needed to renew them. */
 export interface StoredTokens extends AccessTokens {
   tokenEndpoint: string
   clientId: string

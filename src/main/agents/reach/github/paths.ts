@@ -16,8 +16,7 @@ export function normalizeRepoPath(rawPath: unknown): string | null {
 export const encodePath = (path: string): string => path.split('/').map(encodeURIComponent).join('/')
 
 /**
- * Returns the name of a branch, tag or commit if it is valid. Otherwise returns null, which stands for the default
- * branch.
+ * Returns the name of a branch, tag or commit if it is valid. Otherwise returns null, which means the default branch.
  */
 export const cleanRef = (given: unknown): string | null =>
   typeof given === 'string' && /^[\w./-]{1,200}$/.test(given) && !given.includes('..') ? given : null

@@ -35,8 +35,8 @@ interface TreeEntry {
 const trimmedText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
 
 /**
- * Finds a repository among those that the user lets agents read, ignoring upper and lower case. Returns undefined if it
- * isn't one of them.
+ * Finds a repository in the list of repositories that agents may read, ignoring upper and lower case. Returns undefined
+ * if the repository isn't in the list.
  */
 const findAllowedRepo = (
   given: unknown,

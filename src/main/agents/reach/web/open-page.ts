@@ -36,7 +36,8 @@ const MOVE_MS = 10_000
 /** How long a page may take to respond, in ms. Pages whose scripts never end don't respond at all. */
 const ANSWER_MS = 30_000
 /**
- * Maximum size of all that a page loads, in bytes after decompression. A small compressed file can expand to gigabytes.
+ * Maximum total size of the files that a page loads, in bytes after decompression. A small compressed file can expand
+ * to gigabytes.
  */
 const MOST_UNPACKED = 4 * REACH_LIMITS.web.bytes
 
@@ -55,8 +56,8 @@ async function withTimeout<Result>(work: Promise<Result>, timeoutMs: number, url
 }
 
 /**
- * Opens a web page that no user sees. It can load only from public addresses and from those that the user has allowed,
- * and closes when `signal` aborts.
+ * Opens a web page in the background, invisible to the user. The page can only load from public addresses and from
+ * addresses that the user has allowed. It closes when `signal` aborts.
  */
 export async function openPage(
   services: WebPagesParts,
@@ -118,10 +119,10 @@ export async function openPage(
     signal.throwIfAborted()
     if (rests === null)
       throw new Error(`${shortenUrlForDisplay(url)} never comes to rest: it goes on loading anew.`)
-    // any other scheme means that the browser shows its own error page, or is still on the empty start page
+    // any other scheme means that the browser shows an error page, or is still on the empty start page
     if (!/^https?:/.test(rests)) throw failed(proxy.stopReason ?? 'it leads to a page that can’t be reached')
     checked(rests)
-    // the browser shows PDF files in a frame of its own, which scripts can't access
+    // the browser shows PDF files in a separate frame, which scripts can't access
     if (await page.run(isPdf))
       throw new Error(
         `${shortenUrlForDisplay(url)} is a PDF, not a web page: it can't be read or captured here. Ask the owner to attach the file to a message.`,

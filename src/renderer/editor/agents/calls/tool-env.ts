@@ -31,7 +31,7 @@ export interface ToolEnv {
   setPage?(page: string): void
   /**
    * The long texts that the agent has read to the end. Agents first receive only the start of a long text, and must not
-   * overwrite what they haven't read. Left out for callers that may overwrite any text.
+   * overwrite the text before they have read all of it. Undefined for callers that may overwrite any text.
    */
   knownTexts?: KnownTexts
   /** Selects layers for the user at the end of the response. */
@@ -141,7 +141,7 @@ export function requireText(value: unknown, name: string, maxLength = 20_000): s
 export const requireFileKey = ({ ed }: Pick<ToolEnv, 'ed'>): string =>
   ed.source.fileKey ?? rejectCall("This file isn't among the user's files (a playground or a preview).")
 
-/** Returns the page on which the agent works: its own, or else the one that the user sees. */
+/** Returns the page on which the agent works. By default, this is the page that the user sees. */
 export const agentPageOf = ({ ed, page }: ToolEnv): string => page?.() ?? ed.store.page
 
 /** Returns a number limited to the given range, or `fallback` if the value isn't a number. */

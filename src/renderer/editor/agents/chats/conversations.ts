@@ -65,8 +65,8 @@ export const createId = (): string => {
 const STILL_RUNNING = -1
 
 /**
- * Returns the id with which an agent can continue its earlier conversation, so that it remembers what was said. Returns
- * undefined if another agent has responded in the chat since then.
+ * Returns the id of an agent's earlier session, with which the agent can continue the conversation and remembers the
+ * previous messages. Returns undefined if another agent has responded in the chat since then.
  */
 export function resumableSessionId(chat: AgentChat, sessionKey: string): string | undefined {
   const session =

@@ -117,8 +117,8 @@ interface AgentDrawingState {
 }
 
 /**
- * Keeps track of the agents that are working in a file: where they are, what they have just touched, and which one the
- * user follows.
+ * Keeps track of the agents that are working in a file: their positions, the layers of their latest tool calls, and the
+ * agent that the user follows.
  */
 export class AgentPresence {
   #state = EMPTY_PRESENCE
@@ -393,7 +393,7 @@ export class AgentPresence {
   }
 
   /**
-   * Moves the view or changes the page for the user. Meanwhile, `stopFollowingIfViewMoved` and
+   * Moves the view or changes the page for the user. While this runs, `stopFollowingIfViewMoved` and
    * `stopFollowingIfPageChanged` do nothing, because the user didn't cause the change.
    */
   #move(go: () => void) {

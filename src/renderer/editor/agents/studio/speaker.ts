@@ -21,7 +21,10 @@ export interface ChosenResponder {
 const availableProviderOf = (manager: Manager, route: AiRoute | null): ProviderInfo | undefined =>
   usableProviders(manager.parts.state.get()).find(({ id }) => id === route?.providerId)
 
-/** Returns the agent and model for a team member: its own, or else the general one. Returns null if neither can run. */
+/**
+ * Returns the agent and model for a team member: the ones set for this member, or else the general ones. Returns null
+ * if neither can run.
+ */
 function availableRouteOf(manager: Manager, { route }: Pick<TeamMember, 'route'>): AiRoute | null {
   return [route, manager.settings().general].find((each) => availableProviderOf(manager, each)) ?? null
 }

@@ -101,7 +101,7 @@ export class TaskQueue {
 
   /** Starts all tasks that can run now. Call this after the limits have changed, too. */
   startReadyTasks(): void {
-    // Repeat this until no more tasks fail: each failed task also fails those that depend on it.
+    // Repeat this until no more tasks fail, because a failed task also fails all tasks that depend on it.
     while (this.#pass());
   }
 

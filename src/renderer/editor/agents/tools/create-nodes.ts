@@ -89,7 +89,10 @@ interface CreationPlan {
   read: number
   queue: LayerSpec[]
   problems: { property: string; reason: string }[]
-  /** Nested frames that were filled with white because the agent didn't specify fills. The agent is told about them. */
+  /**
+   * Nested frames that were filled with white because the agent didn't specify fills. The response to the agent
+   * mentions them.
+   */
   white: string[]
   /** Names of properties that the agent has passed but that can't be set when creating a layer. */
   described: Set<string>

@@ -58,8 +58,8 @@ function matchFontStyle(styles: readonly string[], wanted: string): string | nul
 }
 
 /**
- * Loads the fonts that new or changed layers need, and returns those that aren't available. Corrects the names of font
- * styles in `specs`. If the description of a layer names no font, `currentFontOf` provides it.
+ * Loads the fonts that new or changed layers need, and returns the fonts that aren't available. Corrects the names of
+ * font styles in `specs`. If the description of a layer names no font, `currentFontOf` provides it.
  */
 export async function loadFontsForSpecs(
   specs: unknown,

@@ -143,8 +143,8 @@ function writeProperties(
   for (const job of jobs) {
     const node = nodes.get(job.id)
     if (!node) continue
-    // Pass all properties, even those that aren't set now, because they influence each other. A frame without a size,
-    // for example, hugs its content.
+    // Pass all properties, even the ones that aren't written now, because they influence each other. A frame without a
+    // size, for example, hugs its content.
     const skip = Object.keys(job.spec).filter((name) => !includesProperty(name))
     if ('characters' in job.spec && includesProperty('characters')) {
       const isWritten = engine.textEdit?.ref === job.id

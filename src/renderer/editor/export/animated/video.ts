@@ -2,7 +2,7 @@ import type { AudioCodec, VideoCodec } from 'mediabunny'
 import type { GifFrames } from '../../../../shared/export/animated/gif.ts'
 import { type AnimatedSettings, bitrateFor } from '../../../../shared/export/animated/settings.ts'
 
-/** The video codecs for each file format. Those that most players support come first. */
+/** The video codecs for each file format. The codecs that most players support come first. */
 const VIDEO_CODECS: Record<string, VideoCodec[]> = {
   MP4: ['avc', 'hevc', 'vp9', 'av1'],
   WEBM: ['vp9', 'av1', 'vp8'],

@@ -41,7 +41,7 @@ const AI_ROWS: readonly AiRow[] = [
 export const AI_ROW_BY_ID: ReadonlyMap<string, AiRow> = new Map(AI_ROWS.map((each) => [each.id, each]))
 
 /**
- * Returns the AI actions for the Actions menu. Those that can't run now are disabled, and image actions that aren't
+ * Returns the AI actions for the Actions menu. Actions that can't run now are disabled, and image actions that aren't
  * available at all are left out.
  */
 export function aiActionItems(ed: EditorController, enabled: boolean, outOfCredits: boolean): ActionItem[] {

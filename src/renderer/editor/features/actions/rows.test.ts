@@ -144,7 +144,7 @@ test('asks for the parameters of a plugin one after another', () => {
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }
-  // Enter takes the first suggestion, but not one that was made for another text
+  // Enter takes the first suggestion, unless the suggestions belong to another text
   expect([defaultSuggestionIndex(first, 'st'), defaultSuggestionIndex(first, 'sta')]).toEqual([0, -1])
   // this parameter accepts only suggestions
   expect(answerPrompt(first, undefined, 'star')).toBe(first)

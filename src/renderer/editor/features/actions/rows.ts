@@ -42,7 +42,7 @@ const popularity = (id: string): number => {
 }
 
 /**
- * Returns the rank of an action in the search results. Actions that can't run now come after those that can, unless
+ * Returns the rank of an action in the search results. Actions that can't run now come after available actions, unless
  * they match much better. An AI action comes after an equally good match without AI.
  */
 const rankScore = (match: number, enabled: boolean, frecency: number, ai: boolean): number =>

@@ -35,8 +35,8 @@ const words = (guid: string, parent: string, characters: string, more: Partial<E
   })
 
 /**
- * Simulates a model. It can say parts of its answer and wait in between, so that a test can do something else
- * meanwhile.
+ * Simulates a model. It can send parts of its response and wait in between, so that a test can do something else before
+ * the response is complete.
  */
 type Script = (request: AiRunRequest, say: (text: string) => void) => Promise<object | null> | object | null
 

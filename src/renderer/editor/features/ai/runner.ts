@@ -253,8 +253,8 @@ export class AiRunner {
    * step. `refs` are the layers that the action is about.
    */
   writeAsUser<T>(label: string, fn: (env: ToolEnv) => T, refs: readonly string[] = [], action?: AiAction): T {
-    // by default, each tool creates its own undo step; with this `write`, the changes of all tools become part of the
-    // current step
+    // by default, each tool creates a separate undo step; with this `write`, the changes of all tools become part of
+    // the current step
     const env: ToolEnv = { ed: this.ed, write: (_label, write) => write() }
     return agentsOf(this.ed).turns.writeAction(label, () => fn(env), refs, action)
   }

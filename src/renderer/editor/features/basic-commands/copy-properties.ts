@@ -111,7 +111,7 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
   const found = await readPropertiesFromClipboard()
   const look = found === undefined ? copiedAppearances.get(ed) : found && appearanceForFile(ed, found)
   if (!look || !(await ed.whenFree())) return
-  // use `chosen` instead of the current selection, because the user may have selected another layer meanwhile
+  // use `chosen` instead of the current selection, because the user may have selected another layer since then
   const layers: NodeRecord[] = ed.engine.readNodes(chosen, { fields: [] })
   if (layers.length === 0) return
   const refs = layers.map(({ guid }) => guid)

@@ -49,8 +49,8 @@ export const encodeForClipboard = (ed: EditorController, cut = false): Clipboard
   encodeSelection(ed, cut)?.formats ?? null
 
 /**
- * Clipboard type for a random id, by which the page recognises its own last copy. Reading the copied layers back from
- * the system's clipboard can take a second.
+ * Clipboard type for a random id that identifies the last copy from this page. If a paste contains this id, the layers
+ * are taken from memory, because reading them from the system's clipboard can take a second.
  */
 const COPY_ID_TYPE = 'application/x-mirelo-copy'
 
@@ -217,7 +217,7 @@ function pasteFromSystemClipboard(ed: EditorController, mode: PasteMode | null):
   const from = currentPasteTarget(ed)
   queuePaste(ed, async () => {
     const system = await reading
-    // Prefer the system's clipboard: it is newer than what was last copied in this editor.
+    // Prefer the system's clipboard: its content is newer than the last copy in this editor.
     const payload = system && readClipboard((type) => system.texts[type])
     if (payload) return pastePayload(ed, payload, mode)
     const foreign = readForeignContent((type) => system?.texts[type], system?.files ?? [])

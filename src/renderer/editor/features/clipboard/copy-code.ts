@@ -65,9 +65,10 @@ function extraCssForNesting(
   units: UnitSettings,
 ): string {
   const lines: string[] = []
-  // `position: relative` is needed in two cases. Absolutely positioned children, and a pseudo-element that draws the
-  // border, are positioned relative to this layer. And browsers draw absolutely positioned elements over all others,
-  // even over those that should be in front.
+  // `position: relative` is needed in two cases:
+  // - Absolutely positioned children, or a pseudo-element that draws the border, must be positioned relative to this
+  //   layer.
+  // - This layer is in front of an absolutely positioned sibling. Browsers would otherwise draw the sibling over it.
   const id = String(node.guid)
   const isHeld =
     doc.hasAbsoluteChildren(id) ||

@@ -38,7 +38,7 @@ export const hasClipboardReadPermission = (): Promise<boolean> =>
     () => false,
   )
 
-/** Returns what is on the clipboard, or an empty list if access is refused or the page isn't focused. */
+/** Returns the contents of the clipboard, or an empty list if access is refused or the page isn't focused. */
 async function readClipboardItems(): Promise<ClipboardItem[]> {
   try {
     const read = navigator.clipboard.read as (options?: typeof UNSANITIZED_HTML) => Promise<ClipboardItem[]>

@@ -43,8 +43,8 @@ function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', fileNa
 }
 
 /**
- * Uploads files for a comment that may already have some (`existingAttachments`). Shows a message with the names of
- * those that can't be added.
+ * Uploads files for a comment that may already have some (`existingAttachments`). If files can't be added, shows a
+ * message with their names.
  */
 export async function uploadAttachments(
   host: AttachmentHost,

@@ -245,7 +245,7 @@ export function dropText(
   drop(replaceRangeWithLines(lines, from, to, [[]]).lines, positionAfterRemoval(place, from, to), texts)
 }
 
-/** Inserts text like `insertText`, but as an undo step of its own. */
+/** Inserts text like `insertText`, but as a separate undo step. */
 export function pasteText(field: HTMLElement, text: string): void {
   endUndoStep()
   insertText(field, text)

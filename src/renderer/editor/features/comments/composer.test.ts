@@ -47,7 +47,7 @@ test("reads the field's lines and lists as users see them", () => {
     { t: 'x' },
     { styles: ['ul'], children: [{ children: [{ t: 'a\nb' }] }] },
   ])
-  // a line that the browser has put into a block of its own
+  // a line that the browser has put into a separate block
   expect(read('x', el('div', 'y', el('ul', el('li', 'a'), el('li', 'b')), 'c'), el('div', 'd'))).toEqual([
     { t: 'x\ny' },
     { styles: ['ul'], children: [{ children: [{ t: 'a' }] }, { children: [{ t: 'b' }] }] },

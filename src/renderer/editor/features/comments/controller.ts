@@ -124,7 +124,7 @@ export class CommentsController {
     people: [],
     ...loadPrefs(),
   })
-  /** The latest comments from the store, without those that are still being sent. */
+  /** The latest comments from the store, without comments that are still being sent. */
   #answer: CommentsState | null = null
   #pending: readonly PendingComment[] = []
   /** What the user has typed for the new comment, updated after each change. */
@@ -342,8 +342,8 @@ export class CommentsController {
   }
 
   /**
-   * Checks the comments that were being sent when the page was closed. Those that never reached the store become unsent
-   * comments again.
+   * Checks the comments that were being sent when the page was closed. Comments that never reached the store become
+   * unsent comments again.
    */
   convertLostToUnsent({ drafts, answers, sent = [], open }: UnsentComments): UnsentComments {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
@@ -353,7 +353,8 @@ export class CommentsController {
     const found: UnsentComments = { drafts: [...drafts], answers: [...answers], open }
     for (const { comment, anchor } of lost)
       if (anchor) found.drafts.push({ anchor, written: contentOf(comment) })
-    // Start with the last reply, because each restored reply is placed above those that are already in the reply field.
+    // Start with the last reply, because each restored reply is placed above the text that is already in the reply
+    // field.
     for (const { comment, anchor } of lost.reverse()) {
       if (!anchor) {
         found.answers.push([comment.threadId, contentOf(comment)])

@@ -46,7 +46,7 @@ export function createPendingComment(
 }
 
 /**
- * Combines the comments from the store with those that are still being sent. Replies are added at the end of their
+ * Combines the comments from the store with comments that are still being sent. Replies are added at the end of their
  * thread, and new threads at the end of the list.
  */
 export function addPendingComments(data: CommentsState, pending: readonly PendingComment[]): CommentsState {

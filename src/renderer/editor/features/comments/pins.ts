@@ -28,7 +28,7 @@ export interface PinCluster extends Point {
 
 /**
  * Combines pins that are close together at the current zoom. The result doesn't depend on the scroll position, so
- * panning is cheap. The thread `separateThreadId`, such as the open one, always keeps a pin of its own.
+ * panning is cheap. The thread `separateThreadId`, such as the open thread, is never combined with others.
  */
 export function clusterPins(
   pins: readonly Pin[],
@@ -36,8 +36,8 @@ export function clusterPins(
   separateThreadId: string | null = null,
 ): PinCluster[] {
   const clusters: PinCluster[] = []
-  // A grid whose cells are as wide as the minimum distance. To find all pins that are too close to a given one, it is
-  // enough to search its own cell and the 8 around it.
+  // A grid whose cells are as wide as the minimum distance. To find all pins that are too close to a given pin, it is
+  // enough to search the pin's cell and the 8 cells around it.
   const cells = new Map<string, PinCluster[]>()
   const cellOf = (value: number) => Math.floor(value / CLUSTERING.apart)
   for (const { thread, x, y } of pins) {

@@ -165,7 +165,7 @@ export function createCommentTools(
     ),
     edit_comment: writing('edit_comment', (comments, args, now) => {
       const { id, mentions } = requireComment(now, args.commentId)
-      // Everybody who was mentioned stays mentioned.
+      // Keep all existing mentions.
       return comments.edit(id, requireText(args.message, 'message'), mentions)
     }),
     resolve_comment: writing('resolve_comment', async (comments, { threadId, resolved, react }, now) => {

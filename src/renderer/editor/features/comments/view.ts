@@ -36,7 +36,7 @@ export interface Draft {
 }
 
 export interface CommentsView extends CommentPrefs {
-  /** The file's comments, including those that are still being sent to the store. */
+  /** The file's comments, including comments that are still being sent to the store. */
   data: CommentsState | null
   open: string | null
   draft: Draft | null

@@ -120,7 +120,7 @@ export function diffMenuState(previous: MenuState | null, current: MenuState): M
 
 /**
  * Minimum time between two updates of the menu bar, in ms. Checking all commands is slow if many layers are selected,
- * and nobody opens the menu so soon after a change.
+ * and users don't open the menu so soon after a change.
  */
 const MIN_UPDATE_INTERVAL_MS = 250
 

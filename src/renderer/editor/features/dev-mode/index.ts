@@ -33,7 +33,7 @@ provideForModes({ closeFocus: closeFocusView, annotationsShown: areAnnotationsSh
 
 /**
  * Creates the command that selects the annotation or measurement tool. If annotations are hidden, the command also
- * shows them, so that users see what they add.
+ * shows them, so that users see the annotations and measurements they add.
  */
 const createAnnotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,

@@ -28,7 +28,7 @@ declare module '../../controller/ui-state.ts' {
 }
 
 /**
- * Whether the user may add annotations and measurements, and set statuses. Everybody who can edit the file may do this,
+ * Whether the user may add annotations and measurements, and set statuses. All users who can edit the file may do this,
  * even in Dev Mode.
  */
 export const canAnnotate = (ed: EditorController): boolean => !isViewOnly(ed)

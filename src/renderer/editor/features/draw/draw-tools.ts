@@ -13,8 +13,8 @@ import { type BrushEntry, ensureBrushInFile, listBrushSections } from '../../pan
 
 export interface Ink {
   /**
-   * The colour that the user has chosen, or null. Without a chosen colour, each stroke gets one that is visible on the
-   * background where it starts.
+   * The colour that the user has chosen, or null. Without a chosen colour, each stroke gets a colour that is visible on
+   * the background where the stroke starts.
    */
   color: Color | null
   /** From 0 to 1. */

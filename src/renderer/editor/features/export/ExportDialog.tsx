@@ -45,8 +45,8 @@ function useExportEntries(): ExportEntry[] {
     const own = { guid: page, name: whole?.name ?? '', exportSettings: whole?.exportSettings ?? [] }
     const layers = ed.engine.exportList(page) as unknown as ExportEntry[]
     return [own, ...layers].flatMap((entry) => {
-      // Ignore settings for animated formats if the layer has no animation of its own. A frame loses its animation when
-      // it is moved into another one.
+      // Ignore settings for animated formats unless the layer is the frame to which an animation timeline belongs. When
+      // a frame is moved into another frame, it loses its timeline.
       const plays = () => ed.engine.motionTimeline(entry.guid)?.root === entry.guid
       const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting) || plays())
       return exportSettings.length > 0 ? { ...entry, exportSettings } : []

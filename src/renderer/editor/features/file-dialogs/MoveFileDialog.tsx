@@ -68,8 +68,8 @@ export function MoveFileDialog() {
         close()
       },
     )
-    // Only offer folders of organisations if the file doesn't belong to one yet. Otherwise, it can only be moved within
-    // its own organisation.
+    // Only offer folders of organisations if the file doesn't belong to an organisation yet. Otherwise, the file can
+    // only be moved within its organisation.
     if (!ed.source.fileSpace?.())
       void listDestinationsInAllOrgs(getStoreClient()).then(
         (found) => open && setShared(found.flatMap(folderOptionsOf)),

@@ -31,8 +31,8 @@ export function replaceText(
 }
 
 /**
- * Returns the style ids of a text's characters after replacements. New characters get the style of the first one that
- * they replace.
+ * Returns the style ids of a text's characters after replacements. New characters get the style of the first character
+ * that they replace.
  */
 export function adjustCharacterStyleIds(
   styleIds: readonly number[] | undefined,

@@ -12,7 +12,7 @@ import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 
 interface RightHeaderProps {
-  /** Whether the header is inside a card, and needs no height, padding and border of its own. */
+  /** Whether the header is inside a card, and therefore needs no height, padding or border. */
   compact?: boolean
   /** The zoom menu, for panels that don't show it next to their tabs. */
   zoom?: ReactNode

@@ -25,7 +25,7 @@ export function SaveStatusIcon() {
 
   useEffect(() => {
     if (refused) {
-      // Hide this message, because the editor shows another one that explains why the changes were refused.
+      // Hide this message, because the editor shows another message that explains why the changes were refused.
       dismissToast(toast.current)
       toast.current = 0
       return

@@ -12,7 +12,7 @@ export const HeapMemoryMode = {
 export type HeapMemoryMode = (typeof HeapMemoryMode)[keyof typeof HeapMemoryMode]
 
 const MB = 1 << 20
-/** The memory limit of each mode, in bytes. The graphics library has its own limit of 2 GB. */
+/** The memory limit of each mode, in bytes. The graphics library has a separate limit of 2 GB. */
 const HEAP_LIMITS = [1024, 2048, 2048, 2560, 3072, 4096].map((size) => size * MB)
 
 const HIGH_MEMORY_PERCENT = 85

@@ -51,7 +51,7 @@ export function ImageToolbar() {
 /** The image tools that have a button in the bar. */
 const BAR_TOOLS = IMAGE_TOOLS.flatMap((tool) => (tool.bar ? [{ ...tool, label: tool.bar }] : []))
 
-/** If more layers than this are selected, the bar is hidden, because nobody edits so many images at once. */
+/** If more layers than this are selected, the bar is hidden, because users don't edit so many images at once. */
 const MAX_SELECTED_LAYERS = 500
 const NONE: readonly string[] = []
 

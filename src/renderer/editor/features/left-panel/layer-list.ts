@@ -59,9 +59,9 @@ const MEASURED_AT_ONCE = 150
 const MEASURE_MS = 30
 
 /**
- * The state of the list of layers, which is kept outside of React. Each row reads only its own data, and is rendered
- * again only if that has changed. Selecting, hovering and renaming therefore take the same time with ten layers as with
- * ten thousand.
+ * The state of the list of layers, which is kept outside of React. Each row only reads the data of its layer, and is
+ * only rendered again if this data has changed. Selecting, hovering and renaming therefore take the same time with ten
+ * layers as with ten thousand.
  */
 export class LayerList {
   tree: LayerTree
@@ -182,7 +182,7 @@ export class LayerList {
 
   /**
    * Opens all rows that contain these layers. This also includes rows that the caller may not know of: a layer dropped
-   * on a slot ends up inside the slot's content, which has its own row.
+   * on a slot ends up inside the slot's content, which is a separate row.
    */
   expandAncestorsOf(layerIds: readonly string[]): void {
     const around = this.#ancestorsOfAll(layerIds)

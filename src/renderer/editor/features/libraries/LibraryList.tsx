@@ -90,8 +90,8 @@ function ApprovedBadge({ org }: Pick<LibraryEntry, 'org'>) {
 }
 
 /**
- * Returns all libraries that the dialog lists: those that can be added to the file, then those that were added but
- * can't be found any more.
+ * Returns all libraries that the dialog lists: first the libraries that can be added to the file, then added libraries
+ * that can't be found any more.
  */
 export function useLibraryEntries(): { entries: LibraryEntry[]; enabled: readonly string[] } {
   const { available, enabled, names } = useLibraries()

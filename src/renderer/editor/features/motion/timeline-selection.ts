@@ -57,7 +57,7 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
 }
 
 /**
- * Makes "Delete", copy, cut and paste apply to what is selected in the timeline, even if the focus is on the canvas.
+ * Makes "Delete", copy, cut and paste apply to the selection in the timeline, even if the focus is on the canvas.
  * Returns a function that stops this.
  */
 export function attachTimelineEditHandlers(ed: EditorController): () => void {

@@ -13,8 +13,8 @@ const FIRST: PluginReference = {
 
 /**
  * Returns the version that is loaded for a plugin. `listed` is the version in the organisation's list, or null if the
- * list can't be read. `here` are the versions that can be loaded, and `current` is the one that the service names in
- * its error.
+ * list can't be read. `here` contains the versions that can be loaded. `current` is the version that the service
+ * reports as current in its error.
  */
 const versionRun = async (listed: number | null, here: readonly number[], current?: number) => {
   const plugins = {

@@ -107,8 +107,8 @@ export async function mayRunPluginOrExplain(
 }
 
 /**
- * Loads the current version of a published plugin. It can be newer than the version in `ref`, which is the one that the
- * user ran last.
+ * Loads the current version of a published plugin. `ref` contains the version that the user ran last, which may be
+ * older.
  */
 export async function loadPublishedPlugin(
   plugins: Source['plugins'],

@@ -63,7 +63,7 @@ const NEEDS_DESKTOP = 'Developing plugins needs the desktop app'
 const errorTextOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const showError = (message: string) => void showToast({ kind: 'error', message })
 
-/** The plugins of one open file: those that the user can run, and those that are running. */
+/** The plugins of one open file: the available plugins, and the running plugins. */
 export class Plugins implements PluginService {
   readonly ui = new PluginUiStore()
   readonly #ed: EditorController

@@ -34,8 +34,8 @@ const CANT_JOIN_SIGNALS = ['invalid-permissions', 'too-many-connections', 'clien
 const joinNotices = new Map<string, { message: string; toast: number }>()
 
 /**
- * How long after an overwrite the user is told that their changes have replaced those of others, in ms. Later, they
- * wouldn't remember the changes.
+ * Maximum age of an overwrite for which a notice is shown, in ms. The notice says that the user's changes have replaced
+ * changes of other users. After a longer time, the user wouldn't remember the changes.
  */
 const OVERWRITE_NOTICE_MS = 60_000
 

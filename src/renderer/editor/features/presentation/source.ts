@@ -38,7 +38,7 @@ export const handOverPlayerEngine = (ed: EditorController, page: string) => {
 export const destroyParkedEngine = (ed: EditorController) => engineHandoverOf(ed).destroyParked()
 
 /**
- * Provides a player with a page of the open file. The player has an engine of its own, which copies the layers directly
+ * Provides a player with a page of the open file. The player has a separate engine, which copies the layers directly
  * from the editor's engine.
  */
 export function createEditorPresentationSource(ed: EditorController, pageId: string): PresentationSource {

@@ -69,7 +69,8 @@ function* simulateKeys(
     yield () => void input.dispatchEvent(new FocusEvent('focusin', BUBBLES))
     yield () => {
       const value = typed[(i / STEPS_PER_ENTRY) % typed.length]
-      // call the browser's own `value` setter, because React ignores the `input` event after a call of its own setter
+      // call the browser's native `value` setter: React overrides the setter on the element, and ignores the `input`
+      // event if its override was called
       Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(input, value)
       input.dispatchEvent(new Event('input', BUBBLES))
     }

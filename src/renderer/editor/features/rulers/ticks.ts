@@ -51,8 +51,8 @@ const HIDDEN_BELOW_PX = 26
 const OPAQUE_FROM_PX = 42
 
 /**
- * Returns the opacity of a label at the position `px`. Labels fade out close to those that mark the selection's edges,
- * so that they don't overlap.
+ * Returns the opacity of a label at the position `px`. Labels fade out close to the labels of the selection's edges, so
+ * that they don't overlap.
  */
 export function labelOpacity(px: number, edges: readonly number[]): number {
   const near = Math.min(...edges.map((edge) => Math.abs(edge - px)), OPAQUE_FROM_PX)

@@ -21,8 +21,8 @@ export interface TableLines {
 }
 
 /**
- * Caches the table row of each variable. If one of thousands of variables is renamed, only its own row is created
- * again.
+ * Caches the table row of each variable. If one of thousands of variables is renamed, only the row of this variable is
+ * created again.
  */
 const rowByVariable = new WeakMap<EditorVariable, TableRow>()
 function cachedRowOf(variable: EditorVariable): TableRow {

@@ -72,7 +72,7 @@ test('downloads pasted images once the user has entered a token, and updates the
   expect(await client.connect('x'.repeat(20))).toMatchObject({ ok: true })
   expect(await state.vuzirConnect!.pending.run()).toEqual({ ok: true, brought: 1, missing: 1 })
 
-  // The downloaded image has another hash than the one requested, so it is stored under its own.
+  // The hash of the downloaded image differs from the requested hash, so the image is stored under its actual hash.
   const [kept] = arrived
   expect(arrived).toEqual([kept, found])
   expect(await ed.images.store!.get(kept!)).toEqual(PNG)

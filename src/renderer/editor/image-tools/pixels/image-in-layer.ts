@@ -14,7 +14,7 @@ export interface Point {
 }
 export interface Placement {
   paint: PlacedImage
-  /** The size of the layer, in its own units. */
+  /** The size of the layer, in the layer's local coordinates. */
   size: Size
 }
 

@@ -12,7 +12,7 @@ const ramp = (width: number, height: number, alpha = (_x: number, _y: number) =>
   return image
 }
 
-/** Stands in for the upscaling model. Repeats each pixel four times in both directions. */
+/** Simulates the upscaling model. Repeats each pixel four times in both directions. */
 const enlarge: RunModel = async (_, [input]) => {
   const [, , h, w] = input!.dims as [number, number, number, number]
   const data = new Float32Array(3 * 16 * w * h)

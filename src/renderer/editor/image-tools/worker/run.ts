@@ -39,8 +39,8 @@ async function drawLayerImage({ file, placement }: PlacedFile) {
 
 /**
  * Reads the image in which an area will be changed. This is the stored image itself, so that everything outside the
- * area keeps its exact colours. A tiled image is first drawn as a single image that covers the layer, because one tile
- * can't be changed on its own.
+ * area keeps its exact colours. A tiled image is first drawn as a single image that covers the layer, because it isn't
+ * possible to change only one of the tiles.
  */
 async function decodeEditableImage({ file, placement }: PlacedFile) {
   const { image, profile } = await decodeImageFile(file)
@@ -53,7 +53,10 @@ async function decodeEditableImage({ file, placement }: PlacedFile) {
 
 const isEmpty = (mask: Mask, { width, height }: PixelImage) => maskBounds(mask, width, height) === null
 
-/** Returns the aspect ratio closest to that of an image, among those that a provider supports. */
+/**
+ * Returns the supported aspect ratio that is closest to the aspect ratio of an image. `ratios` lists the aspect ratios
+ * that a provider supports.
+ */
 const nearestRatio = ({ width, height }: { width: number; height: number }, ratios: readonly number[]) => {
   const far = (ratio: number) => Math.abs(Math.log(width / height / ratio))
   return ratios.reduce((best, ratio) => (far(ratio) < far(best) ? ratio : best))

@@ -264,7 +264,7 @@ export const writeSelectionGradient = (
   paint: PickerPaint,
   info: Pick<ChangeInfo, 'final'>,
 ): void =>
-  // Each gradient keeps its own position in its layer, because only the fields from the picker are replaced.
+  // Only replace the fields that the picker edits, so that each gradient keeps its position in its layer.
   void ed.edit(UNDO_LABEL, info, () =>
     writePaints(ed, uses, (old) => paintFromPicker(old, { ...toPickerPaint(old), ...paint })),
   )

@@ -25,8 +25,8 @@ export interface ColorUse {
   /** The paint's index in its list. */
   index: number
   /**
-   * Only set if the paint belongs to a part of a text, or to an area of a shape, with its own fill. It is the id of
-   * this part's style.
+   * The id of the part's style, if the paint only belongs to a part of a text or an area of a shape. Undefined if the
+   * paint belongs to the whole layer.
    */
   run?: number
 }
@@ -136,8 +136,8 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
 }
 
 /**
- * Returns the ids of the styles that the characters of a text or the areas of a shape use. 0 stands for the layer's own
- * style.
+ * Returns the ids of the styles that the characters of a text or the areas of a shape use. 0 means the style of the
+ * layer itself.
  */
 function usedStyleOverrideIds(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {

@@ -68,8 +68,8 @@ function useBindingPopovers(target: BindableField, binding: PropertyBinding | nu
 }
 
 /**
- * Button that binds a field of a layer in a main component to a component property. Each instance can then have its own
- * value, for example its own text.
+ * Button that binds a field of a layer in a main component to a component property. Each instance can then have a
+ * different value, for example a different text.
  */
 export function BindPropertyButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()

@@ -28,7 +28,7 @@ import { ShortenedList } from './ShortenedList.tsx'
 import { SlotControl } from './SlotControl.tsx'
 import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 
-/** Fields for the component properties of an instance, and for those that its nested instances expose. */
+/** Fields for the component properties of an instance, and for the properties that its nested instances expose. */
 export function InstanceProperties({ node }: { node: NodeRecord }) {
   const ed = useEditor()
   const deleted = findDeletedMainRepair(ed, node.guid)

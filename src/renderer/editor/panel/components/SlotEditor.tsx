@@ -43,8 +43,8 @@ const parseLayerLimit = (text: string): number | undefined => {
 }
 
 /**
- * Popover for a slot property's name, description and limits. Changes to an existing slot are saved at once, each as
- * its own undo step.
+ * Popover for a slot property's name, description and limits. Changes to an existing slot are saved at once, each as a
+ * separate undo step.
  */
 export function SlotPropertyEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()

@@ -91,8 +91,8 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PanelSection>
   )
 }
-// The list is empty because the section itself shows none of the fields that change during a drag. Each of its rows has
-// its own list and renders separately.
+// The list is empty because the section itself shows none of the fields that change during a drag. Each row of the
+// section has a separate list and is rendered separately.
 LayoutSection.shows = {} satisfies ShownFields
 
 function ClipContentRow({ nodes }: { nodes: readonly NodeRecord[] }) {

@@ -108,7 +108,7 @@ const GRID_FIELDS = ['gridColumns', 'gridRows', 'gridColumnSizes', 'gridRowSizes
 const ITEM_FIELDS = ['gridColumnAnchor', 'gridRowAnchor', 'gridColumnSpan', 'gridRowSpan'] as const
 
 /**
- * The stored fields of a grid, or of a grid child's position, for undoing an edit. Null stands for a field that didn't
+ * The stored fields of a grid, or of a grid child's position, for undoing an edit. Null means that a field didn't
  * exist, so restoring removes the field again.
  */
 export interface GridSnapshotEntry {

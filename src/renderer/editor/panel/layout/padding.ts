@@ -41,8 +41,8 @@ const areNearlyEqual = (a: number, b: number) => Math.abs(a - b) <= TOLERANCE
 export type PaddingText = { value: number } | { text: string } | { mixed: true }
 
 /**
- * Returns what a field shows that stands for the padding of several sides: one number if the sides are equal, a list
- * such as "19, 22" if they aren't, or `mixed` if the layers differ.
+ * Returns the text for a field that shows the padding of several sides at once: one number if the sides are equal, a
+ * list such as "19, 22" if they aren't, or `mixed` if the layers differ.
  */
 export function displayedPadding(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingText {
   const [first] = nodes

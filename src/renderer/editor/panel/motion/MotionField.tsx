@@ -56,8 +56,8 @@ interface MotionFieldProps {
   /** Name of an animated property, or a field of a paint or an effect. */
   field: string | KeyframeField
   /**
-   * Name of the same property for a single axis, for example the x position. If it has keyframes of its own, the button
-   * shows and edits these instead of those of `field`.
+   * Name of the same property for a single axis, for example the x position. If this axis has separate keyframes, the
+   * button shows and edits them instead of the keyframes of `field`.
    */
   axis?: string
   disabled?: boolean

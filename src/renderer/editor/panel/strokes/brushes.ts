@@ -83,8 +83,8 @@ export function ensureBrushInFile(
 /** Stroke weight in the previews of brushes, in px. */
 const PREVIEW_WEIGHT = 6
 /**
- * Preview images as data URLs, by brush and size. Every file has its own map, because ids are only unique within a
- * file.
+ * Preview images as data URLs, by brush and size. There is a separate map for each file, because ids are only unique
+ * within a file.
  */
 const previewUrls = new WeakMap<Engine, Map<string, string>>()
 

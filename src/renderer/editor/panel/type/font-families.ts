@@ -120,7 +120,7 @@ export function isShownInFontPicker({ family, styles, source }: FontFamilyEntry)
 
 const POPULAR_COUNT = 100
 
-/** Returns the lower-case names of the most popular families and of those that come with the application. */
+/** Returns the lower-case names of the most popular families and of the families that come with the application. */
 function popularFamilyNames(families: readonly FontFamilyEntry[]): ReadonlySet<string> {
   const ranked = families
     .filter(({ popularity }) => popularity !== undefined)

@@ -37,8 +37,8 @@ let lastFaceNumber = 0
 const ALL_WEIGHTS = { weight: '1 1000' }
 
 /**
- * Returns the key of a family's preview. It contains the time when the font was changed, so that a new version gets its
- * own preview.
+ * Returns the key of a family's preview. It contains the time when the font was changed, so that a new preview is
+ * created for a new version of the font.
  */
 const previewKey = (family: FontFamilyEntry) =>
   `${family.source}\n${family.family}\n${regularFaceOf(family)?.written ?? ''}`
@@ -63,7 +63,7 @@ async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
 /**
  * Whether the browser can use an installed font by its name. It can't if the font was uploaded to the application, or
  * was installed after the browser started. Recently changed fonts are never used by name: the browser reads them
- * directly from their files, and the page would crash if a file was overwritten meanwhile.
+ * directly from their files, and the page would crash if a file was overwritten while the browser uses it.
  */
 async function isFamilyNameUsableInCss(family: FontFamilyEntry): Promise<boolean> {
   const { source, postscriptName, written = 0 } = regularFaceOf(family) ?? {}
@@ -165,8 +165,8 @@ function subscribeToPreview(
 }
 
 /**
- * Returns the CSS font family for showing a family's name in its own font. Undefined while the font is loading, null if
- * there is no preview.
+ * Returns the CSS font family with which a family's name is shown in the font itself. Undefined while the font is
+ * loading, null if there is no preview.
  */
 export function usePreviewFontFamily(family: FontFamilyEntry | null): string | null | undefined {
   const key = family && previewKey(family)

@@ -81,7 +81,7 @@ export function useAssetImport() {
     if (!remote || remote.imported) return use(item)
     setComing(item.id)
     const id = await importAsset(ed, remote.library, remote.key).catch(() => null)
-    // ignore this item if another one was chosen meanwhile, or if the list was closed
+    // ignore this item if the user has chosen another item while it was being copied, or if the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
     const copy = id && importedItem(item, id, reloadLocalAssets(ed))

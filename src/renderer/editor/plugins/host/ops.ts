@@ -155,7 +155,7 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'page.setViewport': setViewportProperty,
   'page.showNodes'(it, nodes: unknown) {
     const given = Array.isArray(nodes) ? nodes.map((id) => readNode(it, String(id), [], true)) : []
-    // a page has no position of its own, so show the layers on it
+    // a page has no position, so show the layers on it
     const refs = given.flatMap((node) => (node && isPage(node) ? (node.childIds ?? []) : (node?.guid ?? [])))
     it.ed.engine.command('ZOOM_TO_SELECTION', { refs })
   },

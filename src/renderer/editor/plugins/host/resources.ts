@@ -7,8 +7,9 @@ import { requireNode } from './nodes.ts'
 import { findDescendantsAsJson } from './tree.ts'
 
 /**
- * Returns what is needed to read and change the dev resources of the file, or fails if the file can't have any. Dev
- * resources are links from layers to code, tickets and stories. They are stored separately from the document.
+ * Returns the store interface and the file key, which are needed to read and change the file's dev resources. Throws an
+ * error if the file can't have any. Dev resources are links from layers to code, tickets and stories. They are stored
+ * separately from the document.
  */
 function requireDevResources(context: PluginContext, call: string) {
   const { devMode, fileKey } = context.ed.source

@@ -90,7 +90,7 @@ test('updates and adds the brands of this device, and removes those of other dev
   await update()
   expect([modes(), logos()]).toEqual(theirs)
 
-  // the five colour slots are taken, so the sixth colour gets a variable of its own
+  // the five colour slots are taken, so a separate variable is created for the sixth colour
   const colors = ['1', '2', '3', '4', '5', 'Gold'].map((name) => ({ name, hex: '#FFD700' }))
   const here = [brand('z', 'Zeki', '', { colors }), brand('n', 'Ada', '#0000FF')]
   expect(countChangedBrands(readMarker(ed), here)).toBe(1)

@@ -49,8 +49,8 @@ interface BrandModes {
 }
 
 /**
- * Gives each brand its own mode in the variable collection. An existing mode is renamed instead of replaced, because
- * posts in all files refer to it. The modes in `removedNames` are deleted, all others stay.
+ * Makes sure that the variable collection has a mode for each brand. An existing mode is renamed instead of replaced,
+ * because posts in all files refer to it. The modes in `removedNames` are deleted, all others stay.
  */
 export function syncBrandModes(
   ed: EditorController,

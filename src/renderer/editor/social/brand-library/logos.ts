@@ -179,7 +179,7 @@ function updateLogoVariants(
   for (const variant of variants.sort((a, b) => placeOf(a) - placeOf(b) || a.at - b.at)) {
     const brand = brands[variant.at]
     const logo = brand && logos.get(brand.id)
-    // a logo of another device's brand, or one that can't be read now, stays as it is
+    // don't change a logo if its brand only exists on another device, or if the logo can't be read now
     const isKept = !brand || (logo === undefined && existingVariantIds.has(variant.id))
     const size = isKept ? (variant.size ?? fittedLogoSize(null)) : fittedLogoSize(logo)
     engine.setProps([variant.id], {

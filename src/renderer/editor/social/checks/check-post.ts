@@ -25,7 +25,8 @@ import { outermostLogos, overlappedSafeAreaSides, type PostLayer, visibleLayersO
 type HasEngine = Pick<EditorController, 'engine'>
 
 /**
- * Returns the problems of a post, without those that the user chose to ignore. Returns none if the layer isn't a post.
+ * Returns the problems of a post, except for problems that the user chose to ignore. The list is empty if the layer
+ * isn't a post.
  */
 export function checkPost(ed: HasEngine, postId: string): PostProblem[] {
   const post = readPost(ed, postId)

@@ -16,8 +16,8 @@ import type { EditorController } from '../../controller/controller.ts'
 
 type HasEngine = Pick<EditorController, 'engine'>
 /**
- * Tolerance in units of the post, for layers at the edge of the safe area. Outside that area, the platform covers the
- * post with its own controls.
+ * Tolerance in units of the post, for layers at the edge of the safe area. Outside that area, the social platform
+ * covers the post with buttons and other controls.
  */
 const BAND_TOLERANCE = 0.5
 

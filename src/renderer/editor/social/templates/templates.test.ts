@@ -309,7 +309,7 @@ test('creates a template from a plain frame, and names its posts after their hea
   await expect.poll(name).toBe('Typed')
   ed.engine.undo()
   await expect.poll(name).toBe('New')
-  // replacing text in all posts renames those that aren't selected, too
+  // replacing text in all posts also renames posts that aren't selected
   ed.engine.setSelection([])
   const find = { query: 'New', matchCase: true, wholeWords: true }
   const found = searchLayers(readPageForFind(ed, ed.store.page), find.query, find)

@@ -42,7 +42,7 @@ export function findAudibleSpans(model: TimelineSounds, fromUs: number, toUs: nu
 }
 
 /**
- * Schedules sounds on the audio output. Those that aren't loaded yet are skipped. `startSeconds` is the time at which
+ * Schedules sounds on the audio output. Sounds that aren't loaded yet are skipped. `startSeconds` is the time at which
  * the range begins, on the output's clock.
  */
 export function scheduleSpans(

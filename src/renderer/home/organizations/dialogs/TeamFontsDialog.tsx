@@ -53,7 +53,10 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
     }
   }, [fonts, orgId, team.id])
 
-  /** Runs an action, unless another one is running. `what` identifies the button that shows a spinner meanwhile. */
+  /**
+   * Runs an action, unless another action is running. `what` identifies the button that shows a spinner during the
+   * action.
+   */
   const runAction = async (what: string, run: () => Promise<void>) => {
     if (busy !== null) return
     setBusy(what)

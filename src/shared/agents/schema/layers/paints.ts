@@ -47,8 +47,8 @@ function moveAlphaToOpacity(paint: Paint): Paint {
 }
 
 /**
- * Returns what is missing before a paint can be drawn, as the end of an error message that starts with the paint's
- * path. Returns null if the paint is complete.
+ * Checks whether a paint has everything that is needed to draw it. If not, returns the end of an error message that
+ * starts with the paint's path. Returns null if the paint is complete.
  */
 function findPaintProblem(paint: Paint): string | null {
   const { type } = paint

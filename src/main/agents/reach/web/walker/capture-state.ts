@@ -18,7 +18,7 @@ export const capture = {
   above: [] as CaptureBox[],
 }
 
-/** Effects of an element's ancestors on what is visible of it. */
+/** Effects of an element's ancestors on how the element looks and which parts of it are visible. */
 interface AncestorEffects {
   /** A background that is visible only through the text, and a colour to use if layers can't show that. */
   behind: (Required<CaptureBox>['through'] & { color: string }) | null

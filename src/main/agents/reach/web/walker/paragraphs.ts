@@ -58,7 +58,7 @@ export function isInlineContent(node: Node): boolean {
 const hasSingleLine = (element: Element, { fontSize }: CSSStyleDeclaration): boolean =>
   element.getBoundingClientRect().height < parsePixels(fontSize) * 2 + MAX_HIGHLIGHT_PADDING
 
-/** Returns the space before and after the text in a box that has its own width, in px. */
+/** Returns the space before and after the text in an element that isn't `display: inline`, in px. */
 function measureSpaceAroundText(box: Element): [before: number, behind: number] {
   const range = document.createRange()
   range.selectNodeContents(box)

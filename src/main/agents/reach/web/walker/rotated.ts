@@ -45,6 +45,6 @@ export function captureRotated(
   element.setAttribute('data-mirelo-turned', '')
   const turn = { by: angleDegrees, x: roundToHundredths(x + across), y: roundToHundredths(y + down) }
   if (!found.some((box) => box.turn)) return found.map((box) => ({ ...box, turn }))
-  // a box can have only one rotation: if one of the captured boxes already has its own, put a box around all of them
+  // a box can have only one rotation: if one of the captured boxes is already rotated, put a box around all of them
   return [{ ...createBoxAround(element.localName, found), turn }]
 }

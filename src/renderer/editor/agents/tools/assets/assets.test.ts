@@ -43,7 +43,7 @@ test('switches a screen to dark mode through its colour variables', async () => 
     nodes: [{ nodeId, bindings: [{ target: 'fillPaints[2].color', value: '#FFFFFF' }] }],
   })
   expect(ed.engine.readNode(nodeId)?.fillPaints).toHaveLength(3)
-  // A group doesn't show a fill of its own.
+  // Groups don't show their fills, so a variable can't be bound to the group's fill.
   const children = [{ type: 'ELLIPSE' }]
   const [group] = (await json('create_nodes', { nodes: [{ type: 'GROUP', children }] })).created
   const both = { nodeIds: [nodeId, group.id], field: 'fills[2]', variableId }

@@ -288,8 +288,8 @@ function paddingAround({ size }: NodeRecord, boxes: readonly Box[], targetWidth:
 }
 
 /**
- * Whether a section has its own padding or background, and so can be as wide as the screen without its contents
- * touching the edges.
+ * Whether a section has padding or a background, and so can be as wide as the screen without its contents touching the
+ * edges.
  */
 function hasOwnPadding({ node, children }: LayerTree): boolean {
   const { left, right } = paddingOf(node)
@@ -439,8 +439,8 @@ function planChild(
   const filled = fillsWidth(tree, original.parent)
   if (isText(node.type)) {
     Object.assign(fields, planText(plan, node, parent, widthRatio, fills))
-    // A text that was aligned to the right at the end of a row is now on a line of its own. Align it to the left, like
-    // the others.
+    // A text that was aligned to the right at the end of a row is now on a separate line. Align it to the left, like
+    // the other texts.
     if (original.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
   } else if (isSizedByContent(node) || (!isFramedBox(plan, tree) && isIndivisibleGraphic(tree))) {
     if (w > innerWidth) plan.scales.push({ id: node.guid, factor: innerWidth / w })

@@ -45,7 +45,7 @@ export interface DraftStyle {
   spacing?: number
   /** The chosen font family for each role. */
   fonts?: Partial<Record<FontRole, string>>
-  /** The available styles of each chosen font family. The one that is closest to the theme's style is used. */
+  /** The available styles of each chosen font family. The style that is closest to the theme's style is used. */
   fontStyles?: Partial<Record<FontRole, readonly string[]>>
 }
 export const DEFAULT_STYLE: DraftStyle = {}

@@ -83,8 +83,8 @@ function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: Dra
   // the style that the controls show; the draft is updated a little later
   const [style, setStyle] = useState<DraftStyle>(draft.style)
   /**
-   * Always contains the current `style`. After waiting for a font, `setFamily` needs it, because the user may have
-   * moved other controls meanwhile.
+   * Always contains the current `style`. `setFamily` needs it after waiting for a font, because the user may have moved
+   * other controls while the font was loading.
    */
   const latest = useRef(style)
   const waiting = useRef<{ timer: ReturnType<typeof setTimeout>; style: DraftStyle } | null>(null)
@@ -149,7 +149,7 @@ function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: Dra
               dark={style.mode === 'dark'}
               chosen={each === theme}
               onChoose={() => {
-                // another theme resets the colour, corners and spacing, because each theme has its own
+                // another theme resets the colour, corners and spacing to the theme's defaults
                 const { primary, radius, spacing, ...kept } = style
                 const cleared = { primary: undefined, radius: undefined, spacing: undefined }
                 clearTimeout(waiting.current?.timer)

@@ -100,7 +100,7 @@ export class NameStream {
     const writes = asked.flatMap(({ id, known, name }) => {
       const node = nodes.get(id)
       const from = node?.name ?? ''
-      // don't overwrite a name that the user has chosen meanwhile
+      // don't overwrite a name that a user has changed since the AI request
       if (!node || from !== (this.#newNames.get(id) ?? known)) return []
       const isText = node.type === 'TEXT'
       if (!this.#originals.has(id))
@@ -114,7 +114,7 @@ export class NameStream {
       if (status === OK || engine.setProps([id], fields) === OK) renamed.push({ id, from, to: name })
   }
 
-  /** Gives the layers their original names back, except for layers that another user has renamed meanwhile. */
+  /** Restores the layers' original names, except for layers that a user has renamed since then. */
   #restoreNames() {
     const { engine } = this.ed
     const own = engine

@@ -42,7 +42,7 @@ export class TextStream {
   readonly #originals = new Map<string, OriginalText>()
   /** The complete text of each layer after the last write. */
   readonly #textsAfterWrite = new Map<string, string>()
-  /** Layers that another user has changed meanwhile. Their texts aren't overwritten. */
+  /** Layers whose text a user has changed while the response was arriving. These texts aren't overwritten. */
   readonly #lost = new Set<string>()
 
   constructor(
@@ -144,7 +144,7 @@ export class TextStream {
     }).length
   }
 
-  /** Gives the layers their original texts back, except for layers that another user has changed meanwhile. */
+  /** Restores the layers' original texts, except for texts that a user has changed since then. */
   #restoreTexts() {
     for (const [id, said] of this.#textsAfterWrite)
       if (this.#read(id)?.characters !== said) this.#lost.add(id)

@@ -44,7 +44,7 @@ export async function writeAnswerAtomically(
     return stream.finishAndCountChanges()
   } catch (error) {
     stream.end()
-    // if the file was closed meanwhile, the original values are restored when it is opened again
+    // if the file has been closed, the original values are restored when it is opened again
     if (await ed.whenFree()) stream.restore()
     throw error
   } finally {

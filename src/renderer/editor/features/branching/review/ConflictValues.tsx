@@ -62,7 +62,7 @@ const findNameOf = (engines: readonly Engine[], id: string): string | undefined 
     .find(Boolean)
 
 /**
- * Describes what is in conflict, such as "Card, Fill" for the fill of the layer "Card". For a variable, adds the mode
+ * Returns a label for a conflict, such as "Card, Fill" for the fill of the layer "Card". For a variable, adds the mode
  * if its collection has several.
  */
 export function conflictLabel(

@@ -16,7 +16,7 @@ interface SummaryProps {
   onNext: () => void
 }
 
-/** Shows the changes of a merge. In the view "Conflicts", shows only those that the user has to decide. */
+/** Shows the changes of a merge. The view "Conflicts" only shows the conflicts, which the user has to resolve. */
 export function MergeSummary({ previewed: previewState, view, onView, sides, onNext }: SummaryProps) {
   const t = useT()
   const { preview, error, picks, setPicks, selected, select, docs } = previewState

@@ -33,7 +33,9 @@ export function describeLayerChange({ phase, fields }: ChangeDetail): string[] {
   return [...lines.values()]
 }
 
-/** Groups changes by page. Those that aren't on a visible page, such as variables, come last as "Assets". */
+/**
+ * Groups changes by page. Changes that aren't on a visible page, such as changes of variables, come last as "Assets".
+ */
 export function groupChangesByPage(chunks: readonly MergeChunk[]): ChangeGroup[] {
   const pages = new Map<string, ChangeGroup>()
   const assets: ChangeGroup = { id: 'assets', name: t('Assets'), chunks: [] }

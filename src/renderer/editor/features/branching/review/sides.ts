@@ -11,8 +11,8 @@ interface PreviewVersions {
 }
 
 /**
- * The documents that a merge compares, such as the main file and the branch. Each is loaded into its own engine, which
- * exists until `destroy()` is called.
+ * The documents that a merge compares, such as the main file and the branch. Each document is loaded into a separate
+ * engine, which exists until `destroy()` is called.
  */
 export class MergeDocuments {
   readonly #sides = new Map<string, Promise<DocumentView>>()

@@ -42,7 +42,7 @@ test.each([
   await Promise.resolve()
   add('A tea break', Date.now())
   expect(await findVersionIdOfStatus(ed, '1:1')).toBe('v1')
-  // storing the version's id isn't an undo step of its own
+  // storing the version's id doesn't create a separate undo step
   engine.undo()
   expect(engine.readNode('1:1')).not.toHaveProperty('pluginData.0')
   expect(engine.undoState().canUndo).toBe(false)

@@ -4,7 +4,10 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { MotionUi } from '../../../controller/ui-state.ts'
 import { motionHostOf } from '../../../timeline/motion-host.ts'
 
-/** Returns the timeline of the selected design, or else the one that was shown last. Null if there is none. */
+/**
+ * Returns the timeline of the selected design. If no design is selected, returns the timeline that was shown last, or
+ * null if there is none.
+ */
 export function useTimelineModel(): TimelineModel | null {
   const host = motionHostOf(useEditor())
   return useSyncExternalStore(host.subscribe, host.getModel)

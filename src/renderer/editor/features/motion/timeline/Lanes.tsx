@@ -98,7 +98,7 @@ function TimelineBar({
 
 /**
  * A layer's bar in the timeline, from its first to its last keyframe. Dragging it moves or stretches all of its
- * animations. The bar of an instance with a timeline of its own can only be moved.
+ * animations. If the layer is an instance that has a separate timeline, the bar can only be moved.
  */
 export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
   const { scale, view, act, snap } = at

@@ -41,7 +41,7 @@ export async function addAudioFiles(
 ) {
   try {
     const { added, error, failed } = await ed.trackLoading(importAudioFiles(ed, files, frameId, timeUs))
-    // if there were several files, list those that failed
+    // if there were several files, list the names of the failed files
     const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
     if (error) showToast({ message: translated(error) + which, kind: 'error' })
     return added

@@ -33,7 +33,7 @@ export interface TimelineView {
 
 /**
  * Called for the user's actions, because the timeline doesn't change the document itself. During a drag, a callback is
- * called for each new value, and once more at the end with `final` set to true.
+ * called for each new value, and again at the end with `final` set to true.
  */
 export interface TimelineActions {
   seek(timeUs: number): void

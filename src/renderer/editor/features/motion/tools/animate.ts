@@ -40,7 +40,8 @@ const LAYER_ID = /^\d+[:-]\d+$/
 
 /**
  * Returns the id of the top-level frame whose timeline the script changes. If the agent hasn't named a frame, this is
- * the one that contains the first layer in the script, or else the selected layer.
+ * the top-level frame that contains the first layer in the script. If the script names no layer either, it is the frame
+ * that contains the selected layer.
  */
 function requireTimelineRoot(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId

@@ -12,7 +12,7 @@ beforeAll(() => {
 afterAll(() => forget())
 
 async function scene() {
-  // the hidden page on which a file stores its own animation styles
+  // the hidden page on which a file stores its custom animation styles
   const kept = { guid: '0:2', type: 'CANVAS', name: 'Internal', internalOnly: true }
   const it = await createTestAgent([{ ...kept, parentIndex: { guid: '0:0', position: '~' } }])
   const { created, nodes } = await it.json('create_nodes', {

@@ -83,8 +83,8 @@ function inheritedInteractionsOf(
 }
 
 /**
- * Returns an interaction's actions, and the path of the one that is selected for editing. The selection follows its
- * action if other users move it, and becomes null if they remove it. `turn` increases each time the user selects an
+ * Returns an interaction's actions, and the path of the action that is selected for editing. If other users move this
+ * action, the path is updated. If they remove it, the path becomes null. `turn` increases each time the user selects an
  * action.
  */
 function useSelectedAction(storedActions: readonly EnginePrototypeAction[] | undefined) {

@@ -11,8 +11,9 @@ type Action = EnginePrototypeAction
 type Actions = readonly Action[]
 
 /**
- * Identifies an action of an interaction. `top` is its index in the interaction's list. An action inside a conditional
- * also has the index of its branch, and its own index in that branch.
+ * Identifies an action of an interaction. `top` is an index in the interaction's list of actions. If that action is a
+ * conditional, `branch` and `index` can identify an action inside it: `branch` is the index of the branch, and `index`
+ * the index of the action in this branch.
  */
 export interface ActionPath {
   top: number

@@ -13,11 +13,11 @@ export interface ElementPlacement {
   above?: number
   /** Whether the element's centre is placed on the point. */
   center?: boolean
-  /** Width in page units. Without it, the element keeps its own width. */
+  /** Width in page units. If undefined, the element's width isn't changed. */
   w?: number
   /** Additional width in px on the screen. */
   grow?: number
-  /** Height in page units. Without it, the element keeps its own height. */
+  /** Height in page units. If undefined, the element's height isn't changed. */
   h?: number
 }
 

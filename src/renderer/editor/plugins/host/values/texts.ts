@@ -47,7 +47,7 @@ const UNITS = ['PIXELS', 'PERCENT'] as const
 
 /**
  * Converts a line height to the plugin interface. Documents store a line height of 150 % as the factor 1.5. The value
- * 100 with the unit PERCENT stands for an automatic line height.
+ * 100 with the unit PERCENT means an automatic line height.
  */
 export function lineHeightToApi(height: Length | undefined) {
   const { value, units } = height ?? { value: 100, units: 'PERCENT' }
