@@ -104,7 +104,7 @@ const READERS = {
   editor: ['editor/index.tsx'],
 }
 
-/** The modules that the pages in each group of `READERS` import, directly or indirectly. */
+/** For each group in `READERS`, its modules and all modules that these import, directly or indirectly. */
 const needs = new Map<string, Set<string>>()
 
 /** A third of a megabyte for those who read documents. One import in a control would bring it to every page. */

@@ -358,7 +358,10 @@ export interface PaintSettings {
    * scrolls.
    */
   place?(layer: Layer): Matrix
-  /** Returns the layer to paint instead of this one, while a prototype animates a change between them. */
+  /**
+   * Returns the animated state to paint instead of a layer, while a prototype animates this layer. Null if the layer
+   * isn't animated.
+   */
   standIn?(layer: Layer): Layer | null
   /**
    * Whether a layer or something inside it is currently painted apart from its siblings, or isn't where layout put it.

@@ -432,8 +432,8 @@ export class EngineInstance implements StepsHost {
   }
 
   /**
-   * Frees shared layer trees of instances that are no longer needed, with their cached pixels. `what` selects the
-   * trees, as in `Hooks.freeSharedLayers`.
+   * Frees shared layer trees of instances, with their cached pixels. `what` selects the trees, as in
+   * `Hooks.freeSharedLayers`.
    */
   freeSharedLayers(what: 'idle' | 'unused' | 'all') {
     if (hooks.freeSharedLayers(this.doc, what)) this.canvas?.dropUnusedSharedLayers()

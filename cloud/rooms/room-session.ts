@@ -29,7 +29,8 @@ const MESSAGES_FOR_PROTOTYPE_USERS: Readonly<Record<FromRoom['t'], boolean>> = {
   ready: true,
   image: true,
   label: true,
-  // These users only get notices about their own requests for access.
+  // Notices are sent to a single user or to the file's editors. So users who may only play the prototype only get
+  // notices about their own access.
   notice: true,
   'mp-signal': true,
   error: true,

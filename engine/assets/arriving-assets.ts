@@ -27,7 +27,10 @@ export interface PastedAsset {
   root: NodeChange
   /** The records of the asset and of everything in it. */
   layers: NodeChange[]
-  /** The asset's key in the file that it was copied from. */
+  /**
+   * The asset's key in its original file. If the asset was copied from one file to another before, this isn't the file
+   * that the pasted layers come from.
+   */
   key: string
   /** The key of the library that the asset belongs to, if it is published. */
   library: string | undefined

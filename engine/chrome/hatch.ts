@@ -3,7 +3,7 @@ import type { Box, Matrix } from '../layer.ts'
 import { hatchBox } from '../paint/memory-drawing.ts'
 import type { CanvasPen } from './pen.ts'
 
-/** Distance between neighbouring diagonal lines, in CSS pixels. */
+/** Horizontal distance between neighbouring diagonal lines, in CSS pixels. */
 const LINE_DISTANCE = 5
 
 /** A box in local coordinates, and the matrix that converts them to page coordinates. */

@@ -21,7 +21,7 @@ interface TextImage {
   width: number
   /** Distance from the top of the image to the baseline, in device pixels. */
   baseline: number
-  /** Whether the image was drawn since the last call of `freeUnusedIfFull`. */
+  /** Whether the image was drawn since `freeUnusedIfFull` last freed images. */
   shown: boolean
 }
 

@@ -98,7 +98,7 @@ export function sizeToStore(
 interface FormerSize {
   size: Vector
   by: Record<Axis, SizeSource>
-  /** Whether the write in progress has stored this size in the instance's record, which contained no size before. */
+  /** Whether the write in progress has stored this size in the instance's overrides, which contained no size before. */
   isGiven?: boolean
 }
 

@@ -9,8 +9,8 @@ const ANIMATION_FRAME_MS = 33
 const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
 /**
- * Returns the time that animated shaders show, in seconds. If an animation is shown, this is its time on the timeline;
- * otherwise, it is the current time. In exports it is always 0, so that repeated exports are identical.
+ * Returns the time that animated shaders show, in seconds. If an animation is shown, this is its time on the timeline.
+ * Otherwise it is 0 in exports, so that repeated exports are identical, and the current time on the canvas.
  */
 export function shaderTime({ leaves, instance }: PaintSettings): number {
   const { animation: pose } = instance.doc

@@ -71,8 +71,8 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
   const style = kept?.style ?? line
   if (!style) return isInsidePath(path, x, y)
   const way = kept?.line ?? path
-  // Corners and line ends can extend further than half the stroke's width. Only the exact area shows how far, and it
-  // takes long to compute. So points that are out of reach in any case are excluded first.
+  // At corners and line ends, a stroke can extend further than half its width, or less far. Only the exact area shows
+  // how far, and it takes long to compute. So points that are out of reach in any case are excluded first.
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
   const furthest = round
     ? 1

@@ -186,7 +186,7 @@ const heapOf = (module: CanvasKit) => module as unknown as Heap
 
 /**
  * Registers copies of an image that were created in a worker. `transferCopiesToWasm` then moves them to the drawing
- * module step by step.
+ * module step by step, and empties their pixel arrays.
  */
 export function registerWorkerCopies(picture: DecodedImage, workerCopies: readonly ScaledImage[]): void {
   if (workerCopies.length)

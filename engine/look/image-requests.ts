@@ -297,8 +297,8 @@ export function isExportedFromSmallCopy(instance: EngineInstance, hash: string):
 }
 
 /**
- * Scales images down to the size in which they are shown until all fit into the memory budget. Starts with the oldest
- * image, and never reduces the newest.
+ * Scales images down to the size that the canvas and exports need, until all images fit into the memory budget. Starts
+ * with the oldest image, and never reduces the newest.
  */
 function shrinkImagesToBudget(instances: readonly EngineInstance[], newestHash: string): void {
   let over = decodedImageBytes() - cacheLimitFor(IMAGE_MEMORY_BYTES)

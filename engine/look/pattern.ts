@@ -98,7 +98,7 @@ const seamlessTileOf = ({ step, tiling }: PatternRepeat): Box => ({
 
 /**
  * Creates a shader that repeats another layer. Returns null if that layer doesn't exist or is already being recorded.
- * So a layer whose pattern contains the layer itself doesn't cause an endless loop.
+ * So a pattern that contains itself is painted only once, and equal instances of it look the same.
  */
 export function createPatternShader(
   paint: Paint,
@@ -210,10 +210,10 @@ export function isFilledToEdges(layer: Layer): boolean {
 }
 
 /**
- * Draws the copies of a pattern without gaps between them. Where two copies touch, both cover the pixels at the edge
- * only partly, so the background would show through. Copies that fill their box are therefore clipped to whole pixels,
- * and the colours next to their edges are extended outwards. Copies that don't fill their box, such as dots, are drawn
- * unchanged.
+ * Draws the copies of a pattern. Where two copies touch, both cover the pixels at the edge only partly, so the
+ * background would show through. Copies that fill their box are therefore clipped to whole pixels, and the colours next
+ * to their edges are extended outwards. Copies that don't fill their box, such as dots, are drawn unchanged, because
+ * they would merge otherwise.
  */
 function drawPatternCopies(
   canvas: Canvas,

@@ -10,7 +10,10 @@ import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Box, Layer } from '../layer.ts'
 
-/** Maximum number of copies of a repeated group. Without this limit, a few nested groups could use up all memory. */
+/**
+ * Maximum number of copies of a repeated group. A group can have several repeats, whose numbers of copies are
+ * multiplied. Without this limit, a few repeats could use up all memory.
+ */
 const MOST_COPIES = 10_000
 
 /**

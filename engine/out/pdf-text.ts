@@ -88,8 +88,9 @@ const runsByPosition = ({ runs }: TextLayout): GlyphRun[] =>
 
 /**
  * Adds spaces after the numbers of lists and at the ends of lines, where the text itself has none. Otherwise, some PDF
- * readers would join words there, for example a large title with the text below it. An ellipsis gets no space, so that
- * it stays joined to its word.
+ * readers would join words there, for example a large title with the text below it. An ellipsis must stay joined to its
+ * word, even with wide letter spacing. So the character before an ellipsis is widened to reach it, instead of adding a
+ * space.
  */
 function addMissingSpaces(
   runs: readonly { run: GlyphRun; signs: TextCharacter[] }[],

@@ -163,7 +163,10 @@ class SvgWriter implements VectorWriter {
     this.out.closeGroup()
   }
 
-  /** Returns the first numbered id that is still free. It may be taken by a layer with a name such as "clip0". */
+  /**
+   * Returns the first numbered id that is still free. Some numbers may already be taken by layers with names such as
+   * "clip0".
+   */
   private uniqueId(stem: string, numbered: (n: number) => string): string {
     let n = this.counts.get(stem) ?? 0
     while (this.ids.has(numbered(n))) n++

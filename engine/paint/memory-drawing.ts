@@ -10,8 +10,8 @@ export interface WritablePixels {
    */
   words?: Int32Array
   /**
-   * Returns the pixels as signed 32-bit numbers. As unsigned numbers, opaque pixels would be too large for the engine's
-   * small integers, and reading each one would allocate memory.
+   * Returns the pixels as signed 32-bit numbers. As unsigned numbers, opaque pixels would be too large for JavaScript's
+   * fast small integers, and reading each one would allocate memory.
    */
   renew(): Int32Array
   width: number

@@ -75,8 +75,8 @@ const newRecording = (rev: number, changed: number, used: number): Recording => 
 export class PagePainter {
   #recordings = new Map<Layer, Recording>()
   /**
-   * How many ancestors of the layer that is being painted have changed recently. If there are any, the layer isn't
-   * recorded separately.
+   * How many ancestors of the layer that is being painted are painted directly instead of from a recording, usually
+   * because they have changed recently. If there are any, the layer isn't recorded separately.
    */
   #changingAncestors = 0
   /**

@@ -181,7 +181,10 @@ function runStyleOf(id: number, run: TextSource): RunStyle {
   }
 }
 
-/** Converts a line height or letter spacing to pixels. Returns null if none is set. */
+/**
+ * Converts a length, such as a line height, letter spacing or underline thickness, to pixels. Returns null if none is
+ * set.
+ */
 export function toPixels(length: Length | undefined, fontSize: number): number | null {
   if (!length) return null
   if (length.units === 'PIXELS') return length.value

@@ -39,8 +39,8 @@ function updateTimeline(write: Write, frame: DocNode, data: Record<string, unkno
 }
 
 /**
- * Returns the design that contains a layer, and creates a timeline for the design if it has none. A top-level instance
- * uses its component's timeline until the first change, which copies that timeline to the instance.
+ * Returns the design that contains a layer, and makes sure that the design doesn't use another layer's timeline. A
+ * top-level instance uses its component's timeline until the first change, which copies that timeline to the instance.
  */
 function ensureOwnTimeline(engine: EngineInstance, layerId: string, write: Write): DocNode {
   const design = requireTimelineFrame(engine, layerId)

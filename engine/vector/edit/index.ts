@@ -20,7 +20,10 @@ function createVectorEdit(engine: EngineInstance, layer: Layer): VectorEdit | nu
   return new VectorEdit(engine, selected.includes(layer.node) ? sortBackToFront(selected) : [layer.node])
 }
 
-/** Whether a layer has an image fill. A double-click on such a layer edits the image, not the path. */
+/**
+ * Whether a layer has an image fill. A double click on such a layer doesn't start path editing, because the user means
+ * the image.
+ */
 const hasImageFill = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
 export const editCalls = {

@@ -244,7 +244,8 @@ function splitDisconnectedPaths(engine: EngineInstance, nodes: readonly DocNode[
           networkLayerFields(engine.doc, piece, transform, table.usedStyles(piece)),
         )
       })
-      // The original layer keeps the first piece. Each other piece gets a copy of the layer.
+      // The original layer keeps the first piece, and each other piece gets a copy of the layer. Create the copies
+      // before the original layer is changed.
       const copies = pieces.slice(1).map((fields, i) => {
         const [copy] = write.copy([node], node.parent!, indexInParent(node) + i + 1)
         write.set(copy, fields)

@@ -79,7 +79,7 @@ export class HtmlDocuments {
 
   /**
    * Returns the HTML of an empty page that prepares a browser process for the next editor page. It loads the editor's
-   * first files into the memory of that process. They stay there for about a minute, until a complete editor page is
+   * first files into the memory of that process. They stay there for about a minute. By then, a complete editor page is
    * waiting in the background.
    */
   preparedFrameHtml(): string {

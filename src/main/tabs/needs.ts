@@ -15,7 +15,10 @@ export interface TabWindow {
   /** The preview card that is shown below the tab strip. */
   readonly preview: { hide(): void }
   readonly closed: boolean
-  /** The window's position and size before it was maximised, minimised or shown in full screen. */
+  /**
+   * The window's position and size. While the window is maximised, minimised or in full screen, these are the values
+   * from before.
+   */
   readonly bounds: { x?: number; y?: number; width: number; height: number }
   contentBounds(): Rect
   reloadOnCrash(view: View, title: () => string): void

@@ -30,8 +30,8 @@ export class WindowController implements TabWindow {
   readonly tabs: TabManager
   readonly preview: TabPreviewView
   /**
-   * The window's position and size before it was maximised, minimised or shown in full screen. The next launch restores
-   * them.
+   * The window's position and size. While the window is maximised, minimised or in full screen, these are the values
+   * from before. The next launch restores them.
    */
   bounds: Bounds
   #needs: TabNeeds

@@ -31,7 +31,10 @@ export interface Bounds {
 export interface WindowSession {
   /** "main" for the first window; "w" and a random id for all others. */
   id: string
-  /** The window's position and size before it was maximised, minimised or shown in full screen. */
+  /**
+   * The window's position and size. If the window was maximised, minimised or in full screen, these are the values from
+   * before.
+   */
   bounds: Bounds
   maximized: boolean
   fullScreen: boolean

@@ -3,7 +3,7 @@ import type { AccessRejection, SharedFileState } from '../../shared/store/index.
 import { getStoreClient } from '../../store/page/index.ts'
 import { useSettingsState } from '../settings/state.ts'
 
-/** Reason code for a file whose link is protected by a password that the user hasn't entered yet. */
+/** Reason code for a file whose link has a new password that the user hasn't entered yet. */
 export const LOCKED = 'locked'
 /** Reason code for a file from which the user was removed. They can still open it with the password of its link. */
 export const UNINVITED = 'uninvited'

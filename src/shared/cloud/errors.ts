@@ -3,7 +3,7 @@ export const REFUSALS = {
   invalid: 400,
   hash_mismatch: 400,
   two_factor_invalid: 400,
-  /** The session has ended, and the user must log in again. This also applies to the next three codes. */
+  /** The session has ended. This also applies to the next three codes. */
   session_ended: 401,
   /** The user logged out, here or from another device. The device must no longer show the account's data. */
   logged_out: 401,

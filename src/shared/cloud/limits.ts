@@ -127,8 +127,9 @@ export const RATES = {
 export type RateKind = keyof typeof RATES
 
 /**
- * Number of attempts within a time window in ms. After that, the user has to wait until the window ends. `each` counts
- * the attempts from one IP address, and `all` those from all addresses together.
+ * Number of attempts within a time window in ms. After that, the user has to wait until the window ends. If `all` is
+ * set, `each` limits the attempts from one IP address, and `all` the attempts from all addresses together. Otherwise,
+ * `each` limits the attempts of one account or, for `letters`, the emails to one recipient.
  */
 export const TRIES = {
   filePassword: { each: 5, all: 100, window: 15 * MINUTE },

@@ -112,9 +112,9 @@ const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
 const FolderAccess = OneOf('inherited', 'limited')
 
 /**
- * Routes for organisations, their teams, and the teams' folders, which are called projects here. All members of the
- * organisation may use a route unless its comment says otherwise. If the caller isn't allowed to see something, the
- * response is the same as if it didn't exist.
+ * Routes for organisations, their teams, and the teams' folders, which are called projects here. All people in the
+ * organisation, including guests, may use a route unless its comment says otherwise. If the caller isn't allowed to see
+ * something, the response is the same as if it didn't exist.
  */
 export const orgRoutes = {
   'GET /orgs': { who: 'account', answer: Type.Object({ orgs: Type.Array(OrgSummary) }) },

@@ -30,8 +30,8 @@ export interface Route {
   /** Requires an account, even if guests may view the file. */
   account?: true
   /**
-   * Admits people who don't meet the organisation's access rules yet. Admins need this to correct a rule that locks
-   * them out.
+   * Admits people who don't meet the organisation's access rules yet. They need such routes to meet a rule, for example
+   * to accept a policy. Admins also need them to correct a rule that locks them out.
    */
   beforeGates?: true
   /** Admits people who haven't entered the password of the file's link. */

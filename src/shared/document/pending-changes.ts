@@ -106,7 +106,7 @@ export function reapplyPendingToRecreatedLayers(
 }
 
 /**
- * Removes items that unacknowledged local changes also set from a change. Returns the remaining items, or null if
+ * Removes from a change the items that unacknowledged local changes also set. Returns the remaining items, or null if
  * nothing had to be removed.
  */
 function removePendingItems(

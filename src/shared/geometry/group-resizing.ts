@@ -16,7 +16,7 @@ export interface Span {
   content?: GroupContent
 }
 
-/** The layers of a group that can't have any length, because some of its layers are rotated. */
+/** The layers of a group whose length is limited, because some of its layers are rotated. */
 export interface GroupContent {
   spans: readonly Span[]
   length: number

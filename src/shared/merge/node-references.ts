@@ -25,7 +25,7 @@ const REFERENCE_TYPES: ReadonlySet<string> = new Set(REFERENCE_FIELDS_BY_TYPE.ke
 
 type Id = { sessionID?: unknown; localID: number } | null | undefined
 
-/** Adds the ids of all nodes to which a field's value refers to `references`. */
+/** Adds to `references` the ids of all nodes to which a field's value refers. */
 export function collectReferences(
   model: SchemaModel,
   field: string,

@@ -93,8 +93,8 @@ export interface LibraryVersion {
 }
 
 /**
- * Error code of a publish request that omits an asset's content although the service needs it. The request has to be
- * sent again with the content.
+ * Error code of a publish request that lacks an asset's content. The library should already have this content, but has
+ * lost it. The request has to be sent again with the content.
  */
 export const PAYLOAD_MISSING = 'payload_missing'
 

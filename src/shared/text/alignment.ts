@@ -197,7 +197,8 @@ function alignCharacters(
 }
 
 /**
- * Maximum cost at which `tryAlignSimilarTexts` gives up. Texts that differ more are compared with the complete table.
+ * The highest cost that `tryAlignSimilarTexts` tries before it gives up. Texts that differ more are compared with the
+ * complete table.
  */
 const MAX_COST = 400
 /** Cells for each cost: one for each diagonal, and some unreachable ones on both sides. */

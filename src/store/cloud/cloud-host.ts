@@ -46,14 +46,14 @@ export interface Journals {
    */
   sentUpTo: (fileKey: string) => number | null
   /**
-   * Whether new layers of a file may use the next free ids on this device. False for an existing file until it was
-   * synchronised once: after a backup was restored, the service may already have layers with these ids. Set by
-   * `createCloud`.
+   * Whether new layers of a file may use the next free ids on this device. After each start of the program, this is
+   * false for an existing file until the file was synchronised: if a backup was restored, the service may already have
+   * layers with these ids. Set by `createCloud`.
    */
   isSessionCountCurrent: (fileKey: string) => boolean
   /**
-   * Called when a shared file's journal has lost entries that the service already has. Set by `createCloud`, only for
-   * stores on disk.
+   * Called when a shared file's journal has lost entries that the service already has. Only stores on disk call this.
+   * Set by `createCloud`.
    */
   whenShort?: (fileKey: string, lastSeq: number) => void
   /**

@@ -72,8 +72,8 @@ export interface CloudLinksHost {
    */
   onLinkEnd(fileKey: string, end: LinkEnd): void
   /**
-   * Whether a local copy closes when the user loses access to the file. Copies of an organisation's files do, unless
-   * they contain unsent changes.
+   * Whether a local copy closes when the user loses access to the file. True for all copies of a guest, and for copies
+   * of an organisation's files. A copy with unsent changes is kept as a draft instead.
    */
   closesWithAccess?(fileKey: string): boolean
   /**

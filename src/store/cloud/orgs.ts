@@ -200,8 +200,8 @@ export function createOrgServices({
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
     },
     /**
-     * Called when a file that was created in an organisation's folder has been registered. It is then in that folder,
-     * or has to stay a draft.
+     * Called when a file that was created for an organisation's folder has arrived in that folder, or has to stay a
+     * draft.
      */
     async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)

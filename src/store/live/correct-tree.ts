@@ -1,6 +1,7 @@
 // Two users' changes can each be valid, but break the layer tree together. For example, one user moves frame A into
-// frame B while the other moves B into A. The service orders one user's changes after the other's. The client whose
-// changes come later computes the corrections here.
+// frame B while the other moves B into A. Two changes can also give a layer a wrong position together: one user moves
+// the layer while the other puts it into another frame. The service orders one user's changes after the other's. The
+// client whose changes come later computes the corrections here.
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
   applyMessageToTree,

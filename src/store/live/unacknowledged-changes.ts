@@ -281,10 +281,7 @@ export class UnacknowledgedChanges {
     return this.#made
   }
 
-  /**
-   * Returns the layers of detached instances. When an unacknowledged change detaches an instance, these new layers
-   * replace the instance's contents.
-   */
+  /** Returns the layers that unacknowledged changes create or move, and the layers that they remove. */
   layersMovedOrRemoved(): ReturnType<typeof collectPlacedAndRemoved> {
     this.#treeTouched ??= collectPlacedAndRemoved(this.parts().flatMap(({ tree }) => tree ?? []))
     return this.#treeTouched

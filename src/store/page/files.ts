@@ -304,8 +304,8 @@ export class PageFiles {
   }
 
   /**
-   * Returns how many reserved session numbers a shared file has left, and the highest number that this browser has
-   * used.
+   * Returns how many reserved session numbers a shared file has left, and the highest number that this browser has used
+   * together with its usual device number.
    */
   countSessionNumbers(fileKey: string): Promise<{ left: number; used: number }> {
     return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({

@@ -32,7 +32,10 @@ type Skill = { name: string; description: string; instructions: string; enabled:
  * "done".
  */
 export class ChatTurns {
-  /** Checks whether a turn may start. They run one after another. */
+  /**
+   * Functions that check, one after another, whether a turn may start. The first one that returns a reason prevents the
+   * turn.
+   */
   readonly checks: TurnCheck[] = []
   /**
    * Returns the reason if running turns are no longer allowed, or else null. Called regularly while any turn is

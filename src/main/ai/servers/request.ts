@@ -17,8 +17,9 @@ const isProxied = () =>
   Object.keys(process.env).some((name) => /^https?_proxy$/i.test(name) && process.env[name])
 
 /**
- * Sends a request to a model server. Avoids `fetch`, which gives up after five minutes without data, although a local
- * model may still be processing the prompt. `fetch` is only used for servers on other devices if a proxy is configured.
+ * Sends a request to a model server. `fetch` is only used for servers on other devices if a proxy is configured, for
+ * two reasons: it gives up after five minutes without data, although a local model may still be processing the prompt,
+ * and it would also send requests to this device through the proxy.
  */
 export const requestServer: SendRequest = (address, question = {}) => {
   const url = new URL(address)

@@ -55,8 +55,8 @@ class ComponentIndex {
   #assetsVersion = 0
   #cache: { version: number; assets: ComponentAsset[] } | null = null
   /**
-   * Ids of the listed components, their variants and all frames that contain them. The list is rebuilt only if one of
-   * these layers changes.
+   * Ids of the listed components, their variants and all frames that contain them. Changes of other layers don't affect
+   * the list, unless a component is added.
    */
   #watched = new Set<string>()
   #info = new Map<string, ComponentInfo | null>()

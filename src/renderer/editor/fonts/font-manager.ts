@@ -154,8 +154,8 @@ export class FontManager {
       // If the list became outdated in the meantime, for example because another file was opened, load it again.
       (faces) => (version === this.#listVersion ? faces : this.list()),
       () => {
-        // Forget the failed request, so that the next call tries again. Without another call, `refresh` does so after a
-        // while.
+        // Forget the failed request, so that the next call tries again. After a while, `refresh` also loads the list
+        // again and requests missing fonts.
         if (version === this.#listVersion) {
           this.#list = undefined
           this.#families = undefined

@@ -176,7 +176,7 @@ export class ImageService {
     void this.#track(asked).then((bytes) => {
       if (this.#bytes.get(hash) !== asked) return
       if (!bytes) this.#missingHashes.add(hash)
-      // The store itself keeps the bytes in memory. Keeping them here as well would need twice the memory.
+      // Don't keep the bytes here, because images need a lot of memory and the store can return the bytes again.
       else this.#bytes.delete(hash)
     })
     return asked

@@ -30,8 +30,8 @@ function parseShortcut(keys: string) {
 }
 
 /**
- * The shortcuts of a canvas whose page doesn't define any. The editor defines none either, but handles keys through its
- * commands.
+ * The shortcuts of a canvas whose page doesn't define any. The editor doesn't use them: it passes an empty list, and
+ * handles keys through its commands.
  */
 export const DEFAULT_CANVAS_SHORTCUTS: readonly CanvasShortcut[] = [
   toolShortcut('KeyV', 'MOVE'),

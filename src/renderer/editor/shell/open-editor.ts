@@ -299,8 +299,8 @@ function subscribeToRemoteChanges(ed: EditorController): () => void {
     const isBusy = () => performance.now() - ownAt < USER_PAUSE_MS || !!engine.textEdit?.composing
     try {
       for (;;) {
-        // Wait until the user pauses. If this interrupted text editing, the next typed characters would trigger
-        // keyboard shortcuts.
+        // Wait until the user pauses, but don't interrupt text editing. Otherwise, the next typed characters would
+        // trigger keyboard shortcuts.
         if (!(await ed.whenFree(isBusy))) return
         const begun = performance.now()
         await source.renew?.(true)

@@ -276,7 +276,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   noteLoaded(): void {
     if (!this.#opened) return
     this.#ledger = new AppliedChanges(this.#opened.headSeq)
-    // the tracked texts are those of the previous document
+    // forget the tracked texts, because they lack the changes that were missed before the document was read again
     this.#texts.clear()
     this.#forgetOldChanges()
   }

@@ -7,8 +7,8 @@ export interface SessionAccess {
 }
 
 /**
- * Shows a message when the cloud service has ended the user's session, and says why. It only informs the user: logging
- * out is done elsewhere.
+ * Shows a message when the cloud service has ended the user's session, and says why. The user is logged out by the
+ * application's main process or, in a browser, by `web-users.ts`.
  */
 function notifyOnSessionEnd({ watchSession }: SessionAccess, showNotice: typeof showMessage): () => void {
   const stop = watchSession?.((event) => {

@@ -4,7 +4,10 @@ import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 
 export interface NumbersHost {
-  /** Returns how many reserved session numbers this device has left, and the highest number that it has used. */
+  /**
+   * Returns how many reserved session numbers this device has left, and the highest number that it has used together
+   * with its usual device number.
+   */
   numbersOf(fileKey: string): Promise<{ left: number; used: number }>
   /** Stores the range of session numbers that the service has reserved. */
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void>

@@ -73,8 +73,8 @@ export interface DraftsParts {
   alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
   sharing?: CloudHost['sharing']
   /**
-   * Called when a file that was created in an organisation's folder has been registered. It is then in that folder, or
-   * has to stay a draft.
+   * Called when a file that was created for an organisation's folder has arrived in that folder, or has to stay a
+   * draft.
    */
   placed(fileKey: string, into: OrgDestination): void
   /** Adds a message for the user to a file's entry in the list of uploads. */

@@ -47,8 +47,8 @@ export interface UploadsHost {
   /** Called when the first content was uploaded. Now the service needs a thumbnail and the missing images. */
   onUploaded(fileKey: string): void
   /**
-   * Called when a file isn't at the service any more and stays only on this device, for example after its upload was
-   * cancelled. `uid` is the account that the file belongs to.
+   * Called when a file stays only on this device, for example after its upload was cancelled. The file's record must
+   * then no longer contain the file's key at the service. `uid` is the account that the file belongs to.
    */
   left(fileKey: string, uid: string | undefined): Promise<void>
   log: Log

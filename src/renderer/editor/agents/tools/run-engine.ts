@@ -28,8 +28,8 @@ export function explainFailedCommand(name: CommandName, { status, error }: Comma
 }
 
 /**
- * Runs an engine command as part of a change, and returns the ids of the layers that it has created. If the engine
- * rejects the command, throws an error, which undoes the whole change.
+ * Runs an engine command as part of a change, and returns the ids of everything that it has created, such as layers,
+ * variables or styles. If the engine rejects the command, throws an error, which undoes the whole change.
  */
 export function runEngineCommandOrThrow(
   { ed }: Pick<ToolEnv, 'ed'>,

@@ -19,8 +19,8 @@ const ATTACHABLE_TYPES: ReadonlySet<string> = new Set(['FRAME', 'SYMBOL', 'INSTA
 const MAX_DEPTH = 256
 
 /**
- * Creates the anchor for a comment at a point of the page. `topLayerId` is the topmost layer at this point, to which
- * the comment is attached if possible.
+ * Creates the anchor for a comment at a point of the page. `topLayerId` is the topmost layer at this point. The comment
+ * is attached to this layer or to a layer around it, if one of them has a suitable type and position.
  */
 export function createAnchorAt(
   layers: LayerPositionReader,

@@ -94,8 +94,9 @@ export class LayerGestures {
     let deferred = false
     if (event.shiftKey) {
       const { anchor } = ed.ui.get()
-      // A range normally starts at the anchor, the row that was clicked last. If the anchor isn't selected any more,
-      // the selection was changed with keys or on the canvas, and the range starts at that selection.
+      // A range normally starts at the anchor, the row that was last clicked without Shift. If the anchor isn't
+      // selected any more, the selection was changed with keys or on the canvas, and the range starts at that
+      // selection.
       const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
       const from = holds ? anchor : (refs[0] ?? null)
       list.select(layersInRange(tree, rows, from, id))

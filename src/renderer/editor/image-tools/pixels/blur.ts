@@ -14,7 +14,7 @@ import {
 import { resizeImage } from './resize.ts'
 
 const BLUR_BLOCK = 4
-/** The width in px of the soft edge around a blurred area. */
+/** The radius in px with which the edge of a blurred area is softened. Only pixels inside the area change. */
 const EDGE_RADIUS = 1
 
 /** Multiplies colours by their alpha, so that transparent pixels don't affect the average of their neighbours. */

@@ -37,8 +37,8 @@ export async function getImageSize(context: PluginContext, hash: string) {
 }
 
 /**
- * Returns the bytes of an image as it was uploaded. Fails if the file can't be exported, because this would be a way
- * around that restriction.
+ * Returns the bytes of the original image. Fails if the file can't be exported, because this would be a way around that
+ * restriction.
  */
 export async function getOriginalImageBytes(
   context: Pick<PluginContext, 'ed'>,

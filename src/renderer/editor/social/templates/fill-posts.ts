@@ -225,8 +225,8 @@ function findReplaceableImage(ed: EditorController, layerIds: readonly string[])
     const photo = way.find((node) => slots.get(node.guid)?.role === 'picture' || hasImageFill(node))
     if (!photo) continue
     const slot = slots.get(photo.guid)
-    // an image behind all other layers is usually the background, which users rarely want to replace, so continue with
-    // the next layer
+    // an image that covers the whole post is usually the background, which users rarely want to replace, so continue
+    // with the next layer
     const isGround = inside.length > 1 && pictures.length > 0 && !slot && coversPost(photo, post.size)
     if (!isGround) return slot?.locked ? null : photo.guid
   }

@@ -170,8 +170,8 @@ const BORDERS = Object.fromEntries(
 
 export const SHAPE_PROPERTIES = { cornerRadius, trim } satisfies Record<string, LayerProperty>
 /**
- * The name and the stroke weights, in the order in which they must be written. The common weight comes first, because
- * it resets the weights of the single sides.
+ * The name and the stroke weights. They are written before the other appearance properties. The common stroke weight
+ * comes first, because it resets the weights of the single sides, which may be set afterwards.
  */
 export const AGENT_STROKE_PROPERTIES = { strokeWeight, name, ...BORDERS }
 

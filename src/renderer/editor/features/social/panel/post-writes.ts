@@ -25,7 +25,8 @@ export const updatePostsWhenPossible = (
 
 /**
  * Returns a ref in which a field stores text that was typed but not committed yet. If the field disappears while the
- * user is typing, for example because another post was selected, the text is committed then.
+ * user is typing, for example because another post was selected, the text is still committed to the post for which it
+ * was typed.
  */
 export function useUncommittedTextRef(commit: (text: string) => void) {
   const typed = useRef<string | null>(null)

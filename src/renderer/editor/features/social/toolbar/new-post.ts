@@ -29,7 +29,7 @@ export function newPostEntries(brand: Brand | null): MenuEntry[] {
 
 interface MakeOptions {
   campaignId?: string | null
-  /** The id of a post. If it is a slide of a carousel, the new post is added to this carousel. */
+  /** The id of a post. If it is a slide of a carousel, the new post becomes the next slide. */
   behind?: string | undefined
   zoom?: boolean
 }
