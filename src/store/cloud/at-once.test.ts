@@ -538,6 +538,38 @@ test.each<[string, Act['run']]>([
   },
 )
 
+test.each<[string, Act['run'], string, { x: number; y: number }]>([
+  ['out of the frame', (engine) => engine.moveNodes(['1:2'], '0:1', 0), '0:1', { x: 370, y: 200 }],
+  ['within the frame', drag(30, 40, '1:2').run, '1:1', { x: 400, y: 240 }],
+])(
+  "a component stays where one person moves it %s after undoing the frame's deletion, while another inserts an instance",
+  async (_, move, parent, position) => {
+    const begun = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', ...box(300, 200, 500, 500) }),
+        layer('1:2', '1:1', '!', { type: 'SYMBOL', ...box(70, 0, 50, 50) }),
+      ),
+    ).encodeDocumentKiwi()
+    for (const isFirst of [true, false]) {
+      const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+      const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
+      command('DELETE', '1:1').run(ada.engine)
+      await ada.saveEngineChanges()
+      ada.engine.undo()
+      await ada.saveEngineChanges()
+      move(ada.engine)
+      ben.engine.runCommand('INSERT_INSTANCE', { main: '1:2', x: 0, y: 900 })
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
+      for (const { engine } of meeting.people) {
+        const { parentIndex, isSoftDeleted } = engine.readNode('1:2')!
+        expect([parentIndex!.guid, !!isSoftDeleted]).toEqual([parent, false])
+        expect(engine.pageBox(['1:2'])).toMatchObject(position)
+      }
+    }
+  },
+)
+
 test('a component stays visible if one person deletes it, another one deletes its frame, and both undo that', async () => {
   const begun = testEngine(
     documentOf(

@@ -408,7 +408,7 @@ export class ChangeMerger {
     if (!canCorrect) return entries
     for (const message of [
       this.#repeatLibraryUpdates(decoded),
-      this.#unhideRestoredComponents(decoded),
+      this.#unhideRestoredComponents(decoded, seq),
       again,
     ])
       if (message) entries.push({ kind: 'merge', message })
@@ -587,8 +587,11 @@ export class ChangeMerger {
    * Returns a change that makes components visible again after another client has undone their deletion. This client
    * had kept the components on the hidden page, because they have instances. The service orders that after the undo, so
    * they would stay hidden.
+   *
+   * The returned change is marked as a repetition of the undo, so that it doesn't replace later moves by other clients.
    */
-  #unhideRestoredComponents({ nodeChanges = [] }: Message): Uint8Array | undefined {
+  #unhideRestoredComponents(theirs: Message, number: number): Uint8Array | undefined {
+    const { nodeChanges = [] } = theirs
     const touched = this.waiting.changedFields()
     const isHidden = ({ parentIndex }: NodeChange) =>
       !!parentIndex && guidKey(parentIndex.guid) === guidKey(INTERNAL_CANVAS_GUID)
@@ -613,7 +616,8 @@ export class ChangeMerger {
         ? [{ guid, parentIndex, transform, clearedFields }]
         : [],
     )
-    return changes.length > 0 ? encodeMessage(messageOf(changes)) : undefined
+    const ackID = ackIdForRepeat(originalChangeNumber(theirs, number))
+    return changes.length > 0 ? encodeMessage({ ...messageOf(changes), ackID }) : undefined
   }
 
   /**
