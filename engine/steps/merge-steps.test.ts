@@ -1,5 +1,8 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { blankDocument, documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
+import { startTextInNode } from '../text/fixture.ts'
+
+beforeAll(startTextInNode)
 
 const at = (x: number, y = 0) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
@@ -133,6 +136,39 @@ test('undo of an agent’s move at the edge of a group doesn’t move layers tha
   engine.actorUndo(4, false)
   expect(boxes()).toEqual(before)
 })
+
+test.each([
+  ['moved', at(200), 'x'],
+  ['resized', { textAutoResize: 'HEIGHT', size: { x: 61, y: 20 } }, 'y'],
+] as const)(
+  'undo of an agent’s step restores the position that the user gave a centred text after the agent %s it',
+  (_, fields, axis) => {
+    const engine = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', {
+          type: 'TEXT',
+          textData: { characters: 'Hi' },
+          textAutoResize: 'WIDTH_AND_HEIGHT',
+          textAlignHorizontal: 'CENTER',
+          textAlignVertical: 'CENTER',
+        }),
+      ),
+    )
+    const middle = () => {
+      const { x, y, width, height } = engine.pageBox(['1:1'])!
+      return axis === 'x' ? x + width / 2 : y + height / 2
+    }
+    // stores the size of the characters
+    engine.setProps(['1:1'], { fontSize: 17 })
+    inOneStep(engine, 4, () => engine.setProps(['1:1'], fields))
+    engine.setProps(['1:1'], { textData: { characters: 'Sign up for our newsletter' } })
+    engine.setProps(['1:1'], at(400, 300))
+    const expected = middle()
+    inOneStep(engine, 4, () => engine.setProps(['1:1'], at(500, 500)))
+    engine.actorUndo(4, false)
+    expect(middle()).toBeCloseTo(expected)
+  },
+)
 
 test('a layer that was moved and then deleted in one step returns to its original parent', () => {
   const engine = testEngine(groups)

@@ -29,6 +29,7 @@ import {
   findMergeableTexts,
   hasOtherParent,
   impliedOriginMove,
+  originShareOfGrowth,
   sizeToRestore,
   transformToRestore,
   wasEditedSinceCreated,
@@ -219,24 +220,36 @@ function mergedOldValues(
   const before = earlier.before as Record<string, unknown>
   const after = earlier.after as Record<string, unknown>
   const values = { ...before }
+  const rec = between.recordOf(key)!
+  // whether the old position is the one between the steps, and not the one before the first step
+  let isPositionBetween = !('transform' in before) && (!!removed || 'transform' in next)
   for (const field in before) {
     const left = after[field]
     const now = (removed ?? next)[field as keyof NodeChange]
     if (!(removed || field in next)) continue
-    const housed = field === 'transform' && oldPositionInNewParent(earlier, between.recordOf(key)!, between)
+    const housed = field === 'transform' && oldPositionInNewParent(earlier, rec, between)
     if (housed) values[field] = housed
     if (housed || deepEqual(left, now)) continue
     const theirs = changedItemKeys(field, left, now)
     if (theirs) {
       const texts = isByAgent ? [] : findMergeableTexts(field, before[field], left, now)
       values[field] = mergeItems(field, before[field], now, theirs, false, texts, mergeUndoneText)
-    } else if (LAYOUT_FIELDS.has(field))
-      values[field] = mergedOldLayoutValue(field, earlier, between.recordOf(key)!, between)
+    } else if (field === 'transform') {
+      const old = oldPositionUnlessMoved(earlier, rec, between)
+      isPositionBetween = old === null
+      values[field] = isPositionBetween ? positionSetByOthers(earlier, rec, between) : old
+    } else if (field === 'size')
+      values[field] =
+        sizeToRestore(rec, between.parentRecordOf(rec), earlier.after!.size, earlier.before!.size) ?? rec.size
+    // if the first step changed the parent, undo returns the layer to the old one, however it was reordered since
+    else if (field === 'parentIndex')
+      values[field] = hasOtherParent(earlier.before!, earlier.after!) ? before[field] : rec[field]
     else values[field] = now
   }
+  if (isPositionBetween && 'size' in values) values.size = sizeOfPositionBetween(rec, values, between)
   // a text layer is named after its text, so rename it if the text now contains what several users typed
   const text = values.textData as TextData | undefined
-  if ('name' in values && text !== before.textData && between.recordOf(key)!.autoRename)
+  if ('name' in values && text !== before.textData && rec.autoRename)
     values.name = layerNameFromText(text?.characters ?? '') || values.name
   return values as Partial<NodeChange>
 }
@@ -261,31 +274,26 @@ function oldPositionInNewParent(
   return from ? toSinglePrecision(multiply(invert(space), multiply(from, old))) : null
 }
 
-const LAYOUT_FIELDS: ReadonlySet<string> = new Set(['parentIndex', 'transform', 'size'])
-
 /**
- * Returns the old parent, position or size of a layer for the merged step. If only layout changed the value between the
- * two steps, that is the old value of the first step.
+ * Returns the position that a layer had before the first step, if only layout has moved the layer between the two
+ * steps. Null if other users moved it.
  */
-function mergedOldLayoutValue(
-  field: string,
-  { before = {}, after = {}, shift, corner }: NodeEdit,
+function oldPositionUnlessMoved(
+  { before = {}, after = {}, corner }: NodeEdit,
   rec: NodeChange,
   between: StateBetweenSteps,
 ) {
   const around = between.parentRecordOf(rec)
-  if (field === 'size') return sizeToRestore(rec, around, after.size, before.size) ?? rec.size
-  // if the first step changed the parent, undo returns the layer to the old one, however it was reordered since
-  if (field === 'parentIndex') return hasOtherParent(before, after) ? before.parentIndex : rec.parentIndex
   const now = around && isGroup(around) ? between.parentToPageTransform(rec) : undefined
-  const back = transformToRestore(
-    rec,
-    around,
-    before,
-    after,
-    impliedOriginMove(rec, after.transform, corner, now),
-  )
-  if (back !== null) return back
+  const originMove = impliedOriginMove(rec, after.transform, corner, now)
+  return transformToRestore(rec, around, before, after, originMove)
+}
+
+/**
+ * Returns the position to which other users moved a layer between the two steps, relative to the parent that undo
+ * restores.
+ */
+function positionSetByOthers({ before = {}, shift }: NodeEdit, rec: NodeChange, between: StateBetweenSteps) {
   const own = withoutOriginMove(rec.transform, shift)
   if (hasOtherParent({ ...rec, ...before }, rec)) {
     const place = multiply(between.parentToPageTransform(rec), own)
@@ -293,8 +301,30 @@ function mergedOldLayoutValue(
   }
   // undo moves the group's origin back by this distance, so the layer's position relative to the origin must change as
   // well
+  const around = between.parentRecordOf(rec)
   const { x = 0, y = 0 } = (around && between.first.get(guidKey(around.guid!))?.shift) ?? {}
   return translateMatrix(own, x, y)
+}
+
+/**
+ * Returns the old size for a merged step whose old position is the one that the layer had between the two steps. The
+ * origin of a centred text moves when its width changes, so this position is only right together with the width that
+ * the text had there. The same applies to other alignments, and to the height. `values` has the other old values.
+ */
+function sizeOfPositionBetween(rec: NodeChange, values: Partial<NodeChange>, between: StateBetweenSteps) {
+  const old = { ...rec, ...values }
+  const share =
+    originShareOfGrowth(rec, between.parentRecordOf(rec)) &&
+    originShareOfGrowth(old, between.parentRecordOf(old))
+  const { size } = rec
+  const { before, after } = between.first.get(guidKey(rec.guid!))!
+  if (!share || !size || !values.size) return values.size
+  const lengthOf = (axis: 'x' | 'y') => {
+    // the first step only resized the text, so its position also belongs to the old size
+    const isOnlyResized = !('transform' in before!) && size[axis] === after!.size?.[axis]
+    return (share[axis] && !isOnlyResized ? size : values.size!)[axis]
+  }
+  return { x: lengthOf('x'), y: lengthOf('y') }
 }
 
 function addVectors(a?: { x: number; y: number }, b?: { x: number; y: number }) {
