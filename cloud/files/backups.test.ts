@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { FileQuery } from '../../src/shared/store/index.ts'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
 import { createTestUser } from '../testing/newcomer.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
@@ -402,6 +403,8 @@ it.each([
     await inStep(here, old)
     await here.draw(old, 'First')
     await inStep(here, old)
+    await here.api.workspace.setStarred({ fileKey: old }, true)
+    await here.api.workspace.recordViewed(old)
     const folder = await here.quit()
     const backup = await copyOf(folder)
 
@@ -411,6 +414,10 @@ it.each([
     await since.copies.updateOrReplaceCopy(old, 'parted')
     const fresh = since.links.localFileKeyOf(key)!
     expect(fresh).not.toBe(old)
+    const list = async ({ api }: Computer, query: FileQuery) =>
+      (await api.workspace.listFiles(query)).map(({ name, fileKey }) => `${name}: ${fileKey}`).sort()
+    expect(await list(since, { in: 'starred' })).toEqual([`Plan: ${fresh}`])
+    expect(await list(since, { in: 'recents' })).toEqual([`Plan (your copy): ${old}`, `Plan: ${fresh}`])
     await inStep(since, fresh)
     await since.draw(fresh, 'Circle')
     await inStep(since, fresh)
@@ -421,12 +428,12 @@ it.each([
     await cp(backup, folder, { recursive: true, preserveTimestamps: true })
 
     const restored = await start(folder)
-    const listed = async () => {
-      const files = await restored.api.workspace.listFiles({ in: 'search', text: 'Plan' })
-      return files.map(({ name, fileKey }) => `${name}: ${fileKey}`).sort()
-    }
-    expect(await listed()).toEqual([`Plan: ${fresh}`])
+    const listed = () => list(restored, { in: 'search', text: 'Plan' })
     // a restored tab may still show the old copy
+    await restored.api.workspace.recordViewed(old)
+    expect(await listed()).toEqual([`Plan: ${fresh}`])
+    for (const section of ['starred', 'recents'] as const)
+      expect(await list(restored, { in: section })).toEqual([`Plan: ${fresh}`])
     await restored.draw(old, 'Tab')
     await restored.signIn(await ada.login())
     const all = ['Circle', 'First', 'Offline', 'Tab']

@@ -74,6 +74,11 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
         })
       : task()
 
+  const transferStarAndRecents = (fileKey: string, replacement: string) =>
+    ws.queue
+      .run(() => ws.transferStarAndRecents(fileKey, replacement))
+      .catch((error) => log('warn', `${replacement}: its star and its entry in Recents aren't saved`, error))
+
   const kept = new SavedLinks(place, () => links)
   /** Keys of the files that were created since the program started. */
   const created = new Set<string>()
@@ -237,6 +242,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       if (cloud) await personal.patchMeta(to, { cloud })
     },
     async onReplaced(fileKey, replacedBy, replacedWhy) {
+      await transferStarAndRecents(fileKey, replacedBy)
       await branches
         .replaced?.(fileKey, replacedBy)
         .catch((error) => log('warn', `branch ${replacedBy}: its record didn't come`, error))
@@ -390,7 +396,10 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
   ws.hasLostAccess = (fileKey) =>
     links.hasLostAccess(fileKey) || isLostOrgCopy(ws.files.get(fileKey) ?? {}, links.record(fileKey) !== null)
-  ws.isReplaced = (fileKey) => ws.files.has(links.replacementOf(fileKey) ?? '')
+  ws.replacementOf = (fileKey) => {
+    const replacement = links.replacementOf(fileKey)
+    return replacement !== null && ws.files.has(replacement) ? replacement : null
+  }
   ws.isAccessDenied = (fileKey) => links.isClosed(fileKey)
   ws.isViewOnly = (fileKey) => links.record(fileKey)?.role === 'viewer'
 
@@ -459,6 +468,13 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
      */
     goOnFromGuest(guest: NonNullable<typeof links.client.formerGuest>) {
       links.client.formerGuest = guest
+    },
+    /** Moves stars and entries in Recents from copies that a restored backup brought back to the newer copies. */
+    async transferStarsOfRestoredCopies() {
+      for (const [fileKey] of await links.records()) {
+        const replacement = ws.replacementOf(fileKey)
+        if (replacement !== null) await transferStarAndRecents(fileKey, replacement)
+      }
     },
     opened(fileKey: string) {
       used.markOpenedAndConnect(fileKey)

@@ -61,6 +61,7 @@ export async function connectCloud(
   // have yet, and these must stay in the journal.
   await cloud.links.records()
   await cloud.drafts.restoreMissingLinks()
+  await cloud.transferStarsOfRestoredCopies()
   store.ws.setAccounts(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {

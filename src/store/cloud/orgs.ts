@@ -63,7 +63,7 @@ export function createOrgServices({
       const records = await links.records()
       const own = records.filter(
         ([fileKey, record]) =>
-          links.belongsToUser(record) && ws.files.has(fileKey) && !ws.isReplaced(fileKey),
+          links.belongsToUser(record) && ws.files.has(fileKey) && ws.replacementOf(fileKey) === null,
       )
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },

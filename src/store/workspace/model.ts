@@ -87,8 +87,8 @@ export class WorkspaceModel {
    * Whether the owner of a local copy has permanently lost access to the shared file. The copy is then no longer shown.
    */
   hasLostAccess: (fileKey: string) => boolean = () => false
-  /** Whether lists show another local copy of the same shared file instead of this one. */
-  isReplaced: (fileKey: string) => boolean = () => false
+  /** Returns the other local copy of the same shared file that lists show instead of this one, or null. */
+  replacementOf: (fileKey: string) => string | null = () => null
   /** Whether the current user may not open a file, or may only play its prototype. */
   isAccessDenied: (fileKey: string) => boolean = () => false
   /** Whether the current user may view a shared file but not edit it. */
@@ -202,7 +202,8 @@ export class WorkspaceModel {
   /** Whether lists show a file to the current user. */
   isListed(file: FileMeta): boolean {
     const { fileKey } = file
-    return !this.belongsToOtherAccount(file) && !this.hasLostAccess(fileKey) && !this.isReplaced(fileKey)
+    const isReplaced = this.replacementOf(fileKey) !== null
+    return !this.belongsToOtherAccount(file) && !this.hasLostAccess(fileKey) && !isReplaced
   }
 
   /** Returns a copy of a file's record. If the user may not open the file, its thumbnail is left out. */
@@ -265,8 +266,9 @@ export class WorkspaceModel {
     return structuredClone(this.prefs)
   }
 
-  async recordViewed(fileKey: string): Promise<void> {
-    this.getMeta(fileKey)
+  async recordViewed(openedKey: string): Promise<void> {
+    this.getMeta(openedKey)
+    const fileKey = this.replacementOf(openedKey) ?? openedKey
     const viewedAt = this.clock.now()
     const others = this.prefs.recents.filter((entry) => entry.fileKey !== fileKey)
     await this.savePrefs({
@@ -289,6 +291,32 @@ export class WorkspaceModel {
     if (list.includes(id) === Boolean(isStarred)) return
     const next = isStarred ? [...list, id] : list.filter((each) => each !== id)
     await this.savePrefs({ starred: { ...this.prefs.starred, [kind]: next } })
+  }
+
+  /**
+   * Stars the local copy `replacement` instead of `fileKey`, an older copy of the same shared file, and adds it to
+   * Recents. The older copy stays in Recents only if lists still show it, as a separate file.
+   */
+  async transferStarAndRecents(fileKey: string, replacement: string): Promise<void> {
+    const { recents, starred, viewedAt } = this.prefs
+    const { [fileKey]: lastViewedAt, ...others } = viewedAt
+    if (lastViewedAt === undefined && !starred.files.includes(fileKey)) return
+    const isListed = this.replacementOf(fileKey) === null
+    const isRecent = recents.some((entry) => entry.fileKey === replacement)
+    await this.savePrefs({
+      recents: recents.flatMap((entry) => {
+        if (entry.fileKey !== fileKey) return [entry]
+        return [...(isRecent ? [] : [{ ...entry, fileKey: replacement }]), ...(isListed ? [entry] : [])]
+      }),
+      starred: {
+        ...starred,
+        files: [...new Set(starred.files.map((key) => (key === fileKey ? replacement : key)))],
+      },
+      viewedAt: {
+        ...(lastViewedAt !== undefined && { [replacement]: lastViewedAt }),
+        ...(isListed ? viewedAt : others),
+      },
+    })
   }
 
   async savePrefs(changes: Partial<WorkspacePrefs>): Promise<void> {
