@@ -58,7 +58,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     call: AdminCall,
     isWrite: boolean,
     run: (rules: OrganisationRules) => T,
-    add?: (desk: OrgContext) => void,
+    add?: (orgContext: OrgContext) => void,
     /** Stores further data in the same transaction. */
     store?: (t: Db, answer: T) => Promise<unknown>,
     requiredRole: Need = 'admin',
@@ -80,7 +80,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
      * Loads the data that only this rule needs, before the transaction starts. Returns a function that puts it into the
      * state that the rule reads.
      */
-    load?: (org: string, call: CheckedRequest<R>) => Promise<(desk: OrgContext) => void>,
+    load?: (org: string, call: CheckedRequest<R>) => Promise<(orgContext: OrgContext) => void>,
     need: Need = 'admin',
   ) =>
     serve(name, (async (call: CheckedRequest<R>) => {
@@ -189,8 +189,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     },
     async (org) => {
       const events = await readLatestLogEvents(db, org)
-      return (desk) => {
-        desk.org.activity = events
+      return (orgContext) => {
+        orgContext.org.activity = events
       }
     },
   )
@@ -240,8 +240,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
 
   const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
     const unassigned = await listUnassignedDraftsByOwner(service, caller, org)
-    return (desk: OrgContext) => {
-      desk.org.unassigned = unassigned
+    return (orgContext: OrgContext) => {
+      orgContext.org.unassigned = unassigned
     }
   }
   serveRule(
@@ -262,8 +262,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const files = unassigned.flatMap(({ owner, files }) =>
       files.filter(({ key }) => owner.id === ownerId || fileKeys.includes(key)),
     )
-    const add = (desk: OrgContext) => {
-      desk.org.unassigned = unassigned
+    const add = (orgContext: OrgContext) => {
+      orgContext.org.unassigned = unassigned
     }
     return { files, add }
   }
@@ -355,8 +355,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     ({ identity }, { body }, org) => ({ domain: identity.addDomain(org, body.domain) }),
     async (org, { body }) => {
       const taken = await findTakenDomain(db, org, body.domain)
-      return (desk) => {
-        desk.org.identity.taken = taken
+      return (orgContext) => {
+        orgContext.org.identity.taken = taken
       }
     },
   )
@@ -370,9 +370,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       const isAdded = domains.some(({ domain }) => domain === name)
       const records = isAdded ? await service.outside.readTxtRecords(name) : []
       const addOutside = await loadOutsideAccounts(org, undefined, name)
-      return (desk) => {
-        addOutside(desk)
-        Object.assign(desk.org.identity, { taken, dns: { [name]: records } })
+      return (orgContext) => {
+        addOutside(orgContext)
+        Object.assign(orgContext.org.identity, { taken, dns: { [name]: records } })
       }
     },
   )
@@ -390,9 +390,12 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   })
   const loadStoredObjects = async (org: string) => {
     const { objects, files } = await readFileStorageStatus(db, org)
-    return (desk: OrgContext) => {
-      Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
-      desk.org.governance.files = files
+    return (orgContext: OrgContext) => {
+      Object.assign(orgContext.org.identity, {
+        objects,
+        regionAvailable: service.settings.objectsEu !== null,
+      })
+      orgContext.org.governance.files = files
     }
   }
   serveRule(
@@ -424,9 +427,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       call,
       true,
       ({ identity }) => identity.moveNext(org),
-      (desk) => {
-        add(desk)
-        const { identity } = desk.org
+      (orgContext) => {
+        add(orgContext)
+        const { identity } = orgContext.org
         identity.objects = identity.objects.filter((object) => !isLost(object))
       },
     )
@@ -514,9 +517,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       call,
       true,
       ({ governance }) => governance.encryptNext(org),
-      (desk) => {
-        add(desk)
-        const { governance } = desk.org
+      (orgContext) => {
+        add(orgContext)
+        const { governance } = orgContext.org
         governance.files = governance.files.filter(({ key }) => !keys.has(key))
       },
     )
@@ -529,8 +532,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     }),
     async (org) => {
       const calls = await readApiRequestLog(db, org)
-      return (desk) => {
-        desk.org.governance.developerLogs = calls
+      return (orgContext) => {
+        orgContext.org.governance.developerLogs = calls
       }
     },
   )
@@ -553,9 +556,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
           [`%@${domain}`],
         )),
       )
-    return (desk: OrgContext) => {
-      const inside = new Set(desk.org.people.map(({ email }) => email))
-      desk.org.identity.outside = rows
+    return (orgContext: OrgContext) => {
+      const inside = new Set(orgContext.org.people.map(({ email }) => email))
+      orgContext.org.identity.outside = rows
         .filter(({ email }) => !inside.has(email))
         .map(({ name, picture, ...row }) => ({
           ...row,

@@ -50,8 +50,8 @@ export const registerOrganisationApi: RouteGroup = (serve, service) => {
         org,
         by,
         ({ admin }) => admin.activity(org.id, wanted),
-        (desk) => {
-          desk.org.activity = activity
+        (orgContext) => {
+          orgContext.org.activity = activity
         },
       )
     })

@@ -180,8 +180,8 @@ export const registerPlugins: RouteGroup = (serve, service) => {
         org,
         call,
         ({ plugins }) => run(plugins),
-        (desk) => {
-          desk.org.privatePlugins = privatePlugins as typeof desk.org.privatePlugins
+        (orgContext) => {
+          orgContext.org.privatePlugins = privatePlugins as typeof orgContext.org.privatePlugins
         },
       ),
     )

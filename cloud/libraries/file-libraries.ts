@@ -26,8 +26,8 @@ import { countRecentInsertionsByLibrary } from './usage-statistics.ts'
 async function createLibraryLoader(service: Service, db: Db, orgId: string, visibleLibraryKey = '') {
   const inserts = await countRecentInsertionsByLibrary({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isLibraryAvailable)
-  return (desk: OrgContext) => {
-    desk.org.libraries = rows.map((row) => ({
+  return (orgContext: OrgContext) => {
+    orgContext.org.libraries = rows.map((row) => ({
       key: row.key,
       name: row.name,
       teamId: row.team_id ?? '',
@@ -52,10 +52,10 @@ export async function runReadOnlyLibraryRules<T>(
   editableLibraryKey?: string,
 ): Promise<T> {
   const { db } = service
-  const desk = await readOrgContext(service, db, org, actor, await readOrgPeople(db, org.id))
+  const orgContext = await readOrgContext(service, db, org, actor, await readOrgPeople(db, org.id))
   const add = await createLibraryLoader(service, db, org.id, editableLibraryKey)
-  add(desk)
-  return run(createOrgOperations(desk).orgLibraries)
+  add(orgContext)
+  return run(createOrgOperations(orgContext).orgLibraries)
 }
 
 export async function runLibraryRules<T>(
@@ -73,9 +73,9 @@ export async function runLibraryRules<T>(
       org,
       actor,
       ({ orgLibraries }) => run(orgLibraries),
-      (desk) => {
-        add(desk)
-        state = desk.org
+      (orgContext) => {
+        add(orgContext)
+        state = orgContext.org
       },
     )
     for (const { key, scope } of state?.libraries ?? [])

@@ -84,20 +84,23 @@ export async function runOrgRulesAndStore<T>(
   t: Db,
   org: Org,
   actor: Actor,
-  run: (rules: OrganisationRules, desk: OrgContext) => T,
-  extendContext?: (desk: OrgContext) => void,
+  run: (rules: OrganisationRules, orgContext: OrgContext) => T,
+  extendContext?: (orgContext: OrgContext) => void,
 ): Promise<T> {
-  const desk = await readOrgContext(service, t, org, actor, await readOrgPeople(t, org.id))
-  extendContext?.(desk)
-  const before = structuredClone(desk.org)
-  const read = new Set(desk.org.activity)
-  updateMemberAndTeamCounts(desk)
-  const answer = runWithLocale(actor.languages ?? '', () => run(createOrgOperations(desk), desk))
-  await storeOrgChanges(service, t, desk, before)
+  const orgContext = await readOrgContext(service, t, org, actor, await readOrgPeople(t, org.id))
+  extendContext?.(orgContext)
+  const before = structuredClone(orgContext.org)
+  const read = new Set(orgContext.org.activity)
+  updateMemberAndTeamCounts(orgContext)
+  const answer = runWithLocale(actor.languages ?? '', () => run(createOrgOperations(orgContext), orgContext))
+  await storeOrgChanges(service, t, orgContext, before)
   for (const { email, id } of before.people)
-    if (!desk.org.people.some((person) => person.email === email))
+    if (!orgContext.org.people.some((person) => person.email === email))
       await removePersonFromOrg(service, t, org.id, { email, id }, actor.heir ?? actor.caller.user.id)
-  await storeLogEvents(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
+  await storeLogEvents(t, {
+    ...orgContext.org,
+    activity: orgContext.org.activity.filter((event) => !read.has(event)),
+  })
   return answer
 }
 

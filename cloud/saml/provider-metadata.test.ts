@@ -16,13 +16,13 @@ const metadata = (inside: string, name = 'entityID="https://idp.test/"') =>
     xmlns:d="http://www.w3.org/2000/09/xmldsig#" ${name}><IDPSSODescriptor>${inside}</IDPSSODescriptor></EntityDescriptor>`
 
 async function read(input: Partial<IdpInput>) {
-  const desk = {} as OrgContext
+  const orgContext = {} as OrgContext
   const add = await loadConnectionExtension({ settings: { local: false } } as Service, {
     provider: 'other',
     ...input,
   })
-  add(desk)
-  return desk.connection
+  add(orgContext)
+  return orgContext.connection
 }
 
 it('reads a provider’s login page and signing certificates from its metadata or from single fields', async () => {

@@ -13,11 +13,11 @@ const REDIRECT = 'urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'
 
 const invalidInputError = (message: string, field?: string) => new Refusal('invalid', message, { field })
 
-type ContextExtension = (desk: OrgContext) => void
+type ContextExtension = (orgContext: OrgContext) => void
 const withConnection =
   (connection: IdpConnection): ContextExtension =>
-  (desk) => {
-    desk.connection = connection
+  (orgContext) => {
+    orgContext.connection = connection
   }
 
 /**

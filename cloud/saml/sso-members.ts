@@ -28,8 +28,12 @@ export async function addMemberOnSignIn(
     if (known.length > 0 || (await isRemovedFromOrg(t, org.id, email))) return false
     const account = toPublicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
-    await runOrgRulesAndStore(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
-      createProvisioningOperations(desk).add({ email, account }, idp),
+    await runOrgRulesAndStore(
+      service,
+      t,
+      org,
+      { ...clientInfo, caller: { user: account } },
+      (_, orgContext) => createProvisioningOperations(orgContext).add({ email, account }, idp),
     )
     await notifyAddedByDomain(t, org.id, user.id, service.now())
     return true

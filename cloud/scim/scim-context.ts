@@ -49,7 +49,7 @@ const NO_USER = { id: '', email: '', name: '', picture: '' }
 /** Runs an operation on the organisation on behalf of the identity provider, and stores the changes. */
 export const runRulesForProvider = <T>(
   { service, t, org, from }: ScimContext,
-  run: (rules: OrganisationRules, desk: OrgContext) => T,
+  run: (rules: OrganisationRules, orgContext: OrgContext) => T,
 ): Promise<T> => runOrgRulesAndStore(service, t, org, { ...from, caller: { user: NO_USER } }, run)
 
 /**
@@ -77,22 +77,23 @@ export async function runPersonRulesAndStore<T>(
     ))
   const others = heir ? await readOrgPeople(t, org.id, heir.email) : []
   const by = { ...from, caller: { user: NO_USER } }
-  const desk = createOrgContext(service, org, by, {
+  const orgContext = createOrgContext(service, org, by, {
     people: person ? [person, ...others] : [],
     counter: await readStatePart(t, org.id, 'counter'),
     identity: await readStatePart(t, org.id, 'identity'),
   })
-  const before = structuredClone(desk.org)
-  const answer = runWithLocale('', () => run(createProvisioningOperations(desk)))
-  if (desk.org.counter !== before.counter) await storeStatePart(t, org.id, 'counter', desk.org.counter)
-  if (desk.org.identity.removed?.length !== before.identity.removed?.length)
-    await storeStatePart(t, org.id, 'identity', desk.org.identity)
-  await storeChangedPeople(service, t, desk, before)
-  if (person && !desk.org.people.some((one) => one.email === email)) {
+  const before = structuredClone(orgContext.org)
+  const answer = runWithLocale('', () => run(createProvisioningOperations(orgContext)))
+  if (orgContext.org.counter !== before.counter)
+    await storeStatePart(t, org.id, 'counter', orgContext.org.counter)
+  if (orgContext.org.identity.removed?.length !== before.identity.removed?.length)
+    await storeStatePart(t, org.id, 'identity', orgContext.org.identity)
+  await storeChangedPeople(service, t, orgContext, before)
+  if (person && !orgContext.org.people.some((one) => one.email === email)) {
     await removeFromGroups(t, org.id, email)
     await removePersonFromOrg(service, t, org.id, person, heir ? heir.user_id : '')
   }
-  await storeLogEvents(t, desk.org)
+  await storeLogEvents(t, orgContext.org)
   return answer
 }
 

@@ -82,24 +82,26 @@ const toScimGroup = ({ base }: ScimContext, link: ScimLink, members: readonly Sc
   meta: scimMetaOf(base, 'Group', link),
 })
 
-const linkedMembersOf = (desk: OrgContext, target: string, people: readonly ScimLink[]): ScimLink[] => {
-  const members = new Set(desk.org.people.filter(createMemberCheck(desk, target)).map(({ email }) => email))
+const linkedMembersOf = (orgContext: OrgContext, target: string, people: readonly ScimLink[]): ScimLink[] => {
+  const members = new Set(
+    orgContext.org.people.filter(createMemberCheck(orgContext, target)).map(({ email }) => email),
+  )
   return people.filter((link) => members.has(link.target))
 }
 
 export async function listScimGroups(context: ScimContext): Promise<ScimFields[]> {
   const links = await findLinks(context, 'group')
   const people = await findLinks(context, 'user')
-  return runRulesForProvider(context, (_, desk) =>
-    links.map((link) => toScimGroup(context, link, linkedMembersOf(desk, link.target, people))),
+  return runRulesForProvider(context, (_, orgContext) =>
+    links.map((link) => toScimGroup(context, link, linkedMembersOf(orgContext, link.target, people))),
   )
 }
 
 export async function readScimGroup(context: ScimContext, id: string): Promise<ScimFields> {
   const link = await requireLink(context, 'group', id)
   const people = await findLinks(context, 'user')
-  return runRulesForProvider(context, (_, desk) =>
-    toScimGroup(context, link, linkedMembersOf(desk, link.target, people)),
+  return runRulesForProvider(context, (_, orgContext) =>
+    toScimGroup(context, link, linkedMembersOf(orgContext, link.target, people)),
   )
 }
 
@@ -124,22 +126,23 @@ export async function saveScimGroup(
       String((member as ScimFields).value),
     ),
   )
-  const { target, members } = await runRulesForProvider(context, (rules, desk) => {
-    const { org } = desk
+  const { target, members } = await runRulesForProvider(context, (rules, orgContext) => {
+    const { org } = orgContext
     const target =
-      before?.target ?? findOrCreateGroupTarget(desk, rules, name, new Set(others.map((link) => link.target)))
+      before?.target ??
+      findOrCreateGroupTarget(orgContext, rules, name, new Set(others.map((link) => link.target)))
     const [kind, groupId] = parseGroupTarget(target)
     if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
       rules.orgs.updateGroup(groupId, { name })
     const known = new Map(people.map((link) => [link.target, link.id]))
-    const isIn = createMemberCheck(desk, target)
+    const isIn = createMemberCheck(orgContext, target)
     const theirs = org.people.filter(({ email, role }) => role !== 'guest' && known.has(email))
     const isWanted = ({ email }: OrgPerson) => wanted.has(known.get(email) ?? '')
     const idsOf = (list: OrgPerson[]) => list.map((person) => person.id)
     const add = idsOf(theirs.filter((person) => isWanted(person) && !isIn(person)))
     const remove = idsOf(theirs.filter((person) => !isWanted(person) && isIn(person)))
     changeGroupMembers(rules, org.id, target, add, remove)
-    return { target, members: linkedMembersOf(desk, target, people) }
+    return { target, members: linkedMembersOf(orgContext, target, people) }
   })
   const { id: _, members: __, ...record } = fields
   return toScimGroup(context, await storeLink(context, { ...before, kind: 'group', target, record }), members)

@@ -37,22 +37,22 @@ export class AssetChangeTracker {
 
   /** Remembers the current look of an asset before it changes. For a component set, remembers each variant. */
   snapshotBeforeUpdate(asset: DocNode) {
-    const shelf = assetRegistryOf(this.doc)
+    const registry = assetRegistryOf(this.doc)
     // most library assets aren't used, so skip them
     for (const each of isComponentSet(asset) ? variantsIn(asset) : [asset])
-      if (!this.#before.has(each) && shelf.nodesUsing(each.key).length)
+      if (!this.#before.has(each) && registry.nodesUsing(each.key).length)
         this.#before.set(each, snapshotAsset(each))
   }
 
   /** Returns the layers that show a changed asset, directly or through other assets. */
   findAffectedLayers(): Set<DocNode> {
-    const shelf = assetRegistryOf(this.doc)
+    const registry = assetRegistryOf(this.doc)
     const found = new Set<DocNode>()
     const assets = new Set<DocNode>()
     for (const [asset, before] of this.#before)
       if (asset.page && isSnapshotChanged(before, snapshotAsset(asset))) assets.add(asset)
     for (const asset of assets)
-      for (const user of shelf.nodesUsing(asset.key)) {
+      for (const user of registry.nodesUsing(asset.key)) {
         found.add(user)
         // the user of the asset may be part of a component, or be a style or variable itself; then the layers that use
         // this component, style or variable change too

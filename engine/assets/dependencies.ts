@@ -26,7 +26,7 @@ export function findReferencedAsset(doc: Doc, nodeId: string): DocNode | null {
  * Without the layers inside the assets.
  */
 export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const found = new Set<DocNode>()
   const own = new Set(nodes)
   const follow = (refs: readonly string[]) => {
@@ -40,7 +40,7 @@ export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNod
   }
   const painted = new Set<DocNode>()
   const needs = (node: DocNode) => {
-    follow(shelf.refs(node))
+    follow(registry.refs(node))
     for (const source of directPaintSources(doc, node.rec)) {
       if (painted.has(source) || own.has(source)) continue
       painted.add(source)

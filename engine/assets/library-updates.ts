@@ -210,7 +210,7 @@ const findDetachedInstances = (
 function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAsset: DocNode) {
   engine.updateDerivedState()
   const write = engine.steps.write!
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const inside = new Set(listSubtreeNodes(oldAsset))
   const records = [...inside].map(({ rec }) => rec)
   // if the component has merely become a variant, its layers still have the same keys
@@ -222,13 +222,13 @@ function replaceAndDeleteAsset(engine: EngineInstance, oldAsset: DocNode, newAss
     if (type === 'SYMBOL' && !guids.has(key)) guids.set(key, newAsset.guid)
   const modes: IdReplacements = { keys: new Map(), parts: new Map() }
   if (oldAsset.type === 'VARIABLE_SET') collectIdReplacements(records, pairs, modes)
-  const users = new Set([...guids.keys()].flatMap((id) => shelf.nodesUsing(id)))
+  const users = new Set([...guids.keys()].flatMap((id) => registry.nodesUsing(id)))
   for (const layer of inside) users.delete(layer)
   // include outer instances, as they may override the layers of these nested instances
   const reached = new Set(users)
   for (const user of reached) {
     const main = closestComponent(user)
-    if (main) for (const outer of shelf.nodesUsing(main.key)) reached.add(outer)
+    if (main) for (const outer of registry.nodesUsing(main.key)) reached.add(outer)
   }
   const instances = [...reached].filter(({ type }) => type === 'INSTANCE')
   if (isSame) {

@@ -37,12 +37,12 @@ const listComponents = (doc: Doc): DocNode[] =>
 export function listLocalAssets(doc: Doc): DocNode[] {
   const internal = (internalPageOf(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
   const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(bySortPosition)
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const collections = collectionsOf(doc)
   return [
     ...listComponents(doc),
     ...styles,
-    ...collections.flatMap((collection) => [collection, ...variablesOf(shelf, collection.key, true)]),
+    ...collections.flatMap((collection) => [collection, ...variablesOf(registry, collection.key, true)]),
   ]
 }
 
@@ -137,9 +137,9 @@ export const listCalls = {
 
   libraryUsage(engine) {
     engine.updateDerivedState()
-    const shelf = assetRegistryOf(engine.doc)
+    const registry = assetRegistryOf(engine.doc)
     // if there are several copies of an asset, the latest one comes last
-    return [...shelf.copies].sort(compareSiblings).flatMap((copy) => {
+    return [...registry.copies].sort(compareSiblings).flatMap((copy) => {
       const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
         const { rec } = node
@@ -155,7 +155,7 @@ export const listCalls = {
           ...(rec.styleType && { styleType: rec.styleType }),
           ...(collection && { collectionKey: collection.rec.key ?? '' }),
           ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
-          usageCount: countUses(node, shelf.nodesUsing(node.key).length),
+          usageCount: countUses(node, registry.nodesUsing(node.key).length),
         }
       })
     })

@@ -109,7 +109,7 @@ class AffectedLayers {
 
   constructor(
     readonly doc: Doc,
-    readonly shelf: AssetRegistry,
+    readonly registry: AssetRegistry,
     readonly view: VisibleArea | null,
     readonly onlyColors: boolean,
   ) {}
@@ -130,13 +130,13 @@ class AffectedLayers {
   /** Reports all layers that look different because a node was changed, but not the node itself. */
   markDependentsOf(node: DocNode, fieldGroups: number) {
     const { rec, key } = node
-    const { shelf } = this
+    const { registry } = this
     if (rec.type === 'VARIABLE') {
-      for (const user of shelf.nodesUsing(key)) this.markAffected(user, affectedFieldGroups(node, user))
+      for (const user of registry.nodesUsing(key)) this.markAffected(user, affectedFieldGroups(node, user))
       return
     }
     if (rec.type === 'VARIABLE_SET') {
-      for (const user of shelf.nodesUsing(key))
+      for (const user of registry.nodesUsing(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
           this.markAffected(user, VARIABLE_GROUPS)
       // a collection can extend another one and override its variables, so layers that use the other one are affected
@@ -150,13 +150,13 @@ class AffectedLayers {
       if (variable) this.markAffected(variable, VARIABLE_GROUPS)
       return
     }
-    if (isStyleNode(rec)) for (const user of shelf.nodesUsing(key)) this.markAffected(user, fieldGroups)
+    if (isStyleNode(rec)) for (const user of registry.nodesUsing(key)) this.markAffected(user, fieldGroups)
     // the default value of a property may be bound to a variable
     if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue)))
       this.markPropertyBoundLayers(node, fieldGroups)
     if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.markComponentUsers(variant, fieldGroups)
-      for (const user of shelf.nodesUsing(key)) this.markAffected(user, fieldGroups)
+      for (const user of registry.nodesUsing(key)) this.markAffected(user, fieldGroups)
     }
     // update all components that contain the node, as a component can be stored inside another one
     let instance: DocNode | null = null
@@ -180,7 +180,7 @@ class AffectedLayers {
     components.add(changedComponent)
     // a new size in the component can change the size of its instances, so they need a new layout
     const shown = fieldGroups & FieldGroup.GEOMETRY ? fieldGroups | FieldGroup.LAYOUT : fieldGroups
-    for (const user of this.shelf.nodesUsing(changedComponent.key)) {
+    for (const user of this.registry.nodesUsing(changedComponent.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
       this.markAffected(user, shown)
       // if the component is the default value of a property, the layers that use the property show it
@@ -190,12 +190,12 @@ class AffectedLayers {
     const definer = propertyOwnerOf(changedComponent)
     if (definer === changedComponent) return
     // an instance that refers to the component set shows its default variant
-    for (const user of this.shelf.nodesUsing(definer.key))
+    for (const user of this.registry.nodesUsing(definer.key))
       if (user !== changedComponent) this.markAffected(user, fieldGroups)
     // a variable may select this variant for an instance that refers to another one
     for (const { id, type } of definer.rec.componentPropDefs ?? [])
       if (id && type === 'VARIANT')
-        for (const user of this.shelf.nodesUsing(propertyReference(guidKey(id))))
+        for (const user of this.registry.nodesUsing(propertyReference(guidKey(id))))
           this.markAffected(user, shown)
   }
 
@@ -212,7 +212,7 @@ class AffectedLayers {
     }
     const visit = (asset: DocNode | null, groups: number) => {
       if (!asset || !isNew(asset, groups)) return
-      for (const user of this.shelf.nodesUsing(asset.key)) {
+      for (const user of this.registry.nodesUsing(asset.key)) {
         const { rec } = user
         if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
         else if (rec.type === 'VARIABLE_OVERRIDE')
@@ -225,8 +225,8 @@ class AffectedLayers {
       }
     }
     for (const id of collections)
-      for (const base of this.shelf.collectionWithParents(id))
-        for (const user of this.shelf.nodesUsing(base.id))
+      for (const base of this.registry.collectionWithParents(id))
+        for (const user of this.registry.nodesUsing(base.id))
           if (user.rec.type === 'VARIABLE') visit(user, groupsChangedByVariable(user))
   }
 
@@ -260,9 +260,9 @@ class AffectedLayers {
    * position.
    */
   markAssetUsersIn(top: DocNode) {
-    if (!this.shelf.nodesWithModes.size || !top.page) return
+    if (!this.registry.nodesWithModes.size || !top.page) return
     const visit = (node: DocNode) => {
-      if (this.shelf.refs(node).length) this.markAffected(node, VARIABLE_GROUPS)
+      if (this.registry.refs(node).length) this.markAffected(node, VARIABLE_GROUPS)
       for (const child of node.nodes) visit(child)
     }
     visit(top)
@@ -292,24 +292,24 @@ export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
  * of that.
  */
 export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: VisibleArea | null) {
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const told = doc.changes
   changes.forEach((notes, node) => {
     if ('stackMode' in notes.before || 'type' in notes.before) recomputeInstanceSizes(node)
     if (affectsNoOtherLayer(node, notes)) return
     const { created, removed, before } = notes
-    shelf.handleNodeChange(node, created || removed ? null : before, !!removed)
+    registry.handleNodeChange(node, created || removed ? null : before, !!removed)
     if (created || removed || !changesOnlyPosition(before)) discardInstanceContent(node)
     const { type } = node.rec
     if (type === 'VARIABLE' || type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') {
-      shelf.version++
+      registry.version++
       told.variables = true
     }
     if (isStyleNode(node.rec)) told.styles = true
   })
   const spread = new AffectedLayers(
     doc,
-    shelf,
+    registry,
     view,
     changes.size === 1 && [...changes].every(changesOnlyStyleColors),
   )

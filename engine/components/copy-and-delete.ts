@@ -216,7 +216,7 @@ const isVariable = ({ type }: DocNode) => type === 'VARIABLE' || type === 'VARIA
 
 /** Removes from `toDelete` each asset that remaining layers use, together with all layers inside it. */
 function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNode[]) {
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const known = new Set(assets)
   // skip nested components that aren't deleted, as instances of them don't use this asset
   const isApart = (node: DocNode) => isInstantiable(node) && !known.has(node)
@@ -231,7 +231,9 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
     return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, layerKeyReference(key)]))
       .some((ref) =>
-        shelf.nodesUsing(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
+        registry
+          .nodesUsing(ref)
+          .some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
       )
   }
   // repeat, because an asset that is kept may use others that were already checked

@@ -413,9 +413,13 @@ export function resolveTopInstance(doc: Doc, rec: Rec, valueContext: BindingCont
   const main = node?.rec.type === 'SYMBOL' ? componentDataOf(node, doc) : null
   const { scope } = valueContext
   const last = main?.lastPlainInstance
-  if (last?.scope === scope && last.version === scope.shelf.version && !last.expansion.content?.isDiscarded)
+  if (
+    last?.scope === scope &&
+    last.version === scope.registry.version &&
+    !last.expansion.content?.isDiscarded
+  )
     return last.expansion
   const expansion = resolveInstance(doc, { rec, fixed: null }, valueContext, [])
-  if (main) main.lastPlainInstance = { scope, version: scope.shelf.version, expansion }
+  if (main) main.lastPlainInstance = { scope, version: scope.registry.version, expansion }
   return expansion
 }

@@ -101,7 +101,7 @@ export class ComponentData implements PropertyOwner {
 
   constructor(
     readonly node: DocNode,
-    readonly shelf: AssetRegistry,
+    readonly registry: AssetRegistry,
   ) {}
 
   /** All layers of the component by key, at any depth. Layers shown by nested instances belong to other components. */
@@ -159,7 +159,7 @@ export class ComponentData implements PropertyOwner {
 
   #findCorrespondingByKey(key: string): DocNode | null {
     let match: DocNode | null = null
-    for (const theirs of this.shelf.layersWithKey(key)) match ??= this.#findByNamePath(theirs)
+    for (const theirs of this.registry.layersWithKey(key)) match ??= this.#findByNamePath(theirs)
     return match
   }
 
@@ -210,20 +210,20 @@ export class ComponentData implements PropertyOwner {
     const collections = new Set<string>()
     const holds = new Set<DocNode>()
     const seen = new Set<string>()
-    const { shelf } = this
+    const { registry } = this
     const visit = (id: string) => {
       if (seen.has(id)) return
       seen.add(id)
-      const variable = shelf.variable(id)
+      const variable = registry.variable(id)
       if (variable) {
         collections.add(variable.collection)
         for (const value of variable.values.values()) if (value.kind === 'alias') visit(value.id)
-        for (const ref of shelf.overridesOf(id).flatMap((override) => shelf.refs(override))) visit(ref)
+        for (const ref of registry.overridesOf(id).flatMap((override) => registry.refs(override))) visit(ref)
         return
       }
-      const style = shelf.style(id)
-      if (style) for (const ref of shelf.refs(style)) visit(ref)
-      const target = shelf.doc.node(id)
+      const style = registry.style(id)
+      if (style) for (const ref of registry.refs(style)) visit(ref)
+      const target = registry.doc.node(id)
       if (!target || isInParentCycle(target)) return
       // an instance can switch to any variant of the set, so include them all
       for (const main of isComponentSet(target)
@@ -233,16 +233,16 @@ export class ComponentData implements PropertyOwner {
           : []) {
         if (holds.has(main)) continue
         holds.add(main)
-        if (isComponentSet(main.parent)) for (const ref of shelf.refs(main.parent!)) visit(ref)
+        if (isComponentSet(main.parent)) for (const ref of registry.refs(main.parent!)) visit(ref)
         tree(main)
       }
     }
     const tree = (node: DocNode) => {
-      for (const ref of shelf.refs(node)) visit(ref)
+      for (const ref of registry.refs(node)) visit(ref)
       for (const child of node.nodes) tree(child)
     }
     const definer = propertyOwnerOf(this.node)
-    if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
+    if (definer !== this.node) for (const ref of registry.refs(definer)) visit(ref)
     if (!isInParentCycle(this.node)) tree(this.node)
     this.#reach = { collections: [...collections].sort(), holds }
     return this.#reach
@@ -273,10 +273,10 @@ export class ComponentData implements PropertyOwner {
       const node =
         rec.symbolData &&
         findComponentOrDefaultVariant(
-          this.shelf.doc,
+          this.registry.doc,
           idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID),
         )
-      const inner = node && componentDataOf(node, this.shelf.doc)
+      const inner = node && componentDataOf(node, this.registry.doc)
       if (inner) count += inner.isTooLarge ? inner.layersByKey.size : inner.#layers
     }
     this.#count = count
@@ -334,11 +334,11 @@ export function backdropReachOfOverrides(overrides: readonly Readonly<NodeChange
 const mains = new WeakMap<AssetRegistry, Map<DocNode, ComponentData>>()
 
 export function componentDataOf(node: DocNode, doc: Doc): ComponentData {
-  const shelf = assetRegistryOf(doc)
-  let own = mains.get(shelf)
-  if (!own) mains.set(shelf, (own = new Map()))
+  const registry = assetRegistryOf(doc)
+  let own = mains.get(registry)
+  if (!own) mains.set(registry, (own = new Map()))
   let main = own.get(node)
-  if (!main) own.set(node, (main = new ComponentData(node, shelf)))
+  if (!main) own.set(node, (main = new ComponentData(node, registry)))
   return main
 }
 

@@ -5,10 +5,10 @@ import { type ComponentData, componentDataOf } from './main-components.ts'
  * Whether a component can't be nested in another one, because documents would then exceed the maximum nesting depth.
  */
 export function isTooDeepToNest(main: ComponentData): boolean {
-  const { nestedComponents, shelf } = main
+  const { nestedComponents, registry } = main
   // fast check: the depth can't exceed the number of components inside
   if (nestedComponents.size + 1 < MAX_NESTING) return false
-  const heldBy = (node: DocNode) => componentDataOf(node, shelf.doc).nestedComponents
+  const heldBy = (node: DocNode) => componentDataOf(node, registry.doc).nestedComponents
   const rows = new Map<DocNode, number>()
   // sorting by the number of nested components puts inner components before the components that contain them
   const rowOf = (inner: ReadonlySet<DocNode>) => {

@@ -52,7 +52,7 @@ export function matchPropertyAssignments(
 ): Map<string, ComponentPropAssignment> {
   const found = new Map<string, ComponentPropAssignment>()
   if (!assignments?.length) return found
-  const { propertyDefs, shelf } = main
+  const { propertyDefs, registry } = main
   const matched: [string, ComponentPropAssignment][] = []
   for (const assignment of assignments) {
     const id = idText(assignment.defID)
@@ -61,7 +61,7 @@ export function matchPropertyAssignments(
       found.set(id, assignment)
       continue
     }
-    const theirs = shelf.propertyDefinition(id)
+    const theirs = registry.propertyDefinition(id)
     if (!theirs) continue
     for (const [own, def] of propertyDefs)
       if (def.name === theirs.name && def.type === theirs.type) matched.push([own, assignment])

@@ -49,8 +49,8 @@ export class SharedLayerRegistry {
 const kept = new WeakMap<AssetRegistry, SharedLayerRegistry>()
 
 export function sharedLayerRegistryOf(doc: Doc): SharedLayerRegistry {
-  const shelf = assetRegistryOf(doc)
-  let own = kept.get(shelf)
-  if (!own) kept.set(shelf, (own = new SharedLayerRegistry()))
+  const registry = assetRegistryOf(doc)
+  let own = kept.get(registry)
+  if (!own) kept.set(registry, (own = new SharedLayerRegistry()))
   return own
 }

@@ -286,14 +286,14 @@ export function setVariable(
   const { doc } = run.it
   const { variables } = run.state
   const before = variables[variable.id]
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const variableData = toVariableData(variable.type, { kind: 'literal', value })
-  const modes = shelf.collection(variable.collection)?.modes ?? []
+  const modes = registry.collection(variable.collection)?.modes ?? []
   const key = undo ? undefined : `variable ${variable.id}`
   const made = run.runChanges.write({ what: 'variable', key }, (write) => {
     const entries = modes.map(({ id }) => ({ modeID: parseGuid(id), variableData }))
     write.set(doc.node(variable.id)!, { variableDataValues: { entries } })
-    for (const node of shelf.overridesOf(variable.id)) {
+    for (const node of registry.overridesOf(variable.id)) {
       const own = node.rec.variableDataValues?.entries ?? []
       write.set(node, { variableDataValues: { entries: own.map((entry) => ({ ...entry, variableData })) } })
     }

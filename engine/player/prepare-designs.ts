@@ -76,10 +76,10 @@ export function applyVariableModes(run: PrototypeRun, frameId: string) {
   if (!node || (run.appliedModes.get(frameId) ?? '{}') === wanted) return
   run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === frameId)
   run.appliedModes.set(frameId, wanted)
-  const shelf = assetRegistryOf(run.it.doc)
+  const registry = assetRegistryOf(run.it.doc)
   let choice = node.rec.variableModeBySetMap ?? {}
   for (const [collection, mode] of Object.entries(run.state.modes)) {
-    const base = shelf.collectionWithParents(collection).at(-1)?.id
+    const base = registry.collectionWithParents(collection).at(-1)?.id
     choice = updatedModeChoices(
       { variableModeBySetMap: choice },
       collection,

@@ -181,9 +181,9 @@ export class TextFields {
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
     const id = this.#entry?.id === layer.id ? this.#entry.variable : textVariableOf(layer)
-    const shelf = assetRegistryOf(run.it.doc)
-    const variable = id ? shelf.variable(id) : undefined
-    if (variable && isPassword) shelf.passwordVariables.add(variable.id)
+    const registry = assetRegistryOf(run.it.doc)
+    const variable = id ? registry.variable(id) : undefined
+    if (variable && isPassword) registry.passwordVariables.add(variable.id)
     if (variable?.type === 'STRING') return setVariable(run, variable, text)
     if (variable?.type === 'FLOAT') {
       const number = Number(text.replace(',', '.'))

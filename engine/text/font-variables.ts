@@ -8,10 +8,10 @@ export function fontFamilyVariablesOf(
   engine: EngineInstance,
   { parameterConsumptionMap }: Partial<NodeChange>,
 ): Set<Variable> {
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const found = new Set<Variable>()
   const read = (id: string | null | undefined) => {
-    const variable = id ? shelf.variable(id) : undefined
+    const variable = id ? registry.variable(id) : undefined
     if (!variable || found.has(variable)) return
     found.add(variable)
     for (const value of variable.values.values()) if (value.kind === 'alias') read(value.id)

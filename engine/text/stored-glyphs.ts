@@ -49,12 +49,12 @@ class StoredGlyphs {
  * Stored outlines by the document's blob store, which contains their paths and is replaced when a document is loaded
  * again.
  */
-const shelves = new WeakMap<object, StoredGlyphs>()
+const glyphsByBlobs = new WeakMap<object, StoredGlyphs>()
 
 function storedGlyphsIn(doc: Doc): StoredGlyphs {
-  let shelf = shelves.get(doc.blobs)
-  if (!shelf) shelves.set(doc.blobs, (shelf = new StoredGlyphs(doc)))
-  return shelf
+  let glyphs = glyphsByBlobs.get(doc.blobs)
+  if (!glyphs) glyphsByBlobs.set(doc.blobs, (glyphs = new StoredGlyphs(doc)))
+  return glyphs
 }
 
 export const keepGlyphs = (layer: Layer, letters: DerivedTextData) =>
@@ -64,10 +64,11 @@ export const keepGlyphs = (layer: Layer, letters: DerivedTextData) =>
  * Returns all stored outlines that were found or created so far. They are passed to a document that takes over this
  * document's blobs.
  */
-export const allStoredGlyphs = (doc: Doc): readonly DerivedTextData[] => shelves.get(doc.blobs)?.all() ?? []
+export const allStoredGlyphs = (doc: Doc): readonly DerivedTextData[] =>
+  glyphsByBlobs.get(doc.blobs)?.all() ?? []
 export function addStoredGlyphs(doc: Doc, letters: readonly DerivedTextData[]) {
-  const shelf = letters.length ? storedGlyphsIn(doc) : null
-  for (const each of letters) shelf?.put(each)
+  const glyphs = letters.length ? storedGlyphsIn(doc) : null
+  for (const each of letters) glyphs?.put(each)
 }
 
 /** How well stored outlines suit the size of a text's box. */
@@ -90,13 +91,13 @@ export function findStoredGlyphs(layer: Layer, textHash: string, boxSize: Vector
   const own = layer.node.rec.derivedTextData
   let best = own?.source?.startsWith(`${textHash} `) ? own : null
   let fit = best ? boxFitOf(best, boxSize) : -1
-  const shelf = storedGlyphsIn(layer.node.doc)
+  const glyphs = storedGlyphsIn(layer.node.doc)
   // Keep the outlines even if the layer is deleted, because it may be pasted again
-  if (best) shelf.put(best)
+  if (best) glyphs.put(best)
   if (fit === BoxFit.SAME_BOX) return best
-  if (layer.holder || !best) shelf.indexStoredGlyphs('instances')
-  if (!best && !(layer.holder && shelf.get(textHash).length)) shelf.indexStoredGlyphs('texts')
-  for (const letters of shelf.get(textHash)) {
+  if (layer.holder || !best) glyphs.indexStoredGlyphs('instances')
+  if (!best && !(layer.holder && glyphs.get(textHash).length)) glyphs.indexStoredGlyphs('texts')
+  for (const letters of glyphs.get(textHash)) {
     const next = boxFitOf(letters, boxSize)
     if (next > fit) [best, fit] = [letters, next]
   }

@@ -236,17 +236,17 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 }
 
-const shelves = new WeakMap<Doc, AssetRegistry>()
+const registries = new WeakMap<Doc, AssetRegistry>()
 
 export function assetRegistryOf(doc: Doc): AssetRegistry {
-  let shelf = shelves.get(doc)
-  if (!shelf) shelves.set(doc, (shelf = new AssetRegistry(doc)))
-  return shelf
+  let registry = registries.get(doc)
+  if (!registry) registries.set(doc, (registry = new AssetRegistry(doc)))
+  return registry
 }
 
 /** Creates a new registry for a document whose content was replaced by loading another one. */
 export function resetAssetRegistry(doc: Doc): AssetRegistry {
-  const shelf = new AssetRegistry(doc)
-  shelves.set(doc, shelf)
-  return shelf
+  const registry = new AssetRegistry(doc)
+  registries.set(doc, registry)
+  return registry
 }

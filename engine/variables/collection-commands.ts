@@ -82,9 +82,9 @@ function addMode(
     sourceModeId === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, sourceModeId)) + 1
   const guid = engine.doc.newGuid()
   const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
-  const shelf = assetRegistryOf(engine.doc)
-  for (const each of variablesOf(shelf, node.key, true)) {
-    const variable = shelf.variable(each.key)!
+  const registry = assetRegistryOf(engine.doc)
+  for (const each of variablesOf(registry, node.key, true)) {
+    const variable = registry.variable(each.key)!
     const value = valueInMode(variable, source?.id ?? '', collection)
     engine.steps.write!.set(each, {
       variableDataValues: withValueInMode(each.rec.variableDataValues, variable.type, textOf(guid), value),
@@ -123,8 +123,8 @@ function createCollection(engine: EngineInstance, { name }: ArgumentValues<typeo
 
 function deleteCollection(engine: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
   const { node } = requireEditableCollection(engine, id)
-  const shelf = assetRegistryOf(engine.doc)
-  const left = deleteOrSoftDeleteVariables(engine, variablesOf(shelf, node.key, true))
+  const registry = assetRegistryOf(engine.doc)
+  const left = deleteOrSoftDeleteVariables(engine, variablesOf(registry, node.key, true))
   deleteCollectionAndExtensions(engine, node, left.length > 0)
 }
 
@@ -135,9 +135,9 @@ function deleteCollection(engine: EngineInstance, { collection: id }: ArgumentVa
 function deleteCollectionAndExtensions(engine: EngineInstance, node: DocNode, hasUsedVariables: boolean) {
   for (const extension of collectionsExtending(engine.doc, node))
     deleteCollectionAndExtensions(engine, extension, hasUsedVariables)
-  const shelf = assetRegistryOf(engine.doc)
-  const isChosen = shelf.nodesUsing(node.key).some(({ type }) => type !== 'VARIABLE_SET')
-  if (hasUsedVariables || (shelf.collection(node.key)?.parent && isChosen))
+  const registry = assetRegistryOf(engine.doc)
+  const isChosen = registry.nodesUsing(node.key).some(({ type }) => type !== 'VARIABLE_SET')
+  if (hasUsedVariables || (registry.collection(node.key)?.parent && isChosen))
     engine.steps.write!.set(node, { isSoftDeleted: true })
   else engine.steps.write!.remove(node)
 }
@@ -148,7 +148,7 @@ function duplicateCollection(
 ): string[] {
   const { node, collection } = requireEditableCollection(engine, id)
   const write = engine.steps.write!
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const own = collectionsOf(engine.doc)
   const modes = new Map(collection.modes.map((mode) => [mode.id, engine.doc.newGuid()]))
   const copy = write.create(ensureInternalPage(engine), {
@@ -175,7 +175,7 @@ function duplicateCollection(
       }
     }),
   })
-  const variables = variablesOf(shelf, node.key)
+  const variables = variablesOf(registry, node.key)
   const copies = new Map(variables.map((variable) => [variable.key, engine.doc.newGuid()]))
   for (const variable of variables)
     write.create(ensureInternalPage(engine), {

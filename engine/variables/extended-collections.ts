@@ -11,12 +11,14 @@ export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
 
 /** Returns the collections that directly extend a collection. */
 export function collectionsExtending(doc: Doc, { key }: DocNode): DocNode[] {
-  const shelf = assetRegistryOf(doc)
-  return shelf
+  const registry = assetRegistryOf(doc)
+  return registry
     .nodesUsing(key)
     .filter(
       (node) =>
-        node.rec.type === 'VARIABLE_SET' && isNotDeleted(node) && shelf.collection(node.key)?.parent === key,
+        node.rec.type === 'VARIABLE_SET' &&
+        isNotDeleted(node) &&
+        registry.collection(node.key)?.parent === key,
     )
 }
 

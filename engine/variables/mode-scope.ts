@@ -31,7 +31,7 @@ export class ModeScope {
   #paints = new WeakMap<readonly Paint[], Paint[]>()
 
   constructor(
-    readonly shelf: AssetRegistry,
+    readonly registry: AssetRegistry,
     readonly parent: ModeScope | null,
     readonly map: VariableModeBySetMap | null,
   ) {}
@@ -59,7 +59,7 @@ export class ModeScope {
     let best: ModeChoice | null = null
     let reach = -1
     for (const [id, mode] of chosenModes(this.map ? { variableModeBySetMap: this.map } : {})) {
-      const lineage = this.shelf.collectionWithParents(id)
+      const lineage = this.registry.collectionWithParents(id)
       const depth = lineage.findIndex((each) => each.id === collectionId)
       if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
       reach = depth
@@ -75,8 +75,8 @@ export class ModeScope {
   value(variableId: string, modeId?: string, collectionId?: string): Literal | null {
     this.#refresh()
     if (modeId !== undefined) {
-      const id = collectionId ?? this.shelf.variable(variableId)?.collection ?? ''
-      return new ModeScope(this.shelf, this, updatedModeChoices({}, id, modeId)).value(variableId)
+      const id = collectionId ?? this.registry.variable(variableId)?.collection ?? ''
+      return new ModeScope(this.registry, this, updatedModeChoices({}, id, modeId)).value(variableId)
     }
     let value = this.#values.get(variableId)
     if (value === undefined) this.#values.set(variableId, (value = this.#resolve(variableId)))
@@ -97,7 +97,7 @@ export class ModeScope {
    */
   unresolvedValue(variable: VariableLike): VariableValue {
     const choice = this.chosenMode(variable.collection)
-    const collection = choice?.through ?? this.shelf.collection(variable.collection)
+    const collection = choice?.through ?? this.registry.collection(variable.collection)
     return valueInMode(variable, choice?.mode ?? collection?.defaultMode ?? '', collection)
   }
 
@@ -105,7 +105,7 @@ export class ModeScope {
     const seen = new Set<string>()
     let at = id
     for (let depth = 0; depth <= MAX_ALIAS_DEPTH; depth++) {
-      const variable = this.shelf.variable(at)
+      const variable = this.registry.variable(at)
       if (!variable || seen.has(at)) return null
       seen.add(at)
       const value = this.unresolvedValue(variable)
@@ -116,8 +116,8 @@ export class ModeScope {
   }
 
   #refresh() {
-    if (this.#version === this.shelf.version) return
-    this.#version = this.shelf.version
+    if (this.#version === this.registry.version) return
+    this.#version = this.registry.version
     this.#choices.clear()
     this.#values.clear()
     this.#paints = new WeakMap()
@@ -131,9 +131,9 @@ interface ModeScopeCache {
 const scopes = new WeakMap<AssetRegistry, ModeScopeCache>()
 
 function modeScopeCacheOf(doc: Doc): ModeScopeCache {
-  const shelf = assetRegistryOf(doc)
-  let own = scopes.get(shelf)
-  if (!own) scopes.set(shelf, (own = { top: new ModeScope(shelf, null, null), at: new WeakMap() }))
+  const registry = assetRegistryOf(doc)
+  let own = scopes.get(registry)
+  if (!own) scopes.set(registry, (own = { top: new ModeScope(registry, null, null), at: new WeakMap() }))
   return own
 }
 
@@ -147,7 +147,7 @@ export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
     const parent = modeScopeOf(up.parent, doc)
     const known = at.get(up)
     if (known?.map === map && known.parent === parent) return known
-    const scope = new ModeScope(top.shelf, parent, map)
+    const scope = new ModeScope(top.registry, parent, map)
     at.set(up, scope)
     return scope
   }
@@ -166,7 +166,7 @@ export function nestedModeScope(
   let known = inner.get(parentScope)
   if (!known) inner.set(parentScope, (known = new WeakMap()))
   let own = known.get(chosenModeMap)
-  if (!own) known.set(chosenModeMap, (own = new ModeScope(parentScope.shelf, parentScope, chosenModeMap)))
+  if (!own) known.set(chosenModeMap, (own = new ModeScope(parentScope.registry, parentScope, chosenModeMap)))
   return own
 }
 const inner = new WeakMap<ModeScope, WeakMap<VariableModeBySetMap, ModeScope>>()

@@ -25,11 +25,11 @@ export function parseVariableValue(
     if (literal === null) engine.refuse({ code: 'wrong-type', name: 'The value' })
     return { kind: 'literal', value: literal }
   }
-  const shelf = assetRegistryOf(engine.doc)
-  const target = shelf.variable(alias)
+  const registry = assetRegistryOf(engine.doc)
+  const target = registry.variable(alias)
   if (!target) engine.refuse({ code: 'not-found', name: 'The variable' })
   if (target.type !== type) engine.refuse({ code: 'wrong-type', name: target.name })
-  if (assignedVariable && wouldCreateAliasCycle(assignedVariable.id, alias, shelf))
+  if (assignedVariable && wouldCreateAliasCycle(assignedVariable.id, alias, registry))
     engine.refuse({ code: 'circular', name: assignedVariable.name })
   return { kind: 'alias', id: alias }
 }

@@ -48,7 +48,7 @@ export class BindingContext implements ExpressionScope {
     return this.scope.value(id, mode)
   }
   copyOf(key: string) {
-    return this.scope.shelf.libraryCopyOf(key)?.key ?? null
+    return this.scope.registry.libraryCopyOf(key)?.key ?? null
   }
   property(id: string, given = false): unknown {
     return this.owner?.property(id, given, this)
@@ -105,7 +105,7 @@ export function resolveBoundFields(
   const patch: Record<string, unknown> = {}
   for (const slot of STYLE_SLOTS) {
     const id = rec[STYLE_SLOT[slot].field]?.guid
-    const style = id && context.scope.shelf.style(id)
+    const style = id && context.scope.registry.style(id)
     if (!style || styleDepth > 0) continue
     // Variables in a style use the modes of the layer that has the style
     const shown = resolveBoundFields(style.rec, new BindingContext(context.scope), null, styleDepth + 1)
@@ -210,7 +210,7 @@ function resolveBinding(
     case 'TEXT_DATA': {
       const isSecret =
         rec.prototypeTextInput?.type === 'PASSWORD' &&
-        context.scope.shelf.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
+        context.scope.registry.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
       const characters = isSecret ? maskPassword(valueToText(value)) : valueToText(value)
       // Drop the styles of single characters, because they belong to the stored text and don't fit a different one
       return characters === rec.textData?.characters ? null : { textData: { characters } }

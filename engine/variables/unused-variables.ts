@@ -15,14 +15,14 @@ const overriddenVariableOf = (node: DocNode) => idText(node.rec.overriddenVariab
  * variables that are used only by each other count as unused, so that both can be deleted together.
  */
 export function variablesUsedElsewhere(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
-  const shelf = assetRegistryOf(doc)
+  const registry = assetRegistryOf(doc)
   const going = new Set(variables)
   const used = new Set<DocNode>()
   for (let more = true; more; ) {
     more = false
     for (const variable of going) {
       if (used.has(variable)) continue
-      for (const user of shelf.nodesUsing(variable.key)) {
+      for (const user of registry.nodesUsing(variable.key)) {
         // An override in an extended collection counts as part of the variable it overrides
         const own = overriddenVariableOf(user)
         const holder = own ? doc.node(own) : user
@@ -45,14 +45,14 @@ export function deleteOrSoftDeleteVariables(
   variables: readonly DocNode[],
 ): DocNode[] {
   const write = engine.steps.write!
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const used = variablesUsedElsewhere(engine.doc, variables)
   for (const variable of variables) {
     if (used.has(variable)) {
       write.set(variable, { isSoftDeleted: true })
       continue
     }
-    for (const user of shelf.nodesUsing(variable.key))
+    for (const user of registry.nodesUsing(variable.key))
       if (overriddenVariableOf(user) === variable.key) write.remove(user)
     write.remove(variable)
   }

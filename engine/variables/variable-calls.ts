@@ -20,9 +20,9 @@ const valueForCallers = (value: VariableValue | undefined): unknown =>
   value?.kind === 'alias' ? { type: 'VARIABLE_ALIAS', id: value.id, alias: value.id } : (value?.value ?? null)
 
 function collectionInfo(engine: EngineInstance, node: DocNode): VariableCollectionInfo {
-  const shelf = assetRegistryOf(engine.doc)
-  const collection = shelf.collection(node.key)!
-  const lineage = shelf.collectionWithParents(node.key)
+  const registry = assetRegistryOf(engine.doc)
+  const collection = registry.collection(node.key)!
+  const lineage = registry.collectionWithParents(node.key)
   const { rec } = node
   return {
     id: node.key,
@@ -33,7 +33,7 @@ function collectionInfo(engine: EngineInstance, node: DocNode): VariableCollecti
       ...(parentMode && { parentModeId: parentMode }),
     })),
     defaultModeId: collection.defaultMode,
-    variableIds: variablesOf(shelf, lineage.at(-1)!.id).map(({ key }) => key),
+    variableIds: variablesOf(registry, lineage.at(-1)!.id).map(({ key }) => key),
     hiddenFromPublishing: collection.hidden,
     remote: !!rec.sourceLibraryKey,
     ...(rec.sourceLibraryKey && { libraryKey: rec.sourceLibraryKey }),
@@ -57,8 +57,8 @@ function variableInfo(
   variable: Variable,
   extendedCollection?: Collection,
 ): VariableInfo {
-  const shelf = assetRegistryOf(engine.doc)
-  const collection = extendedCollection ?? shelf.collection(variable.collection)
+  const registry = assetRegistryOf(engine.doc)
+  const collection = extendedCollection ?? registry.collection(variable.collection)
   const { rec } = node
   const resolved = modeScopeOf(null, engine.doc)
   const modes = collection?.modes ?? []
@@ -107,15 +107,15 @@ export const variableCalls = {
 
   variables(engine, collectionId, { includeRemote = false } = {}) {
     engine.updateDerivedState()
-    const shelf = assetRegistryOf(engine.doc)
+    const registry = assetRegistryOf(engine.doc)
     const asked = collectionId ? [engine.doc.node(collectionId)] : collectionsOf(engine.doc, includeRemote)
     return asked.flatMap((node) => {
-      const own = node && shelf.collection(node.key)
+      const own = node && registry.collection(node.key)
       if (!node || !own || (node.rec.isSoftDeleted && !collectionId)) return []
       if (own.parent && !collectionId) return []
-      const base = shelf.collectionWithParents(node.key).at(-1)!
-      return variablesOf(shelf, base.id).map((each) =>
-        variableInfo(engine, each, shelf.variable(each.key)!, own.parent ? own : undefined),
+      const base = registry.collectionWithParents(node.key).at(-1)!
+      return variablesOf(registry, base.id).map((each) =>
+        variableInfo(engine, each, registry.variable(each.key)!, own.parent ? own : undefined),
       )
     })
   },
@@ -135,9 +135,9 @@ export const variableCalls = {
     if (!layer) return []
     const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
     const own = chosenModes(visibleRecordOf(layer))
-    const shelf = assetRegistryOf(engine.doc)
+    const registry = assetRegistryOf(engine.doc)
     return collectionsOf(engine.doc, true).map((node) => {
-      const collection = shelf.collection(node.key)!
+      const collection = registry.collection(node.key)!
       const chosen = own.get(node.key)
       return {
         collectionId: node.key,

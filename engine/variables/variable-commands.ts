@@ -154,13 +154,13 @@ function setVariableValue(
   engine: EngineInstance,
   { variable: id, mode, value }: ArgumentValues<typeof SET_VALUE>,
 ) {
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const node = engine.doc.node(id)
-  const variable = node && shelf.variable(node.key)
+  const variable = node && registry.variable(node.key)
   if (!node || !variable) engine.refuse({ code: 'not-found', name: 'The variable' })
   const given = parseVariableValue(engine, variable.type, value, variable)
   const write = engine.steps.write!
-  if (shelf.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
+  if (registry.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
     requireEditable(engine, id, 'VARIABLE', 'The variable')
     write.set(node, {
       variableDataValues: withValueInMode(node.rec.variableDataValues, variable.type, mode, given),
@@ -171,8 +171,8 @@ function setVariableValue(
   const extension = internalPageOf(engine.doc)?.nodes.find(
     (each) =>
       each.type === 'VARIABLE_SET' &&
-      shelf.collection(each.key)?.modes.some((one) => one.id === mode) &&
-      shelf.collectionWithParents(each.key).some((one) => one.id === variable.collection),
+      registry.collection(each.key)?.modes.some((one) => one.id === mode) &&
+      registry.collectionWithParents(each.key).some((one) => one.id === variable.collection),
   )
   if (!extension) engine.refuse({ code: 'not-found', name: 'The mode' })
   requireEditable(engine, extension.key, 'VARIABLE_SET', 'The collection')
@@ -221,17 +221,17 @@ function duplicateVariables(
 ): string[] {
   const sources = requireEditableVariables(engine, variables)
   setUndoLabelByCount(engine, sources.length, 'Duplicate variable', 'Duplicate variables')
-  const shelf = assetRegistryOf(engine.doc)
-  const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
+  const registry = assetRegistryOf(engine.doc)
+  const held = variablesOf(registry, registry.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > VARIABLE_LIMITS.variables)
     engine.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   engine.updateDerivedState()
   const collections = new Map<string, { siblings: DocNode[]; names: Set<string> }>()
   return sources.map((source) => {
-    const { collection } = shelf.variable(source.key)!
+    const { collection } = registry.variable(source.key)!
     let known = collections.get(collection)
     if (!known) {
-      const siblings = [...variablesOf(shelf, collection)]
+      const siblings = [...variablesOf(registry, collection)]
       collections.set(collection, (known = { siblings, names: new Set(siblings.map(nameOf)) }))
     }
     const { siblings, names } = known
@@ -254,9 +254,9 @@ const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(
 function moveVariables(engine: EngineInstance, { variables, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableVariables(engine, variables)
   setUndoLabelByCount(engine, moving.length, 'Move variable', 'Move variables')
-  const shelf = assetRegistryOf(engine.doc)
-  const collection = shelf.variable(moving[0]!.key)!.collection
-  const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
+  const registry = assetRegistryOf(engine.doc)
+  const collection = registry.variable(moving[0]!.key)!.collection
+  const others = variablesOf(registry, collection).filter((node) => !moving.includes(node))
   if (group !== undefined) moveIntoGroup(engine, moving, group)
   const keys = allocateSortPositions(engine, others, index, moving.length)
   for (const [i, node] of moving.entries()) engine.steps.write!.set(node, { sortPosition: keys[i]! })
@@ -264,8 +264,8 @@ function moveVariables(engine: EngineInstance, { variables, index, group }: Argu
 
 /** Moves variables into a group. Refuses the command if that would give two variables the same name. */
 function moveIntoGroup(engine: EngineInstance, variables: readonly DocNode[], groupPath: string) {
-  const shelf = assetRegistryOf(engine.doc)
-  const all = variablesOf(shelf, shelf.variable(variables[0]!.key)!.collection)
+  const registry = assetRegistryOf(engine.doc)
+  const all = variablesOf(registry, registry.variable(variables[0]!.key)!.collection)
   const taken = new Set(all.filter((node) => !variables.includes(node)).map(nameOf))
   const names = variables.map((node) => {
     const name = cleanVariableName(joinGroupName(groupPath, splitName(nameOf(node)).leaf))

@@ -60,7 +60,7 @@ interface OperationParts {
   ws: WorkspaceModel
   documents: Documents
   libraries: LocalLibraries
-  shelf: LibraryFiles
+  libraryStorage: LibraryFiles
   blobs: LocalBlobs
   comments: Pick<CommentsService, 'blobRefs'>
   interchange: Interchange
@@ -458,8 +458,8 @@ export class FileOperationsOnDisk implements FileOperations {
    * because the blobs in that list may still be needed.
    */
   async deleteUnusedBlobs(): Promise<{ live: number; deleted: number; kept: number }> {
-    const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
-    const live = await shelf.blobRefs()
+    const { dirs, documents, libraryStorage, blobs, comments, clock, log } = this.parts
+    const live = await libraryStorage.blobRefs()
     for (const refs of this.otherBlobRefs) for (const id of await refs()) live.add(id)
     // go through the folders instead of the workspace's records, so that a file keeps its images even if its record
     // can't be read

@@ -81,7 +81,7 @@ interface Parts {
   hlc: HlcClock
   documents: Documents
   libraries: LocalLibraries
-  shelf: LibraryFiles
+  libraryStorage: LibraryFiles
   blobs: LocalBlobs
   compactor: Compactor
   log: Log
@@ -238,11 +238,11 @@ export class LocalStore implements ServedStore {
         timers,
         editor: () => ws.account,
       })
-      const shelf = new LibraryFiles(dirs.libraries, dirs.tmp)
+      const libraryStorage = new LibraryFiles(dirs.libraries, dirs.tmp)
       const libraries = new LocalLibraries({
-        shelf,
-        records: await shelf.load(log),
-        moved: await shelf.loadReplacements(),
+        libraryStorage,
+        records: await libraryStorage.load(log),
+        moved: await libraryStorage.loadReplacements(),
         workspace: ws,
         hlc,
         log,
@@ -257,7 +257,7 @@ export class LocalStore implements ServedStore {
         hlc,
         documents,
         libraries,
-        shelf,
+        libraryStorage,
         blobs,
         compactor,
         log,

@@ -162,14 +162,14 @@ export function keepValuesAsOverrides(
 
 /** Yields all instances of the components that contain these layers, each with the property values that it sets. */
 function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]) {
-  const shelf = assetRegistryOf(it.doc)
+  const registry = assetRegistryOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
   const mains = new Set(layers.map((layer) => closestComponent(layer)))
   for (const main of mains)
-    for (const instance of main ? shelf.nodesUsing(main.key) : []) {
+    for (const instance of main ? registry.nodesUsing(main.key) : []) {
       if (!add(instance)) continue
-      for (const user of shelf.nodesUsing(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
+      for (const user of registry.nodesUsing(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
       if (instance.rec.componentPropAssignments?.some(refersToProperty))
         mains.add(closestComponent(instance.parent))
     }
@@ -379,14 +379,14 @@ export function prepareOverrideTransfer(
   nestedInstance: DocNode,
 ): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
   const around = closestComponent(nestedInstance.parent)
-  const shelf = assetRegistryOf(engine.doc)
+  const registry = assetRegistryOf(engine.doc)
   const key = layerKeyReference(layerKeyOf(nestedInstance.rec))
   // check this before updating the layout, which is slow if thousands of other instances were detached just before
-  if (!around || !shelf.nodesUsing(key).length) return () => {}
+  if (!around || !registry.nodesUsing(key).length) return () => {}
   engine.updateDerivedState()
   const { main, scale = 1 } = contentOf(nestedInstance) ?? {}
   const changes: OuterOverride[] = []
-  for (const top of shelf.nodesUsing(key))
+  for (const top of registry.nodesUsing(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
       const way = instancesTo(findLayerByPath(top, entry.guidPath?.guids))
       const at = way.findIndex(({ node }) => node === nestedInstance)

@@ -30,7 +30,7 @@ interface BranchParts {
   ws: WorkspaceModel
   documents: Documents
   libraries: LocalLibraries
-  shelf: LibraryFiles
+  libraryStorage: LibraryFiles
   operations: Pick<FileOperationsOnDisk, 'deleteItems' | 'newFiles'>
   clock: Clock
   log: Log
@@ -62,7 +62,7 @@ export async function blobIdsInBranchBases(dirs: WorkspaceDirs): Promise<Set<str
  * next to its document.
  */
 export function createBranchDiskHost(parts: BranchParts): BranchHost {
-  const { dirs, ws, documents, libraries, shelf, operations, clock, log, timers } = parts
+  const { dirs, ws, documents, libraries, libraryStorage, operations, clock, log, timers } = parts
   const { store, versions, snapshots, journal } = documents
   const place = (fileKey: string, name = '') => join(dirs.files, fileKey, 'branch', name)
 
@@ -150,7 +150,7 @@ export function createBranchDiskHost(parts: BranchParts): BranchHost {
     async libraryVersionOf(libraryKey, assetKey, versionHash) {
       const latestVersion = libraries.records.get(libraryKey)?.latestVersion ?? 0
       const assetsOf = async (number: number) =>
-        ((await shelf.readVersion(libraryKey, number))?.assets ?? []).map((asset) => ({
+        ((await libraryStorage.readVersion(libraryKey, number))?.assets ?? []).map((asset) => ({
           key: asset.key,
           version: asset.versionHash,
         }))

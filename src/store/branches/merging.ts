@@ -42,10 +42,10 @@ export class BranchMerger {
 
   constructor(
     private readonly host: BranchHost,
-    private readonly shelf: BranchRecords,
+    private readonly records: BranchRecords,
     private readonly previews: MergePreviews,
   ) {
-    shelf.finishInterrupted = (record) => this.#finishOrDiscard(record)
+    records.finishInterrupted = (record) => this.#finishOrDiscard(record)
   }
 
   /** Merges the main file's changes into the branch. */
@@ -54,8 +54,8 @@ export class BranchMerger {
     { previewId, resolutions }: MergeRequest,
   ): Promise<BranchRecord> {
     const picks = parseResolutions(resolutions)
-    const { host, shelf } = this
-    return shelf.runOnBranch(branchFileKey, async (record) => {
+    const { host, records } = this
+    return records.runOnBranch(branchFileKey, async (record) => {
       requireActive(record)
       const { mainFileKey } = record
       const final = () => this.previews.final(record, previewId, 'update', picks)
@@ -89,8 +89,8 @@ export class BranchMerger {
 
   async #finishUpdate({ updating: _, ...record }: StoredBranch, { base }: UpdateUnderWay) {
     await this.host.addVersion(record.branchFileKey, { kind: 'update' })
-    const branch = await this.shelf.save(withUpdatedBase(record, base))
-    this.shelf.events.emit({ type: 'branch.updated', branch })
+    const branch = await this.records.save(withUpdatedBase(record, base))
+    this.records.events.emit({ type: 'branch.updated', branch })
     return branch
   }
 
@@ -100,7 +100,7 @@ export class BranchMerger {
     batch: Message,
     options: { kind: SystemBatchKind; label: string; expectSeq: number },
   ) {
-    await this.shelf.save(begun)
+    await this.records.save(begun)
     try {
       const blobRefsAdded = [...messageImageHashes(batch)]
       await this.host.appendSystem(fileKey, encodeMessage(batch), { ...options, blobRefsAdded })
@@ -117,8 +117,8 @@ export class BranchMerger {
     input: MergeRequest,
   ): Promise<{ branch: BranchRecord; version: VersionRecord }> {
     const picks = parseResolutions(input.resolutions)
-    const { host, shelf } = this
-    const { mainFileKey } = await shelf.get(branchFileKey)
+    const { host, records } = this
+    const { mainFileKey } = await records.get(branchFileKey)
     const task = async (record: StoredBranch) => {
       requireActive(record)
       if (host.isTrashed(mainFileKey))
@@ -147,24 +147,24 @@ export class BranchMerger {
       const batch = addBranchMarkers(final.result.batch, final.merged, marks)
       const options = { kind: 'merge', label: `Merged ${record.name}`, expectSeq } as const
       const begun = { ...record, merging }
-      shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
+      records.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
       await this.#append(mainFileKey, begun, batch, options)
       const done = await this.#finishMerge(begun, merging)
       this.previews.deletePreview(input.previewId)
       return done
     }
-    return shelf.runInQueue(mainFileKey, () => shelf.runOnBranch(branchFileKey, task))
+    return records.runInQueue(mainFileKey, () => records.runOnBranch(branchFileKey, task))
   }
 
   async #finishMerge({ merging: _, ...record }: StoredBranch, merging: MergeUnderWay) {
-    const { host, shelf } = this
+    const { host, records } = this
     const { title, description, preMergeVersionId, expectSeq, by, at } = merging
     const input = { kind: 'merge', title, description } as const
     const version = await host.addVersion(record.mainFileKey, input)
     await host.addVersion(record.branchFileKey, input)
     const versions = { mergeVersionId: version.id, preMergeVersionId, seq: expectSeq + 1 }
-    const branch = await shelf.save(asMerged(record, versions, by, at))
-    shelf.events.emit({ type: 'branch.merged', branch })
+    const branch = await records.save(asMerged(record, versions, by, at))
+    records.events.emit({ type: 'branch.merged', branch })
     return { branch, version }
   }
 
@@ -175,15 +175,15 @@ export class BranchMerger {
   async #finishOrDiscard(record: StoredBranch): Promise<StoredBranch> {
     const { merging, updating, ...before } = record
     if (!merging && !updating) return record
-    const { host, shelf } = this
+    const { host, records } = this
     const { mainFileKey, branchFileKey } = record
     if (merging && (await host.batchKindAt(mainFileKey, merging.expectSeq + 1)) === 'merge')
       await this.#finishMerge(record, merging)
     else if (updating && (await host.batchKindAt(branchFileKey, updating.expectSeq + 1)) === 'update')
       await this.#finishUpdate(record, updating)
-    else await shelf.save(before)
+    else await records.save(before)
     // records may still be loading, so the new one isn't necessarily in memory
-    return shelf.findBranch(branchFileKey) ?? before
+    return records.findBranch(branchFileKey) ?? before
   }
 
   /**
@@ -191,7 +191,7 @@ export class BranchMerger {
    * between, `finishInterruptedUndos` finishes the work.
    */
   beginMergeUndo(branchFileKey: string): Promise<BranchRecord> {
-    return this.shelf.change(branchFileKey, (record) => {
+    return this.records.change(branchFileKey, (record) => {
       const { merge } = withMergeUndone(record)
       return merge ? { ...record, merge: { seq: merge.seq, undoing: true } } : record
     })
@@ -202,12 +202,12 @@ export class BranchMerger {
    * merged later are marked too, because that state doesn't contain their merges either.
    */
   async finishMergeUndo(branchFileKey: string): Promise<BranchRecord> {
-    const { host, shelf } = this
-    const first = await shelf.get(branchFileKey)
+    const { host, records } = this
+    const first = await records.get(branchFileKey)
     const main = readBranchMarkers((await host.headTable(first.mainFileKey)).table)
-    for (const other of shelf.branchesOf(first.mainFileKey))
-      if (wasUndoneWith(other, first, main)) await shelf.change(other.branchFileKey, withMergeUndone)
-    return shelf.change(branchFileKey, withMergeUndone)
+    for (const other of records.branchesOf(first.mainFileKey))
+      if (wasUndoneWith(other, first, main)) await records.change(other.branchFileKey, withMergeUndone)
+    return records.change(branchFileKey, withMergeUndone)
   }
 
   /**
@@ -215,13 +215,13 @@ export class BranchMerger {
    * is cancelled.
    */
   async finishInterruptedUndos(): Promise<void> {
-    const { host, shelf } = this
-    for (const record of shelf.all()) {
+    const { host, records } = this
+    for (const record of records.all()) {
       const { branchFileKey, mainFileKey, merge } = record
       if (!merge?.undoing) continue
       const main = readBranchMarkers((await host.headTable(mainFileKey)).table)
       if (!isMergeIn(main, record)) await this.finishMergeUndo(branchFileKey)
-      else await shelf.change(branchFileKey, (now) => ({ ...now, merge: { seq: merge.seq } }))
+      else await records.change(branchFileKey, (now) => ({ ...now, merge: { seq: merge.seq } }))
     }
   }
 }

@@ -41,16 +41,16 @@ export class SharedBranches {
   constructor(
     readonly remote: RemoteBranches,
     private readonly host: BranchHost,
-    private readonly shelf: BranchRecords,
+    private readonly records: BranchRecords,
     private readonly previews: MergePreviews,
   ) {
     this.#linked = this.#linkAgain()
   }
 
   async #linkAgain(): Promise<void> {
-    const { host, remote, shelf } = this
-    await shelf.load()
-    for (const record of shelf.all())
+    const { host, remote, records } = this
+    await records.load()
+    for (const record of records.all())
       await remote
         .reconnect(record)
         .catch((error) => host.log('warn', `branch ${record.branchFileKey} has no room`, error))
@@ -129,7 +129,7 @@ export class SharedBranches {
     const { fileKey: mainFileKey } = main
     const { branch, mainVersionId } = await this.remote.create({ mainFileKey, branchFileKey, name, baseSeq })
     const record = toBranchRecord(branch, { branchFileKey, mainFileKey })
-    return this.shelf.save({ ...record, base: { ...record.base, mainVersionId } })
+    return this.records.save({ ...record, base: { ...record.base, mainVersionId } })
   }
 
   /** Returns a branch's record with the latest data from the service. Fields that the service doesn't have are kept. */
@@ -141,7 +141,7 @@ export class SharedBranches {
   }
 
   async #take(branchFileKey: string, branch: Branch): Promise<void> {
-    await this.shelf.change(branchFileKey, (record) => {
+    await this.records.change(branchFileKey, (record) => {
       const next = this.#withServiceData(record, branch)
       return JSON.stringify(withoutInternalFields(next)) === JSON.stringify(withoutInternalFields(record))
         ? record
@@ -150,18 +150,18 @@ export class SharedBranches {
   }
 
   async loadAndStoreBranches(mainFileKey: string, tab: BranchTab): Promise<BranchRecord[]> {
-    const { host, remote, shelf } = this
+    const { host, remote, records } = this
     await this.#linked
     const rows = await remote.list(mainFileKey, tab)
     for (const { branch, branchFileKey } of rows) {
       if (!branchFileKey || !host.getMeta(branchFileKey)) continue
-      await (shelf.findBranch(branchFileKey)
+      await (records.findBranch(branchFileKey)
         ? this.#take(branchFileKey, branch)
         : this.#createRecord(branch, { branchFileKey, mainFileKey })
       ).catch((error) => host.log('warn', `branch ${branchFileKey}: couldn't be taken in`, error))
     }
     return rows.map(({ branch, branchFileKey }) => {
-      const known = shelf.findBranch(branchFileKey)
+      const known = records.findBranch(branchFileKey)
       return known ? withoutInternalFields(known) : toBranchRecord(branch, { branchFileKey, mainFileKey })
     })
   }
@@ -172,8 +172,8 @@ export class SharedBranches {
     await this.host.writeBase(files.branchFileKey, snapshot)
     const record = toBranchRecord(branch, files)
     const point = { mainSeq: seq, mainVersionId: null, at: record.createdAt }
-    const saved = await this.shelf.save({ ...record, point })
-    this.shelf.events.emit({ type: 'branch.updated', branch: saved })
+    const saved = await this.records.save({ ...record, point })
+    this.records.events.emit({ type: 'branch.updated', branch: saved })
   }
 
   /** Registers a local file as the copy of a branch from another device. */
@@ -203,7 +203,7 @@ export class SharedBranches {
    * users' changes.
    */
   async updateFromMain(record: StoredBranch, checkedMerge: Final): Promise<BranchRecord> {
-    const { host, remote, shelf } = this
+    const { host, remote, records } = this
     const seqs = await this.#checkServiceSeqs(record, checkedMerge)
     const { mainSeq } = seqs
     const base = encodeTable(checkedMerge.cached.tables.main)
@@ -214,18 +214,18 @@ export class SharedBranches {
     )
     const said = await remote.update(record, seqs, base, encodeMessage(batch))
     await host.writeBase(record.branchFileKey, base, mainSeq)
-    const branch = await shelf.save(
+    const branch = await records.save(
       withUpdatedBase(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
     )
-    shelf.events.emit({ type: 'branch.updated', branch })
+    records.events.emit({ type: 'branch.updated', branch })
     return branch
   }
 
   async merge(record: StoredBranch, checkedMerge: Final, input: { title?: unknown; description?: unknown }) {
-    const { remote, shelf } = this
+    const { remote, records } = this
     const seqs = await this.#checkServiceSeqs(record, checkedMerge)
     const texts = versionTexts(record, input)
-    shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
+    records.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
     const done = await remote.merge(record, seqs, texts, encodeBatch(checkedMerge.result.batch))
     const version = await remote.version(record.mainFileKey, done.versionId).catch(
       (): VersionRecord => ({
@@ -240,8 +240,8 @@ export class SharedBranches {
         libraryVersion: null,
       }),
     )
-    const branch = await shelf.save(this.#withServiceData(record, done.branch))
-    shelf.events.emit({ type: 'branch.merged', branch })
+    const branch = await records.save(this.#withServiceData(record, done.branch))
+    records.events.emit({ type: 'branch.merged', branch })
     return { branch, version }
   }
 }

@@ -173,13 +173,13 @@ export class DevModeService {
     ownerKey: string,
     isForChange = false,
   ): Promise<StoredList<T>> {
-    const shelf = this.host[record]
-    const text = await shelf.load(ownerKey)
+    const storage = this.host[record]
+    const text = await storage.load(ownerKey)
     try {
       return parseStoredList(text, LIST_NAMES[record], isEntry)
     } catch (error) {
       if (!isForChange || (error as StoreError).code !== 'corrupt') throw error
-      await shelf.setAside(ownerKey)
+      await storage.setAside(ownerKey)
       return parseStoredList(null, LIST_NAMES[record], isEntry)
     }
   }

@@ -67,7 +67,7 @@ export interface LibraryStorage {
 }
 
 export interface LibraryParts {
-  shelf: LibraryStorage
+  libraryStorage: LibraryStorage
   records: Iterable<LibraryRecord>
   moved: Iterable<[library: string, moved: MovedLibrary]>
   workspace: WorkspaceModel
@@ -90,7 +90,7 @@ export class LocalLibraries implements LibrariesRepository {
 
   constructor(private readonly parts: LibraryParts) {
     this.#pastVersions = new LibraryVersionReader((library, version) =>
-      parts.shelf.readVersion(library, version),
+      parts.libraryStorage.readVersion(library, version),
     )
     this.#moved = new Map(parts.moved)
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
@@ -143,7 +143,7 @@ export class LocalLibraries implements LibrariesRepository {
     if (version !== undefined && !(Number.isInteger(version) && version >= 1))
       throw invalidInputError('bad version')
     const number = version ?? record.latestVersion
-    const manifest = await this.parts.shelf.readVersion(libraryKey, number)
+    const manifest = await this.parts.libraryStorage.readVersion(libraryKey, number)
     if (!manifest) throw new StoreError('not-found', `library ${libraryKey} has no version ${number}`)
     return manifest
   }
@@ -152,7 +152,7 @@ export class LocalLibraries implements LibrariesRepository {
     const record = this.records.get(key)
     if (!record || record.latestVersion < 1 || this.#withCurrentStatus(record).status === 'deleted')
       return null
-    return this.parts.shelf.readVersion(key, record.latestVersion)
+    return this.parts.libraryStorage.readVersion(key, record.latestVersion)
   }
 
   async previewPublish(libraryKey: string, assets: PublishAsset[]): Promise<PublishPreview> {
@@ -197,7 +197,7 @@ export class LocalLibraries implements LibrariesRepository {
         // version, keep it, although a later step has failed.
         if (this.records.get(file.fileKey) === before) {
           this.#pastVersions.forget(file.fileKey)
-          await this.parts.shelf
+          await this.parts.libraryStorage
             .deleteVersionAndPayloads(file.fileKey, (before?.latestVersion ?? 0) + 1, written)
             .catch(() => {})
         }
@@ -211,7 +211,7 @@ export class LocalLibraries implements LibrariesRepository {
    * a failure.
    */
   async #publishVersion(request: PublishRequest, savedAssets: AssetVersion[]): Promise<LibraryVersion> {
-    const { shelf, workspace, hlc, log } = this.parts
+    const { libraryStorage, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
     const previous = await this.#latest(key)
     const preview = createPublishPreview(
@@ -249,7 +249,7 @@ export class LocalLibraries implements LibrariesRepository {
       },
       assets: withUserFacingVersions(entries, previous, version),
     }
-    await shelf.writeVersion(manifest)
+    await libraryStorage.writeVersion(manifest)
     const stamped = ['status', 'latestVersion', 'lastPublishedAt', 'counts']
     if (moves.length > 0) stamped.push('movedIn')
     if (!old) stamped.push('firstPublishedAt')
@@ -280,8 +280,8 @@ export class LocalLibraries implements LibrariesRepository {
     previous: LibraryVersion | null,
     savedAssets: AssetVersion[],
   ): Promise<LibraryAsset> {
-    const { shelf, putBlob } = this.parts
-    if (!(await shelf.hasPayload(key, asset))) {
+    const { libraryStorage, putBlob } = this.parts
+    if (!(await libraryStorage.hasPayload(key, asset))) {
       if (!(asset.payload instanceof Uint8Array))
         throw new StoreError('invalid', `asset ${asset.key} needs its payload`, { code: PAYLOAD_MISSING })
       try {
@@ -290,7 +290,7 @@ export class LocalLibraries implements LibrariesRepository {
         throw invalidInputError(`asset ${asset.key}'s payload is not a NODE_CHANGES message`)
       }
       savedAssets.push(asset)
-      await shelf.writePayload(key, asset, asset.payload)
+      await libraryStorage.writePayload(key, asset, asset.payload)
     }
     const old = previous?.assets.find(
       (each) => each.key === asset.key && each.versionHash === asset.versionHash,
@@ -306,7 +306,7 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   async #write(record: LibraryRecord): Promise<void> {
-    await this.parts.shelf.writeRecord(record)
+    await this.parts.libraryStorage.writeRecord(record)
     this.records.set(record.libraryFileKey, record)
   }
 
@@ -341,7 +341,7 @@ export class LocalLibraries implements LibrariesRepository {
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
       this.#pastVersions.forget(libraryKey)
-      await this.parts.shelf.deleteVersionsAndAssets(libraryKey)
+      await this.parts.libraryStorage.deleteVersionsAndAssets(libraryKey)
     })
   }
 
@@ -363,7 +363,7 @@ export class LocalLibraries implements LibrariesRepository {
     if (!this.records.has(localKey) || this.#moved.get(localKey)?.to === replacementKey) return
     await this.queue.run(async () => {
       const moved = { to: replacementKey, at: this.parts.workspace.clock.now() }
-      await this.parts.shelf.writeMoved(localKey, moved)
+      await this.parts.libraryStorage.writeMoved(localKey, moved)
       this.#moved.set(localKey, moved)
     })
   }
@@ -402,7 +402,7 @@ export class LocalLibraries implements LibrariesRepository {
     const found = await Promise.all(
       list.map(async (asset) => {
         const sound = isAssetKey(asset.key) && isAssetKey(asset.versionHash)
-        const message = sound ? await this.parts.shelf.readPayload(library, asset) : null
+        const message = sound ? await this.parts.libraryStorage.readPayload(library, asset) : null
         return message ? [{ ...asset, message }] : []
       }),
     )

@@ -137,11 +137,11 @@ export class StoreInPage implements ServedStore {
     })
     this.documents = new PageDocuments(this.files)
     this.blobs = new PageBlobs(storage)
-    const shelf = new LibraryStorageInPage(storage)
+    const libraryStorage = new LibraryStorageInPage(storage)
     this.libraries = new LocalLibraries({
-      shelf,
-      records: shelf.load(),
-      moved: shelf.loadReplacements(),
+      libraryStorage,
+      records: libraryStorage.load(),
+      moved: libraryStorage.loadReplacements(),
       workspace: ws,
       hlc,
       log,

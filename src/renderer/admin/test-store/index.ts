@@ -137,7 +137,7 @@ function createTestFonts(org: OrgState, now: number, latencyMs: number): SharedF
 export function createTestStore(options: TestStoreOptions = {}) {
   const { latency = 0, now = Date.now } = options
   const state = seedOrganisation(now(), options.people ?? 64, options.governancePlus ?? false)
-  const desk: OrgContext = {
+  const orgContext: OrgContext = {
     org: state,
     me: 'u1',
     now,
@@ -145,9 +145,9 @@ export function createTestStore(options: TestStoreOptions = {}) {
     origin: 'https://cloud.mirelo.test',
     client: { name: 'Mirelo Desktop', ip: '127.0.0.1' },
   }
-  updateMemberAndTeamCounts(desk)
-  seedActivity(desk)
-  const rules = createOrgOperations(desk)
+  updateMemberAndTeamCounts(orgContext)
+  seedActivity(orgContext)
+  const rules = createOrgOperations(orgContext)
   const { addDomain } = rules.identity
   if (options.autoDns)
     rules.identity.addDomain = (org, typed) => {
@@ -164,9 +164,9 @@ export function createTestStore(options: TestStoreOptions = {}) {
     fonts: createTestFonts(state, now(), latency),
     async testSso(tenantId: string): Promise<void> {
       await new Promise((done) => setTimeout(done, latency))
-      markIdpTested(desk.org, tenantId, desk.now())
+      markIdpTested(orgContext.org, tenantId, orgContext.now())
     },
     /** Id of the signed-in user, and the domain of their email address. */
-    me: { id: desk.me, domain: emailDomain(state.people[0]?.email ?? '') },
+    me: { id: orgContext.me, domain: emailDomain(state.people[0]?.email ?? '') },
   }
 }

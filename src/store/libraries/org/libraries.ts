@@ -81,12 +81,12 @@ export class OrgLibraries {
    */
   loadAccountLibraries(): Promise<AccountLibraries> {
     const uid = this.cloud.userId ?? ''
-    let shelf = this.#librariesByAccount.get(uid)
-    if (!shelf) {
-      shelf = this.#load(this.host.cacheOf(uid || 'nobody'))
-      this.#librariesByAccount.set(uid, shelf)
+    let accountLibraries = this.#librariesByAccount.get(uid)
+    if (!accountLibraries) {
+      accountLibraries = this.#load(this.host.cacheOf(uid || 'nobody'))
+      this.#librariesByAccount.set(uid, accountLibraries)
     }
-    return shelf
+    return accountLibraries
   }
 
   async #load(cache: LibraryCache): Promise<AccountLibraries> {
@@ -124,7 +124,7 @@ export class OrgLibraries {
   /** Returns the libraries that a file can use. Offline, these are the last known ones. */
   async listAvailable(fileKey: string): Promise<LibraryRecord[]> {
     const { space } = this.#space(fileKey)
-    const shelf = await this.loadAccountLibraries()
+    const accountLibraries = await this.loadAccountLibraries()
     try {
       const { client } = this.cloud
       const [{ libraries }] = await Promise.all([
@@ -135,19 +135,21 @@ export class OrgLibraries {
           .catch((error) => this.host.log('warn', "libraries: the file's enabled libraries", error)),
       ])
       const found = libraries.filter(({ libraryFileKey }) => typeof libraryFileKey === 'string')
-      for (const record of found) this.saveRecord(shelf, record)
-      shelf.offers[space.key] = found.map(({ libraryFileKey }) => libraryFileKey)
-      this.logIfSaveFails(shelf.cache.writeOffers(shelf.offers))
+      for (const record of found) this.saveRecord(accountLibraries, record)
+      accountLibraries.offers[space.key] = found.map(({ libraryFileKey }) => libraryFileKey)
+      this.logIfSaveFails(accountLibraries.cache.writeOffers(accountLibraries.offers))
       return found
     } catch (error) {
       if (!isOfflineError(error)) throw error
-      return (shelf.offers[space.key] ?? []).flatMap((key) => shelf.records.get(key) ?? [])
+      return (accountLibraries.offers[space.key] ?? []).flatMap(
+        (key) => accountLibraries.records.get(key) ?? [],
+      )
     }
   }
 
-  saveRecord(shelf: AccountLibraries, record: LibraryRecord): void {
-    shelf.records.set(record.libraryFileKey, record)
-    this.logIfSaveFails(shelf.cache.writeRecord(record))
+  saveRecord(accountLibraries: AccountLibraries, record: LibraryRecord): void {
+    accountLibraries.records.set(record.libraryFileKey, record)
+    this.logIfSaveFails(accountLibraries.cache.writeRecord(record))
   }
 
   /**
@@ -174,18 +176,18 @@ export class OrgLibraries {
   // ------------------------------------------------------------ reading libraries
 
   async getRecord(libraryKey: string): Promise<LibraryRecord | null> {
-    const shelf = await this.loadAccountLibraries()
-    if ((shelf.absent.get(libraryKey) ?? 0) > this.host.now()) return null
+    const accountLibraries = await this.loadAccountLibraries()
+    if ((accountLibraries.absent.get(libraryKey) ?? 0) > this.host.now()) return null
     try {
       const { library } = await this.cloud.client.call('GET /libraries/:library', {
         params: { library: libraryKey },
       })
-      this.saveRecord(shelf, library)
+      this.saveRecord(accountLibraries, library)
       return library
     } catch (error) {
-      if (isOfflineError(error)) return shelf.records.get(libraryKey) ?? null
+      if (isOfflineError(error)) return accountLibraries.records.get(libraryKey) ?? null
       if (!hasErrorCode(error, 'not-found')) throw error
-      shelf.absent.set(libraryKey, this.host.now() + MISSING_LIBRARY_MS)
+      accountLibraries.absent.set(libraryKey, this.host.now() + MISSING_LIBRARY_MS)
       return null
     }
   }
@@ -196,33 +198,39 @@ export class OrgLibraries {
     return manifest
   }
 
-  async #kept(shelf: AccountLibraries, key: string, version: number): Promise<LibraryVersion | null> {
-    const known = shelf.versions.get(key)?.get(version)
+  async #kept(
+    accountLibraries: AccountLibraries,
+    key: string,
+    version: number,
+  ): Promise<LibraryVersion | null> {
+    const known = accountLibraries.versions.get(key)?.get(version)
     if (known) return known
-    const kept = await shelf.cache.readVersion(key, version).catch(() => null)
-    return kept && this.cacheVersion(shelf, kept)
+    const kept = await accountLibraries.cache.readVersion(key, version).catch(() => null)
+    return kept && this.cacheVersion(accountLibraries, kept)
   }
 
   async newestStoredVersion(libraryKey: string): Promise<LibraryVersion | null> {
-    const shelf = await this.loadAccountLibraries()
+    const accountLibraries = await this.loadAccountLibraries()
     const numbers = [
-      ...(shelf.versions.get(libraryKey)?.keys() ?? []),
-      ...(await shelf.cache.versions(libraryKey).catch(() => [])),
+      ...(accountLibraries.versions.get(libraryKey)?.keys() ?? []),
+      ...(await accountLibraries.cache.versions(libraryKey).catch(() => [])),
     ]
-    return numbers.length === 0 ? null : this.#kept(shelf, libraryKey, Math.max(...numbers))
+    return numbers.length === 0 ? null : this.#kept(accountLibraries, libraryKey, Math.max(...numbers))
   }
 
   async getVersion(libraryKey: string, version?: number): Promise<LibraryVersion> {
     if (version !== undefined && !(Number.isInteger(version) && version >= 1))
       throw invalidInputError('bad version')
-    const shelf = await this.loadAccountLibraries()
+    const accountLibraries = await this.loadAccountLibraries()
     try {
       // Versions may list thousands of assets. Read the library's record first, to avoid requesting a list that hasn't
       // changed.
       const record =
-        version === undefined && shelf.versions.has(libraryKey) ? await this.getRecord(libraryKey) : null
+        version === undefined && accountLibraries.versions.has(libraryKey)
+          ? await this.getRecord(libraryKey)
+          : null
       const wanted = version ?? record?.latestVersion
-      const kept = wanted === undefined ? null : await this.#kept(shelf, libraryKey, wanted)
+      const kept = wanted === undefined ? null : await this.#kept(accountLibraries, libraryKey, wanted)
       // A service that was restored from a backup may use a version number again, so the times are compared too.
       if (kept && (!record || record.lastPublishedAt === kept.publishedAt)) return kept
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
@@ -232,8 +240,8 @@ export class OrgLibraries {
         libraryKey,
         manifest.assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
       )
-      this.logIfSaveFails(shelf.cache.writeVersion(manifest))
-      return this.cacheVersion(shelf, manifest)
+      this.logIfSaveFails(accountLibraries.cache.writeVersion(manifest))
+      return this.cacheVersion(accountLibraries, manifest)
     } catch (error) {
       const newest =
         version === undefined && isOfflineError(error) ? await this.newestStoredVersion(libraryKey) : null
@@ -332,18 +340,18 @@ export class OrgLibraries {
     wants: readonly AssetVersion[],
     includesDependencies: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
-    const shelf = await this.loadAccountLibraries()
+    const accountLibraries = await this.loadAccountLibraries()
     // Only the list of a version says on which other assets an asset depends. After a restart, that list may not be
     // loaded yet.
-    if (includesDependencies && !shelf.versions.has(key)) await this.newestStoredVersion(key)
+    if (includesDependencies && !accountLibraries.versions.has(key)) await this.newestStoredVersion(key)
     const list = includesDependencies
-      ? await withDependencies(this.#assetFinder(shelf, key), validAssetVersions(wants))
+      ? await withDependencies(this.#assetFinder(accountLibraries, key), validAssetVersions(wants))
       : validAssetVersions(wants)
     const asked = new Map(list.map((asset) => [asset.key, asset]))
     const taken = new Map<string, AssetVersion & { message: Uint8Array }>()
     const missing: AssetVersion[] = []
     for (const asset of asked.values()) {
-      const message = await shelf.cache.readPayload(key, asset).catch(() => null)
+      const message = await accountLibraries.cache.readPayload(key, asset).catch(() => null)
       if (message) taken.set(asset.key, { ...asset, message })
       else missing.push(asset)
     }
@@ -356,7 +364,7 @@ export class OrgLibraries {
         if (!isAssetKey(asset.key) || !isAssetKey(asset.versionHash) || taken.has(asset.key)) continue
         const message = await this.host.decompressAsset(container)
         taken.set(asset.key, { ...asset, message })
-        this.logIfSaveFails(shelf.cache.writePayload(key, asset, message))
+        this.logIfSaveFails(accountLibraries.cache.writePayload(key, asset, message))
       }
     }
     for (const { key: asset, versionHash } of asked.values())
@@ -373,8 +381,10 @@ export class OrgLibraries {
   }
 
   /** Returns a function that finds an asset in the newest loaded version that lists it. */
-  #assetFinder(shelf: AccountLibraries, library: string) {
-    const held = [...(shelf.versions.get(library)?.values() ?? [])].sort((a, b) => b.version - a.version)
+  #assetFinder(accountLibraries: AccountLibraries, library: string) {
+    const held = [...(accountLibraries.versions.get(library)?.values() ?? [])].sort(
+      (a, b) => b.version - a.version,
+    )
     const find = createAssetFinder(held)
     return async (key: string, versionHash: string) => find(key, versionHash)
   }

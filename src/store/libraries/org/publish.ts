@@ -58,8 +58,8 @@ export async function publishToOrg(
 ): Promise<PublishedVersion> {
   const { cloud, host } = libraries
   const key = request.libraryFileKey
-  const shelf = await libraries.loadAccountLibraries()
-  shelf.absent.delete(key)
+  const accountLibraries = await libraries.loadAccountLibraries()
+  accountLibraries.absent.delete(key)
   const copy = host.localCopyOf(key)
   if (!copy) throw new StoreError('not-found', t("This file isn't open here"))
   validatePublishAssets(request.assets)
@@ -98,7 +98,8 @@ export async function publishToOrg(
   for (const { key: assetKey, versionHash } of lacking.payloads) {
     if (byKey.get(assetKey)?.versionHash !== versionHash) continue
     const asset = { key: assetKey, versionHash }
-    const message = payloads.get(assetKey) ?? (await shelf.cache.readPayload(key, asset).catch(() => null))
+    const message =
+      payloads.get(assetKey) ?? (await accountLibraries.cache.readPayload(key, asset).catch(() => null))
     if (!message)
       throw new StoreError('invalid', `asset ${assetKey} needs its payload`, { code: PAYLOAD_MISSING })
     items.push({ head: { type: 'payload', ...asset }, bytes: host.compressAsset(message) })
@@ -127,7 +128,13 @@ export async function publishToOrg(
       fromKey,
       mode,
     })),
-    collections: await describeVariableCollections(libraries, shelf, key, request.assets, messages),
+    collections: await describeVariableCollections(
+      libraries,
+      accountLibraries,
+      key,
+      request.assets,
+      messages,
+    ),
   }
   const { version, library } = await cloud.client
     .call('POST /libraries/:key/versions', { params: { key }, body })
@@ -135,13 +142,15 @@ export async function publishToOrg(
       throw isStoreError(error) && error.code === 'conflict' ? conflictError() : error
     })
 
-  libraries.cacheVersion(shelf, version)
-  libraries.logIfSaveFails(shelf.cache.writeVersion(version))
-  if (library) libraries.saveRecord(shelf, library)
+  libraries.cacheVersion(accountLibraries, version)
+  libraries.logIfSaveFails(accountLibraries.cache.writeVersion(version))
+  if (library) libraries.saveRecord(accountLibraries, library)
   for (const { key: assetKey, versionHash } of entries) {
     const message = payloads.get(assetKey)
     if (message)
-      libraries.logIfSaveFails(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
+      libraries.logIfSaveFails(
+        accountLibraries.cache.writePayload(key, { key: assetKey, versionHash }, message),
+      )
   }
   await host
     .patchFile(copy.fileKey, { library: { status: 'published', latestVersion: version.version } })
