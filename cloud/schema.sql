@@ -1,6 +1,6 @@
 -- All tables of the cloud service. This text must work in SQLite and in PostgreSQL, so use only these types:
 -- BIGINT for whole numbers, including times (in ms since 1970) and booleans (0 and 1); TEXT; BYTEA for bytes.
--- Each change here also needs a migration in engines/steps.mjs, for databases that exist already.
+-- Each change here also needs a migration in engines/migrations.mjs, for databases that exist already.
 -- There are no foreign keys, because deleting runs in the background and can be interrupted. Add new tables to
 -- jobs/clean-up.ts if their rows belong to a file, or to accounts/deletion.ts if they belong to a user.
 

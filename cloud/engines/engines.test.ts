@@ -5,10 +5,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openVault } from '../secrets.ts'
 import { ensureDatabaseForFolder, startTestCloud, type TestCloud } from '../testing/service.ts'
 import type { Db } from './db.ts'
+import { migrations } from './migrations.mjs'
 import { openFolderStore } from './object-store.ts'
 import { openPostgres } from './postgres.ts'
 import { openSqlite } from './sqlite.ts'
-import { steps } from './steps.mjs'
 
 let data: string
 let cloud: TestCloud
@@ -104,7 +104,7 @@ it.each([
   const [old, fresh] = await Promise.all(
     ['old', 'new'].map((name) => mkdtemp(join(tmpdir(), `mirelo-${name}-`))),
   )
-  const before = await openTables(old, [firstTables, ...steps.slice(0, made)].join(';\n'))
+  const before = await openTables(old, [firstTables, ...migrations.slice(0, made)].join(';\n'))
   await before.all("INSERT INTO rooms (key, head) VALUES ('busy', 2), ('empty', 0)")
   for (const seq of [1, 2])
     await before.all(

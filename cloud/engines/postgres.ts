@@ -1,6 +1,6 @@
 import pg from 'pg'
 import { type Db, DbError, type Value } from './db.ts'
-import { steps } from './steps.mjs'
+import { migrations } from './migrations.mjs'
 
 /** Maximum number of connections per process. Each runs one transaction at a time. */
 const MAX_CONNECTIONS = 20
@@ -221,12 +221,12 @@ async function createOrMigrateTables(pool: pg.Pool, schemaSql: string): Promise<
     await client.query(`SELECT pg_advisory_xact_lock(${LOCKS.tables})`)
     await client.query('CREATE TABLE IF NOT EXISTS schema_version (n BIGINT NOT NULL)')
     const { rows } = await client.query<{ n: number }>('SELECT n FROM schema_version')
-    const newest = steps.length + 1
+    const newest = migrations.length + 1
     const version = rows[0]?.n ?? 0
     if (version > newest) throw new DbError('other', 'The database was written by a newer service.')
     if (version < newest) {
       // Compare texts byte by byte, whatever language the database was created for.
-      for (const sql of version === 0 ? [schemaSql] : steps.slice(version - 1))
+      for (const sql of version === 0 ? [schemaSql] : migrations.slice(version - 1))
         await client.query(sql.replace(/\bTEXT\b/g, 'TEXT COLLATE "C"'))
       await client.query('DELETE FROM schema_version')
       await client.query('INSERT INTO schema_version (n) VALUES ($1)', [newest])

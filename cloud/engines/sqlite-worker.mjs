@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
-import { steps } from './steps.mjs'
+import { migrations } from './migrations.mjs'
 
 let write
 let read
@@ -20,11 +20,11 @@ function open() {
   write.pragma('journal_mode = WAL')
   write.pragma('synchronous = FULL')
   const version = write.pragma('user_version', { simple: true })
-  const newest = steps.length + 1
+  const newest = migrations.length + 1
   if (version > newest) throw new Error('The database was written by a newer service.')
   if (version < newest)
     write.transaction(() => {
-      for (const sql of version === 0 ? [workerData.schema] : steps.slice(version - 1))
+      for (const sql of version === 0 ? [workerData.schema] : migrations.slice(version - 1))
         write.exec(withoutKnown(sql))
       write.pragma(`user_version = ${newest}`)
     })()

@@ -1,5 +1,5 @@
 -- The tables of the service's first version. A test updates them to the current tables with the migrations in
--- engines/steps.mjs, as it happens to existing databases. So never change them.
+-- engines/migrations.mjs, as it happens to existing databases. So never change them.
 
 -- People -------------------------------------------------------------------------------------------------------
 

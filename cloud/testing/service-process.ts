@@ -29,7 +29,7 @@ export async function bundleService(): Promise<string> {
     external: Object.keys(dependencies).filter((name) => name !== 'typebox'),
     logLevel: 'warning',
   })
-  for (const file of ['schema.sql', 'engines/sqlite-worker.mjs', 'engines/steps.mjs'])
+  for (const file of ['schema.sql', 'engines/sqlite-worker.mjs', 'engines/migrations.mjs'])
     await copyFile(join(CLOUD_FOLDER, file), join(folder, basename(file)))
   return folder
 }

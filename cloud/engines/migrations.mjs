@@ -1,7 +1,9 @@
 /**
- * Database migrations since the first version of schema.sql. `steps[n]` updates a database from version n + 1 to n + 2.
+ * Database migrations since the first version of schema.sql. `migrations[n]` updates a database from version n + 1 to
+ * n + 2. Add new ones at the end, and never change an existing one, because databases have already run it. A test
+ * checks that all of them together result in the tables of schema.sql.
  */
-export const steps = [
+export const migrations = [
   `ALTER TABLE rooms ADD COLUMN bytes BIGINT NOT NULL DEFAULT 0;
    UPDATE rooms SET bytes = (SELECT COALESCE(SUM(length(f.bytes)), 0) FROM frames f WHERE f.room = rooms.key)`,
   `CREATE TABLE comments (
