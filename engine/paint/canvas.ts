@@ -36,11 +36,11 @@ const DIRECT_LAYERS = 300
 /** Milliseconds per frame for painting missing tiles. */
 const TILE_MS = 32
 /** Milliseconds per frame for painting missing tiles during a drag, so that the drag stays smooth. */
-const TILE_MS_MOVING = 8
+const TILE_MS_DURING_DRAG = 8
 /** Milliseconds per frame for painting the surroundings of the view, while nothing moves. */
 const SURROUND_MS = 8
 /** Milliseconds per frame for transferring newly decoded images to the drawing library. */
-const ARRIVING_MS = 24
+const NEW_IMAGES_MS = 24
 /**
  * Milliseconds after the last zoom change before tiles are painted at the new scale. Until then, the old pixels are
  * shown scaled.
@@ -50,15 +50,15 @@ const ZOOM_REST_MS = 80
  * If a frame of a drag takes longer than this many milliseconds, the rest of the drag moves an image of the layers
  * instead of repainting them.
  */
-const SLOW_MS = 100
+const SLOW_FRAME_MS = 100
 /** Milliseconds that the pointer has to rest in a slow drag before the layers are painted again. */
 const DRAG_REST_MS = 120
 /** Drags of more layers than this always move an image of the layers instead of repainting them. */
-const MOST_CARRIED = 1500
-/** Like `MOST_CARRIED`, for painting with the processor instead of the graphics card. */
-const MOST_CARRIED_SOFTWARE = 400
+const MAX_REPAINTED_LAYERS = 1500
+/** Like `MAX_REPAINTED_LAYERS`, for painting with the processor instead of the graphics card. */
+const MAX_REPAINTED_LAYERS_SOFTWARE = 400
 /** Milliseconds per frame for painting the image of the dragged layers. */
-const LIFT_MS = 16
+const DRAG_IMAGE_MS = 16
 /**
  * A zoom change by at least this factor in one frame is a jump, for example "Zoom to fit", and not part of a gesture.
  */
@@ -114,30 +114,30 @@ export class CanvasPainter implements CanvasView {
   /** Whether the document has been loaded but not drawn yet. */
   #isFirstFrame = false
   #zoom = 0
-  #zoomed = Number.NEGATIVE_INFINITY
-  #zooming = false
+  #lastZoomChange = Number.NEGATIVE_INFINITY
+  #isZooming = false
   /** Time when something on the page last changed its appearance. */
   #lastChange = 0
   /** The page and its position on the canvas in the last frame. */
-  #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
+  #lastView = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
   /**
    * Whether newly visible parts are painted over several frames. This way, the next pointer move doesn't have to wait
    * for them.
    */
-  #gradual = false
+  #paintsGradually = false
   /** Milliseconds that it took to paint the last view without tiles. */
   #directPaintMs = 0
   /** The page colour that the cached tiles were painted on. */
   #tileBackground: Float32Array | null = null
   /** Whether the current drag moves more layers than can be painted in a frame. */
   #isSlowDrag = false
-  #frame = 0
-  #drawn = 0
+  #frameMs = 0
+  #layersInFrame = 0
   #layersPainted = 0
   #tilePainter: TilePainter | null = null
   #directPainter: DirectPainter | null = null
   #dragImage: DragImage | null = null
-  readonly #sweeping = setInterval(() => this.#releaseUnused(), cacheLimitFor(UNUSED_MS))
+  readonly #cleanUpTimer = setInterval(() => this.#releaseUnused(), cacheLimitFor(UNUSED_MS))
 
   constructor(
     readonly it: EngineInstance,
@@ -267,44 +267,45 @@ export class CanvasPainter implements CanvasView {
     const page = it.shownPage
     const { ratio } = it.viewport
     this.painter.drawnCount = 0
-    const behind = this.unfinished
+    const wasUnfinished = this.unfinished
     this.unfinished = false
     this.#paintSurroundings = null
-    if (storeWaitingLargeImages(1, start + ARRIVING_MS)) it.redraw()
+    if (storeWaitingLargeImages(1, start + NEW_IMAGES_MS)) it.redraw()
     if (this.stage) {
       this.#drawStage(surface, canvas, this.stage, start)
       return
     }
     if (!it.input?.gesture) this.#isSlowDrag = false
-    if (page) this.#drawPage(canvas, page, start, behind, onlyNewImages)
+    if (page) this.#drawPage(canvas, page, start, wasUnfinished, onlyNewImages)
     else canvas.clear(pageColor(null, it.theme))
     this.#isFirstFrame = false
     if (!it.input?.gesture && !this.unfinished) this.#dropDragImage()
-    this.#drawn = this.painter.drawnCount
-    this.#layersPainted += this.#drawn
-    const seen = this.#seen
+    this.#layersInFrame = this.painter.drawnCount
+    this.#layersPainted += this.#layersInFrame
+    const visibleArea = this.#visibleArea
     canvas.save()
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
-    this.pen.room = this.#writableMemoryOf(seen)
+    this.pen.room = this.#writableMemoryOf(visibleArea)
     this.pen.stamps?.freeUnusedIfFull()
     this.pen.badges?.freeUnused()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
-    this.#surfaces!.present(surface, seen)
-    this.#frame = performance.now() - start
-    if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#isSlowDrag = true
+    this.#surfaces!.present(surface, visibleArea)
+    this.#frameMs = performance.now() - start
+    if (it.input?.gesture && this.#frameMs > SLOW_FRAME_MS && this.#layersInFrame > DIRECT_LAYERS)
+      this.#isSlowDrag = true
   }
 
   #drawStage(surface: Surface, canvas: Canvas, stage: CanvasStage, start: number) {
     const { width, height } = this.element
     const part = stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
     this.#isFirstFrame = false
-    this.#drawn = this.painter.drawnCount
-    this.#layersPainted += this.#drawn
+    this.#layersInFrame = this.painter.drawnCount
+    this.#layersPainted += this.#layersInFrame
     this.#surfaces!.present(surface, part ?? { x: 0, y: 0, width, height })
-    this.#frame = performance.now() - start
+    this.#frameMs = performance.now() - start
   }
 
   /** Releases cached pixels and recordings that no frame has used for a while. The current view keeps its pixels. */
@@ -328,22 +329,23 @@ export class CanvasPainter implements CanvasView {
     const { width, height } = this.element
     const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
     const view = { page, box, scale, x: left, y: top }
-    const last = this.#place
-    if (last.page !== page.key) this.#gradual = false
+    const last = this.#lastView
+    if (last.page !== page.key) this.#paintsGradually = false
     else if (zoom !== this.#zoom)
       // paint gradually only if cached pixels of another scale can fill the view in the meantime
-      this.#gradual =
+      this.#paintsGradually =
         this.software &&
         (wasUnfinished || this.#isSlowToPaint(page, last.box)) &&
-        this.#tiles!.hasUsableReplacement(page.key, toPageBox(this.#seen, view), scale)
-    else if (last.x !== left || last.y !== top) this.#gradual = this.software
-    this.#place = { page: page.key, x: left, y: top, box }
+        this.#tiles!.hasUsableReplacement(page.key, toPageBox(this.#visibleArea, view), scale)
+    else if (last.x !== left || last.y !== top) this.#paintsGradually = this.software
+    this.#lastView = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
       // a jump to another zoom is painted at once, but during a zoom gesture painting waits until the zoom stops
       // changing
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
-      this.#zooming = this.#tiles!.has(page.key) && (step < ZOOM_JUMP || start - this.#zoomed < GESTURE_MS)
-      this.#zoomed = start
+      this.#isZooming =
+        this.#tiles!.has(page.key) && (step < ZOOM_JUMP || start - this.#lastZoomChange < GESTURE_MS)
+      this.#lastZoomChange = start
       this.#zoom = zoom
     }
     const scene = pageSceneOf(it, page)
@@ -351,32 +353,32 @@ export class CanvasPainter implements CanvasView {
     if (!damage || damage.length) this.#lastChange = start
     if (scene.takeRebuiltFlag()) this.#tiles!.onPaintOrderChanged(page.key)
     this.#tiles!.markChanged(page.key, damage)
-    const few = scene.countLayersIn(box, DIRECT_LAYERS) < DIRECT_LAYERS
+    const hasFewLayers = scene.countLayersIn(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // without a graphics card blurs are slow, so even views with few layers are kept in tiles if they have blurred
     // backgrounds
-    const blurs = few && this.software ? scene.repaintAreas.backdropLayersNear(box) : null
-    const keeps = !!blurs?.every(({ reach }) => reach * scale <= MAX_MARGIN)
-    const rests = start - this.#zoomed > ZOOM_REST_MS
+    const blurs = hasFewLayers && this.software ? scene.repaintAreas.backdropLayersNear(box) : null
+    const canUseTiles = !!blurs?.every(({ reach }) => reach * scale <= MAX_MARGIN)
+    const hasZoomEnded = start - this.#lastZoomChange > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixelPreview(canvas, page, box, it.view.pixelPreview)
-    else if (few && !(keeps && (rests || this.#gradual))) {
+    else if (hasFewLayers && !(canUseTiles && (hasZoomEnded || this.#paintsGradually))) {
       canvas.clear(pageColor(page, it.theme))
       // write directly to memory, as for tiles, so that smoothed edges look the same in both cases
-      const room = this.#writableMemoryOf({ x: 0, y: 0, width, height })
-      this.painter.paint(canvas, page, box, pageToCanvas(view), 0, Number.POSITIVE_INFINITY, room)
+      const pixels = this.#writableMemoryOf({ x: 0, y: 0, width, height })
+      this.painter.paint(canvas, page, box, pageToCanvas(view), 0, Number.POSITIVE_INFINITY, pixels)
       this.#directPaintMs = performance.now() - start
       // background blurs near the canvas's edge don't include the layers outside it yet, so repaint them from tiles
       // once the zoom gesture is over
-      if (keeps && blurs!.some((blur) => !boxContains(box, expandBox(blur.box, blur.reach))))
+      if (canUseTiles && blurs!.some((blur) => !boxContains(box, expandBox(blur.box, blur.reach))))
         this.#paintSurroundings = () => this.#redrawAfterZoom()
-    } else this.#drawTiles(canvas, view, start, few && rests, imagesOnly)
+    } else this.#drawTiles(canvas, view, start, hasFewLayers && hasZoomEnded, imagesOnly)
   }
 
   /** Requests another frame if the zoom gesture is over. Returns whether it is over. */
   #redrawAfterZoom(): boolean {
-    const rests = performance.now() - this.#zoomed > GESTURE_MS
-    if (rests) this.it.redraw()
-    return rests
+    const hasZoomEnded = performance.now() - this.#lastZoomChange > GESTURE_MS
+    if (hasZoomEnded) this.it.redraw()
+    return hasZoomEnded
   }
 
   /** Whether painting the view took long when it was last painted, for example because of blurs. */
@@ -389,50 +391,50 @@ export class CanvasPainter implements CanvasView {
     const { page, scale } = view
     const tiles = this.#tiles!
     // skip what panels cover; it is painted when they close
-    const seen = this.#seen
-    const box = toPageBox(seen, view)
-    const shown = pageColor(page, it.theme)
+    const visibleArea = this.#visibleArea
+    const box = toPageBox(visibleArea, view)
+    const background = pageColor(page, it.theme)
     // tiles contain the page colour, so they are dropped when it changes
-    if (shown.some((channel, i) => channel !== this.#tileBackground?.[i])) {
+    if (background.some((channel, i) => channel !== this.#tileBackground?.[i])) {
       tiles.clear()
-      this.#tileBackground = shown
+      this.#tileBackground = background
     }
     const color = this.#tileBackground!
-    const gesture = !!it.input?.gesture
-    const lift = this.#dragImageFor(view)
-    if (lift && !lift.isComplete) lift.continuePainting(start + LIFT_MS, color)
-    const zooming = !hasFewLayers && this.#zooming && start - this.#zoomed < ZOOM_REST_MS
+    const isDragging = !!it.input?.gesture
+    const dragImage = this.#dragImageFor(view)
+    if (dragImage && !dragImage.isComplete) dragImage.continuePainting(start + DRAG_IMAGE_MS, color)
+    const zooming = !hasFewLayers && this.#isZooming && start - this.#lastZoomChange < ZOOM_REST_MS
     const dragging =
-      this.#isSlowDrag && (start - this.#lastChange < DRAG_REST_MS || lift?.isComplete === false)
+      this.#isSlowDrag && (start - this.#lastChange < DRAG_REST_MS || dragImage?.isComplete === false)
     // painting a large document takes many frames: show simple boxes for its layers at once
     const opening = this.#isFirstFrame && it.hasPendingLayout && !hasFewLayers
     // few layers are painted in one go, unless that would delay the next pointer move
-    const atOnce = hasFewLayers && !lift && !this.#gradual
-    const budget = atOnce ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
-    const now = !lift && (hasFewLayers || gesture || it.busy || imagesOnly)
-    const waiting = opening || zooming || dragging
-    const room = this.#writableMemoryOf(seen)
+    const paintsAllNow = hasFewLayers && !dragImage && !this.#paintsGradually
+    const budget = paintsAllNow ? Number.POSITIVE_INFINITY : isDragging ? TILE_MS_DURING_DRAG : TILE_MS
+    const showChangesAtOnce = !dragImage && (hasFewLayers || isDragging || it.busy || imagesOnly)
+    const mustWait = opening || zooming || dragging
+    const pixels = this.#writableMemoryOf(visibleArea)
     const changed = this.#lastChange === start
     if (
       this.#directPainter!.drawIfQuicker(
         canvas,
         { ...view, box },
         color,
-        room,
-        waiting || lift ? null : now,
+        pixels,
+        mustWait || dragImage ? null : showChangesAtOnce,
         changed,
       )
     )
       return
     const paint = this.#tilePainter!.createTilePainter(page, scale, color)
-    const until = imagesOnly && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
-    this.unfinished = waiting || !tiles.fill(page.key, scale, box, until, now, paint)
+    const until = imagesOnly && !paintsAllNow ? Number.NEGATIVE_INFINITY : start + budget
+    this.unfinished = mustWait || !tiles.fill(page.key, scale, box, until, showChangesAtOnce, paint)
     if (!this.unfinished && tiles.hasPartlyPaintedTiles(page.key, scale, box))
       this.#paintSurroundings = (until) => tiles.paintSurroundings(page.key, scale, box, until, paint)
-    this.#gradual &&= this.unfinished
-    if (!waiting) this.#directPaintMs = 0
-    if (lift?.isComplete && this.unfinished) return lift.draw(canvas)
-    if (lift?.isComplete && lift.lacksVisibleLayers) this.#dropDragImage()
+    this.#paintsGradually &&= this.unfinished
+    if (!mustWait) this.#directPaintMs = 0
+    if (dragImage?.isComplete && this.unfinished) return dragImage.draw(canvas)
+    if (dragImage?.isComplete && dragImage.lacksVisibleLayers) this.#dropDragImage()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
       this.painter.drawRoughBoxes(
         canvas,
@@ -455,7 +457,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** The part of the canvas that no panel covers, in whole device pixels. */
-  get #seen(): Box {
+  get #visibleArea(): Box {
     const { visibleCanvasArea, viewport } = this.it
     const { ratio } = viewport
     const [x, y] = [Math.floor(visibleCanvasArea.x * ratio), Math.floor(visibleCanvasArea.y * ratio)]
@@ -496,7 +498,8 @@ export class CanvasPainter implements CanvasView {
       const at = scene.indexOf(node)
       if (at >= 0 && scene.overlapsArea(at, view.box)) count += scene.end[at]! - at
     }
-    if (count > (this.software ? MOST_CARRIED_SOFTWARE : MOST_CARRIED)) this.#isSlowDrag = true
+    if (count > (this.software ? MAX_REPAINTED_LAYERS_SOFTWARE : MAX_REPAINTED_LAYERS))
+      this.#isSlowDrag = true
     if (this.#isSlowDrag) this.#dragImage = DragImage.create(this.painter, this.#surfaces!, view, carried)
     return this.#dragImage
   }
@@ -568,7 +571,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   destroy() {
-    clearInterval(this.#sweeping)
+    clearInterval(this.#cleanUpTimer)
     this.painter.destroy()
     this.pen.destroy()
     this.#close()
@@ -582,8 +585,8 @@ export class CanvasPainter implements CanvasView {
   stats(): Partial<EngineStats> {
     return {
       gfx: this.software ? 'software' : 'webgl2',
-      frame: this.#frame,
-      layers: this.#drawn,
+      frame: this.#frameMs,
+      layers: this.#layersInFrame,
       /** Whether parts of the view are still to be painted: 1 or 0. */
       unfinished: this.unfinished || areLargeImagesWaiting() ? 1 : 0,
       pictures: this.painter.pictures,

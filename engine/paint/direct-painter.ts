@@ -45,24 +45,32 @@ export class DirectPainter {
   ): boolean {
     const { page, scale, box } = view
     const { painter, tiles, tilePainter } = this
-    const wide =
+    const hasChangedWidely =
       changed &&
       now !== null &&
       room !== null &&
       tiles.outdatedShare(page.key, scale, box, now) > MOST &&
       !pageSceneOf(painter.it, page).repaintAreas.backdropLayersNear(box).length
-    const owed = this.#outdatedView
-    const stays = !owed || (owed.page === page && owed.scale === scale && boxContains(box, owed.box))
+    const outdatedView = this.#outdatedView
+    const coversOutdatedView =
+      !outdatedView ||
+      (outdatedView.page === page && outdatedView.scale === scale && boxContains(box, outdatedView.box))
     // Painting directly pays off if more changes will follow, as while an undo step is open. It also pays off if
     // changes needn't show at once: `outdatedShare` then only counts tiles that are painted in almost no time.
-    const straight = wide && (this.#changedWidely || !now || painter.it.steps.open !== null) && stays
-    this.#changedWidely = wide
-    if (!straight) {
+    const paintsDirectly =
+      hasChangedWidely &&
+      (this.#changedWidely || !now || painter.it.steps.open !== null) &&
+      coversOutdatedView
+    this.#changedWidely = hasChangedWidely
+    if (!paintsDirectly) {
       this.#outdatedView = null
       // update the tiles that were skipped, because their old pixels would be visible for a moment
-      if (owed?.page === page && tiles.outdatedShare(page.key, owed.scale, owed.box, true)) {
-        const paint = tilePainter.createTilePainter(page, owed.scale, color)
-        tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)
+      if (
+        outdatedView?.page === page &&
+        tiles.outdatedShare(page.key, outdatedView.scale, outdatedView.box, true)
+      ) {
+        const paint = tilePainter.createTilePainter(page, outdatedView.scale, color)
+        tiles.fill(page.key, outdatedView.scale, outdatedView.box, Number.POSITIVE_INFINITY, true, paint)
       }
       return false
     }

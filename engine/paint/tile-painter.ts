@@ -95,7 +95,7 @@ export class TilePainter {
         into.restore()
       }
     }
-    paint.looksBeyond = (region) => this.#marginFor(page, region, scale) > 0
+    paint.needsSurroundings = (region) => this.#marginFor(page, region, scale) > 0
     return paint
   }
 

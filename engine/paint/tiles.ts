@@ -23,27 +23,27 @@ import {
   WHOLE_TILE,
 } from './tile-grid.ts'
 
-const MOST_TILES = 128
+const MAX_TILES = 128
 /**
  * If repainting the changed part of a tile would take longer than this many milliseconds, it is spread over several
  * frames. Changes that must show at once are an exception.
  */
-const MEND_MS = 40
-/** Like `MEND_MS`, for tiles of which more than half has changed. */
-const LEAST_MS = 5
+const MAX_REPAINT_MS = 40
+/** Like `MAX_REPAINT_MS`, for tiles of which more than half has changed. */
+const MAX_LARGE_REPAINT_MS = 5
 /**
  * While tiles are missing, tiles of another scale are shown instead. They may be enlarged by at most this factor,
  * because their content would be unrecognisable otherwise.
  */
-const MOST_BLOWN_UP = 4
+const MAX_ENLARGEMENT = 4
 /** Number of zoom scales whose tiles are kept, because users often switch between a few. */
-const MOST_LEVELS = 8
+const MAX_LEVELS = 8
 /** Device pixels that a new tile is painted beyond the visible part, because smoothing reads neighbouring pixels. */
-const RIM = 2
+const SMOOTHING_MARGIN = 2
 /** Partly painted tiles are extended in strips. Painting a strip should take about this many milliseconds. */
 const STRIP_MS = 4
 /** Minimum width or height of a strip, in pixels. */
-const LEAST_STRIP = 32
+const MIN_STRIP_SIZE = 32
 
 /** The visible part of a page and its position on the canvas. */
 export interface PageView {
@@ -71,12 +71,12 @@ interface Tile {
   row: number
   surface: Surface
   /** Whether the tile has pixels that can be shown, even if some layers are still missing. */
-  painted: boolean
+  hasPixels: boolean
   /**
    * The part of the tile that has been painted, in the tile's own device pixels. The visible part is painted first.
    * Pixels outside the painted part are undefined.
    */
-  held: Box
+  paintedPart: Box
   /** A snapshot of the surface, if the drawing library makes snapshots for free, as on the graphics card. */
   image: Image | null
   /** The part of the page that has changed and must be repainted, or null. */
@@ -84,19 +84,19 @@ interface Tile {
   /**
    * The part of `dirty` that was visible and has already been repainted. The rest is repainted when it comes into view.
    */
-  mended: Box | null
+  repaintedPart: Box | null
   /** Index of the layer to continue with in the next frame, while the tile is painted for the first time. Else 0. */
-  next: number
+  nextLayer: number
   /**
-   * A new surface for a changed tile that is painted over several frames, while the old pixels stay visible. `next` is
-   * the index of the layer to continue with.
+   * A new surface for a changed tile that is painted over several frames, while the old pixels stay visible. `nextLayer`
+   * is the index of the layer to continue with.
    */
-  renewed: { surface: Surface; next: number } | null
+  replacement: { surface: Surface; nextLayer: number } | null
   /** The part of the page that has changed while the tile was being painted over several frames. */
-  meanwhile: Box | null
+  changedWhilePainting: Box | null
   /** Milliseconds that it took to paint the tile. */
-  cost: number
-  used: number
+  paintMs: number
+  lastUse: number
 }
 
 /**
@@ -109,14 +109,14 @@ export interface PaintTile {
    * Whether painting a region also requires painting its surroundings, for example for background blurs. Tiles with
    * such regions are painted whole, because most of a narrow strip's time would be spent on the surroundings.
    */
-  looksBeyond?(region: Box): boolean
+  needsSurroundings?(region: Box): boolean
 }
 
 /** All tiles of one page at one scale. */
 interface ScaleLevel extends TileGrid {
   page: string
   tiles: Map<string, Tile>
-  used: number
+  lastUse: number
 }
 
 /** Cached pixels of pages, which stay valid while the view scrolls. */
@@ -156,10 +156,11 @@ export class TileCache {
         if (!boxes) restartPainting(tile)
         if (!changed) continue
         tile.dirty = extendBox(tile.dirty, changed)
-        tile.mended = null
+        tile.repaintedPart = null
         // continue with the tile and repaint the change afterwards: images arrive all the time, and a tile that
         // restarted for each would never be finished
-        if (tile.next || tile.renewed?.next) tile.meanwhile = extendBox(tile.meanwhile, changed)
+        if (tile.nextLayer || tile.replacement?.nextLayer)
+          tile.changedWhilePainting = extendBox(tile.changedWhilePainting, changed)
       }
     }
   }
@@ -191,7 +192,7 @@ export class TileCache {
     const middleY = view.y + view.height / 2
     for (const [column, row] of tilePositionsIn(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
-      if (tile) tile.used = ++this.#clock
+      if (tile) tile.lastUse = ++this.#clock
       const due = tile && partToRepaint(tile, view)
       if (tile && isRepaintedAtOnce(tile, due!, showChangesAtOnce)) {
         if (due) this.#repaintPart(tile, due, paint)
@@ -206,16 +207,16 @@ export class TileCache {
     missing.sort((a, b) => old(a.tile) - old(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
       if ((i > 0 || until < 0) && performance.now() > until) return false
-      const next = tile ?? this.#make(level, column, row)
+      const next = tile ?? this.#createTile(level, column, row)
       if (!next) return true
-      if (!isFullyPainted(next) || next.renewed || partToRepaint(next, view)) {
+      if (!isFullyPainted(next) || next.replacement || partToRepaint(next, view)) {
         const renew = isFullyPainted(next)
         const start = performance.now()
-        if (!next.next && !next.renewed?.next) next.cost = 0
+        if (!next.nextLayer && !next.replacement?.nextLayer) next.paintMs = 0
         const painted = renew
           ? this.#repaintGradually(next, paint, until)
           : this.#paint(next, view, paint, until)
-        next.cost += performance.now() - start
+        next.paintMs += performance.now() - start
         if (!painted) {
           // repaint images that arrived in the meantime at once, so that they aren't missing for a frame
           if (!next.dirty || !isRepaintedAtOnce(next, next.dirty, false)) return false
@@ -233,7 +234,9 @@ export class TileCache {
     const cells = level ? [...tilePositionsIn(view, level)] : []
     return cells.flatMap(([column, row]) => {
       const tile = level!.tiles.get(`${column},${row}`)
-      return tile && isFullyPainted(tile) && !tile.renewed && !boxContains(tile.held, WHOLE_TILE) ? tile : []
+      return tile && isFullyPainted(tile) && !tile.replacement && !boxContains(tile.paintedPart, WHOLE_TILE)
+        ? tile
+        : []
     })
   }
 
@@ -257,7 +260,7 @@ export class TileCache {
   hasUsableReplacement(pageId: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === pageId && level.scale !== scale)
     const level = bestReplacementLevel(others, part, scale)
-    return !!level && level.scale * MOST_BLOWN_UP >= scale
+    return !!level && level.scale * MAX_ENLARGEMENT >= scale
   }
 
   /** Returns how many milliseconds it took to paint a part of a page at the last scale. */
@@ -268,7 +271,7 @@ export class TileCache {
       const box = paintedBoxOf(tile)
       if (!boxesOverlap(box, part)) continue
       const { width, height } = intersectBoxes(box, part)
-      cost += (tile.cost * width * height) / (box.width * box.height)
+      cost += (tile.paintMs * width * height) / (box.width * box.height)
     }
     return cost
   }
@@ -290,7 +293,7 @@ export class TileCache {
     return area / (view.width * view.height)
   }
 
-  #make(level: ScaleLevel, column: number, row: number): Tile | null {
+  #createTile(level: ScaleLevel, column: number, row: number): Tile | null {
     const surface = this.#takeSurface()
     if (!surface) return null
     const tile: Tile = {
@@ -298,16 +301,16 @@ export class TileCache {
       column,
       row,
       surface,
-      painted: false,
-      held: WHOLE_TILE,
+      hasPixels: false,
+      paintedPart: WHOLE_TILE,
       image: null,
       dirty: null,
-      mended: null,
-      next: 0,
-      renewed: null,
-      meanwhile: null,
-      cost: 0,
-      used: ++this.#clock,
+      repaintedPart: null,
+      nextLayer: 0,
+      replacement: null,
+      changedWhilePainting: null,
+      paintMs: 0,
+      lastUse: ++this.#clock,
     }
     level.tiles.set(`${column},${row}`, tile)
     this.count++
@@ -347,8 +350,8 @@ export class TileCache {
       const tile = own?.tiles.get(`${column},${row}`)
       const [left, top] = [x + grid.left + column * TILE_SIZE, y + grid.top + row * TILE_SIZE]
       const part = intersectBoxes(pageBoxOfTile({ level: grid, column, row }), box)
-      const reaches = !!tile?.painted && containsPixelsOf(tile, part)
-      if (reaches && !tile.next) {
+      const reaches = !!tile?.hasPixels && containsPixelsOf(tile, part)
+      if (reaches && !tile.nextLayer) {
         this.#drawTile(canvas, tile, left, top, shown)
         continue
       }
@@ -358,14 +361,15 @@ export class TileCache {
       if (!whole) {
         if (reaches) this.#drawTile(canvas, tile, left, top, shown)
         else canvas.clear(pageColor)
-        drawPlaceholder(part, reaches ? tile.next : 0)
+        drawPlaceholder(part, reaches ? tile.nextLayer : 0)
       }
       const below = whole ?? widest
-      if (below) this.#stretch(canvas, below, view, part, left, top)
+      if (below) this.#drawScaledTiles(canvas, below, view, part, left, top)
       for (const level of latest)
-        if (below.scale < Math.min(scale, level.scale)) this.#stretch(canvas, level, view, part, left, top)
+        if (below.scale < Math.min(scale, level.scale))
+          this.#drawScaledTiles(canvas, level, view, part, left, top)
       if (tile && isFullyPainted(tile)) {
-        const { x, y, width, height } = tile.held
+        const { x, y, width, height } = tile.paintedPart
         canvas.clipRect(kit.XYWHRect(left + x, top + y, width, height), kit.ClipOp.Intersect, false)
         this.#drawTile(
           canvas,
@@ -386,7 +390,7 @@ export class TileCache {
   }
 
   /** Fills the area of a missing tile at (left, top) with tiles of another scale. */
-  #stretch(
+  #drawScaledTiles(
     canvas: Canvas,
     level: ScaleLevel,
     { scale, x, y }: PageView,
@@ -398,7 +402,7 @@ export class TileCache {
     const ratio = scale / level.scale
     const place = { x: left, y: top, width: TILE_SIZE, height: TILE_SIZE }
     for (const tile of level.tiles.values()) {
-      const { held } = tile
+      const { paintedPart } = tile
       const box = pageBoxOfTile(tile)
       if (!isFullyPainted(tile) || !boxesOverlap(paintedBoxOf(tile), part)) continue
       const to = {
@@ -408,17 +412,17 @@ export class TileCache {
         height: TILE_SIZE * ratio,
       }
       const shown = {
-        x: to.x + held.x * ratio,
-        y: to.y + held.y * ratio,
-        width: held.width * ratio,
-        height: held.height * ratio,
+        x: to.x + paintedPart.x * ratio,
+        y: to.y + paintedPart.y * ratio,
+        width: paintedPart.width * ratio,
+        height: paintedPart.height * ratio,
       }
       if (this.surfaces.stretch)
         this.surfaces.stretch(tile.surface, to, intersectBoxes(place, pixelsWithCentreIn(shown)))
       else
         canvas.drawImageRectOptions(
           tile.image!,
-          kit.XYWHRect(held.x, held.y, held.width, held.height),
+          kit.XYWHRect(paintedPart.x, paintedPart.y, paintedPart.width, paintedPart.height),
           kit.XYWHRect(shown.x, shown.y, shown.width, shown.height),
           kit.FilterMode.Linear,
           kit.MipmapMode.None,
@@ -430,7 +434,7 @@ export class TileCache {
   /** Releases spare surfaces, and tiles of other scales that haven't been shown since the given time. */
   releaseUnused(since = Number.POSITIVE_INFINITY) {
     const latest = this.#levels.at(-1)
-    this.#dropLevels((level) => level !== latest && level.used <= since)
+    this.#dropLevels((level) => level !== latest && level.lastUse <= since)
     for (const surface of this.#pool.splice(0)) this.surfaces.release(surface)
   }
 
@@ -452,34 +456,36 @@ export class TileCache {
 
   #levelFor(page: string, scale: number, view: Box): ScaleLevel {
     const known = this.#levels.find((level) => level.page === page && level.scale === scale)
-    const level = known ?? { page, ...tileGridFor(view, scale), tiles: new Map(), used: 0 }
-    level.used = performance.now()
+    const level = known ?? { page, ...tileGridFor(view, scale), tiles: new Map(), lastUse: 0 }
+    level.lastUse = performance.now()
     // the most recently used scale is last
     this.#levels = [...this.#levels.filter((other) => other !== level), level]
     const [oldest] = this.#levels
-    if (this.#levels.length > MOST_LEVELS) this.#dropLevels((other) => other === oldest)
+    if (this.#levels.length > MAX_LEVELS) this.#dropLevels((other) => other === oldest)
     return level
   }
 
   #paint(tile: Tile, view: Box, paint: PaintTile, until: number): boolean {
     this.#releaseSnapshot(tile)
     // keep the painted part until the tile is finished, even if the view moves on
-    if (!tile.next) {
-      const isWhole = this.wholly || paint.looksBeyond?.(pageBoxOfTile(tile))
-      tile.held = isWhole ? WHOLE_TILE : tilePixelsIn(tile, expandBox(view, RIM / tile.level.scale))
+    if (!tile.nextLayer) {
+      const isWhole = this.wholly || paint.needsSurroundings?.(pageBoxOfTile(tile))
+      tile.paintedPart = isWhole
+        ? WHOLE_TILE
+        : tilePixelsIn(tile, expandBox(view, SMOOTHING_MARGIN / tile.level.scale))
     }
-    const reached = paint(tile.surface, paintedBoxOf(tile), pageBoxOfTile(tile), tile.next, until)
+    const reached = paint(tile.surface, paintedBoxOf(tile), pageBoxOfTile(tile), tile.nextLayer, until)
     this.#makeSnapshot(tile)
     if (reached >= 0) {
-      tile.next = reached
+      tile.nextLayer = reached
       return false
     }
-    tile.next = 0
+    tile.nextLayer = 0
     return finishTile(tile)
   }
 
   #makeSnapshot(tile: Tile) {
-    tile.painted = true
+    tile.hasPixels = true
     if (!this.surfaces.copy) tile.image = tile.surface.makeImageSnapshot()
   }
 
@@ -487,7 +493,7 @@ export class TileCache {
    * Releases the snapshot before the surface is painted on. Otherwise the library would first copy all pixels for it.
    */
   #releaseSnapshot(tile: Tile) {
-    tile.painted = false
+    tile.hasPixels = false
     tile.image?.delete()
     tile.image = null
   }
@@ -497,7 +503,7 @@ export class TileCache {
     paint(tile.surface, part, pageBoxOfTile(tile), 0, Number.POSITIVE_INFINITY)
     this.#makeSnapshot(tile)
     if (boxContains(part, tile.dirty!)) tile.dirty = null
-    tile.mended = tile.dirty && part
+    tile.repaintedPart = tile.dirty && part
   }
 
   /**
@@ -506,27 +512,33 @@ export class TileCache {
    */
   #extendTile(tile: Tile, part: Box, paint: PaintTile, until: number): boolean {
     const wanted = tilePixelsIn(tile, part)
-    while (!isEmpty(wanted) && !boxContains(tile.held, wanted)) {
+    while (!isEmpty(wanted) && !boxContains(tile.paintedPart, wanted)) {
       const start = performance.now()
       const strip = nextStripOf(tile, wanted)
       this.#releaseSnapshot(tile)
       paint(tile.surface, pageBoxOfPixels(tile, strip), pageBoxOfTile(tile), 0, Number.POSITIVE_INFINITY)
       this.#makeSnapshot(tile)
-      tile.held = extendBox(tile.held, strip)
+      tile.paintedPart = extendBox(tile.paintedPart, strip)
       const end = performance.now()
-      tile.cost += end - start
-      if (end > until) return boxContains(tile.held, wanted)
+      tile.paintMs += end - start
+      if (end > until) return boxContains(tile.paintedPart, wanted)
     }
     return true
   }
 
   #repaintGradually(tile: Tile, paint: PaintTile, until: number): boolean {
     const surface =
-      tile.renewed?.surface ?? this.#pool.pop() ?? this.surfaces.createSurface(TILE_SIZE, TILE_SIZE)
+      tile.replacement?.surface ?? this.#pool.pop() ?? this.surfaces.createSurface(TILE_SIZE, TILE_SIZE)
     if (!surface) return this.#paint(tile, pageBoxOfTile(tile), paint, Number.POSITIVE_INFINITY)
-    const next = paint(surface, paintedBoxOf(tile), pageBoxOfTile(tile), tile.renewed?.next ?? 0, until)
-    tile.renewed = next < 0 ? null : { surface, next }
-    if (next >= 0) return false
+    const nextLayer = paint(
+      surface,
+      paintedBoxOf(tile),
+      pageBoxOfTile(tile),
+      tile.replacement?.nextLayer ?? 0,
+      until,
+    )
+    tile.replacement = nextLayer < 0 ? null : { surface, nextLayer }
+    if (nextLayer >= 0) return false
     this.#releaseSnapshot(tile)
     this.#store(tile.surface)
     tile.surface = surface
@@ -535,10 +547,10 @@ export class TileCache {
   }
 
   #takeSurface(): Surface | null {
-    if (this.count >= cacheLimitFor(MOST_TILES)) {
+    if (this.count >= cacheLimitFor(MAX_TILES)) {
       let oldest: Tile | null = null
       for (const level of this.#levels)
-        for (const tile of level.tiles.values()) if (!oldest || tile.used < oldest.used) oldest = tile
+        for (const tile of level.tiles.values()) if (!oldest || tile.lastUse < oldest.lastUse) oldest = tile
       if (oldest) {
         oldest.level.tiles.delete(`${oldest.column},${oldest.row}`)
         this.#removeTile(oldest)
@@ -551,8 +563,8 @@ export class TileCache {
     this.#releaseSnapshot(tile)
     this.count--
     this.#store(tile.surface)
-    if (tile.renewed) this.#store(tile.renewed.surface)
-    tile.renewed = null
+    if (tile.replacement) this.#store(tile.replacement.surface)
+    tile.replacement = null
   }
 
   #store(surface: Surface) {
@@ -562,13 +574,13 @@ export class TileCache {
 }
 
 /** Whether all layers are painted within the tile's painted part. */
-const isFullyPainted = (tile: Tile): boolean => tile.painted && !tile.next
+const isFullyPainted = (tile: Tile): boolean => tile.hasPixels && !tile.nextLayer
 
-const paintedBoxOf = (tile: Tile): Box => pageBoxOfPixels(tile, tile.held)
+const paintedBoxOf = (tile: Tile): Box => pageBoxOfPixels(tile, tile.paintedPart)
 
 function containsPixelsOf(tile: Tile, part: Box): boolean {
   const pixels = tilePixelsIn(tile, part)
-  return isEmpty(pixels) || boxContains(tile.held, pixels)
+  return isEmpty(pixels) || boxContains(tile.paintedPart, pixels)
 }
 
 /** Whether a tile has finished pixels for a whole part of the page. */
@@ -578,16 +590,16 @@ const canShow = (tile: Tile, part: Box): boolean => isFullyPainted(tile) && cont
  * Returns the next strip to paint next to the tile's painted part, so that both together form a larger box. Strips have
  * a minimum size: otherwise scrolling would require a new one in each frame.
  */
-function nextStripOf({ held, cost }: Tile, wanted: Box): Box {
-  const { x, y, width, height } = held
+function nextStripOf({ paintedPart, paintMs }: Tile, wanted: Box): Box {
+  const { x, y, width, height } = paintedPart
   const [right, bottom] = [x + width, y + height]
-  const pixels = (STRIP_MS * width * height) / cost
-  const wide = Math.max(LEAST_STRIP, Math.floor(pixels / height))
+  const pixels = (STRIP_MS * width * height) / paintMs
+  const wide = Math.max(MIN_STRIP_SIZE, Math.floor(pixels / height))
   const left = Math.max(0, x - wide)
   if (wanted.x < x) return { x: left, y, width: x - left, height }
   if (wanted.x + wanted.width > right)
     return { x: right, y, width: Math.min(wide, TILE_SIZE - right), height }
-  const high = Math.max(LEAST_STRIP, Math.floor(pixels / width))
+  const high = Math.max(MIN_STRIP_SIZE, Math.floor(pixels / width))
   const top = Math.max(0, y - high)
   if (wanted.y < y) return { x, y: top, width, height: y - top }
   return { x, y: bottom, width, height: Math.min(high, TILE_SIZE - bottom) }
@@ -625,10 +637,10 @@ function coversPart(level: ScaleLevel, part: Box): boolean {
 
 /** Restarts a tile that is being painted over several frames. */
 function restartPainting(tile: Tile) {
-  if (tile.next) tile.painted = false
-  tile.next = 0
-  tile.meanwhile = null
-  if (tile.renewed) tile.renewed.next = 0
+  if (tile.nextLayer) tile.hasPixels = false
+  tile.nextLayer = 0
+  tile.changedWhilePainting = null
+  if (tile.replacement) tile.replacement.nextLayer = 0
 }
 
 /**
@@ -636,9 +648,9 @@ function restartPainting(tile: Tile) {
  * meantime and must be repainted in the tile.
  */
 function finishTile(tile: Tile): boolean {
-  tile.dirty = tile.meanwhile
-  tile.mended = null
-  tile.meanwhile = null
+  tile.dirty = tile.changedWhilePainting
+  tile.repaintedPart = null
+  tile.changedWhilePainting = null
   return !tile.dirty
 }
 
@@ -646,11 +658,11 @@ function finishTile(tile: Tile): boolean {
  * Returns the part of a tile to repaint for a view: at first only the visible changes, and all of them once the view
  * moves on.
  */
-function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
+function partToRepaint({ dirty, repaintedPart }: Tile, view: Box): Box | null {
   const seen = dirty && intersectBoxes(dirty, view)
   if (!seen || seen.width <= 0 || seen.height <= 0) return null
-  if (!mended) return seen
-  return boxContains(mended, seen) ? null : dirty
+  if (!repaintedPart) return seen
+  return boxContains(repaintedPart, seen) ? null : dirty
 }
 
 /**
@@ -658,13 +670,15 @@ function partToRepaint({ dirty, mended }: Tile, view: Box): Box | null {
  * however long it takes.
  */
 const isRepaintedAtOnce = (tile: Tile, due: Box | null, now: boolean): boolean =>
-  tile.painted && !tile.next && !tile.renewed && (now || isQuicklyRepainted(tile, due))
+  tile.hasPixels && !tile.nextLayer && !tile.replacement && (now || isQuicklyRepainted(tile, due))
 
 /**
  * Whether repainting the changed part takes little time. If more than half of the tile has changed, the limit is lower,
  * because painting the whole tile over several frames takes no longer.
  */
-function isQuicklyRepainted({ level, held, cost }: Tile, due: Box | null): boolean {
-  const share = due ? (due.width * due.height * level.scale ** 2) / (held.width * held.height) : 0
-  return share * cost <= (share <= 0.5 ? MEND_MS : LEAST_MS)
+function isQuicklyRepainted({ level, paintedPart, paintMs }: Tile, due: Box | null): boolean {
+  const share = due
+    ? (due.width * due.height * level.scale ** 2) / (paintedPart.width * paintedPart.height)
+    : 0
+  return share * paintMs <= (share <= 0.5 ? MAX_REPAINT_MS : MAX_LARGE_REPAINT_MS)
 }
