@@ -68,7 +68,7 @@ export function startTestPlayer(
     if (stage?.run !== player.run) {
       stage?.end()
       const own = new PrototypeStage(player.run)
-      player.run.sceneTransition.picture = (of) => own.captureScene(of)
+      player.run.sceneTransition.createSceneImage = (of) => own.captureScene(of)
       stage = own
     }
     stage.draw({ canvas: surface.getCanvas(), surface, surfaces, painter })

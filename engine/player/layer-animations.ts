@@ -100,16 +100,16 @@ function currentTextScale(from: LayerSnapshot, to: Layer, at: number): number {
 }
 
 interface LayerAnimation {
-  readonly blend: AnimatedLayer
+  readonly layer: AnimatedLayer
   /** The progress for which `blend` was last computed. */
-  at?: number
-  readonly move: TransitionStyle
+  progress?: number
+  readonly style: TransitionStyle
   started: number | null
 }
 
 /** The screen and overlays that were visible before a change, with copies of their layers as they looked then. */
 export interface SceneSnapshot {
-  readonly stills: ReadonlyMap<string, LayerSnapshot>
+  readonly snapshots: ReadonlyMap<string, LayerSnapshot>
   readonly shown: readonly VisibleScreen[]
 }
 
@@ -123,14 +123,14 @@ export interface SceneSnapshot {
 type FadePosition = 'over' | 'behind' | 'inside' | 'under'
 
 interface FadingLayer {
-  readonly still: LayerSnapshot
-  readonly where: FadePosition
+  readonly snapshot: LayerSnapshot
+  readonly position: FadePosition
   /**
    * Whether the new layer covers the old one completely. The old one then doesn't fade, because two translucent layers
    * would let the background through.
    */
   readonly covered: boolean
-  readonly move: TransitionStyle
+  readonly style: TransitionStyle
   started: number | null
 }
 
@@ -152,11 +152,11 @@ export interface SharedLayers {
   readonly last: VisibleScreen
 }
 
-interface Arrival {
+interface MovingScreen {
   from: AnimatedOffset
   /** The screen or overlay that the new one replaces, or null. */
   old: VisibleScreen | null
-  move: TransitionStyle
+  style: TransitionStyle
   started: number | null
 }
 
@@ -165,29 +165,42 @@ interface Arrival {
  * laid out again.
  */
 export class LayerAnimations {
-  readonly #motions = new Map<Layer, LayerAnimation>()
-  readonly #ghosts = new Map<Layer, FadingLayer[]>()
+  readonly #animations = new Map<Layer, LayerAnimation>()
+  readonly #fadingLayers = new Map<Layer, FadingLayer[]>()
   /**
    * Closed overlays that are still fading out. `above` is the id of the first open overlay in front of the closed one.
    */
-  #leaving: { shown: VisibleScreen; above: string | undefined; ghost: FadingLayer }[] = []
+  #closedOverlays: { shown: VisibleScreen; above: string | undefined; fadingLayer: FadingLayer }[] = []
   /** Screens and overlays that are moving to their final position, or whose backdrop is changing. */
-  readonly #arrivals = new Map<DocNode, Arrival>()
-  held: number | null = null
+  readonly #movingScreens = new Map<DocNode, MovingScreen>()
+  dragProgress: number | null = null
   /** The transition of the last scene change, if it animates layers individually instead of moving whole screens. */
   scene: TransitionStyle | null = null
 
   constructor(readonly run: PrototypeRun) {}
 
   get busy(): boolean {
-    return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#arrivals.size > 0
+    return (
+      this.#animations.size +
+        this.#fadingLayers.size +
+        this.#closedOverlays.length +
+        this.#movingScreens.size >
+      0
+    )
   }
 
   get isChangingScene(): boolean {
     const { scene } = this
     if (!scene) return false
-    const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#arrivals.values()]
-    if (all.some(({ move }) => move === scene) || this.#leaving.some(({ ghost }) => ghost.move === scene))
+    const all = [
+      ...this.#animations.values(),
+      ...[...this.#fadingLayers.values()].flat(),
+      ...this.#movingScreens.values(),
+    ]
+    if (
+      all.some(({ style }) => style === scene) ||
+      this.#closedOverlays.some(({ fadingLayer }) => fadingLayer.style === scene)
+    )
       return true
     this.scene = null
     return false
@@ -195,31 +208,31 @@ export class LayerAnimations {
 
   /** Whether a layer or one of its ancestors is animated. */
   isLayerAnimated(layer: Layer): boolean {
-    for (let up: Layer | null = layer; up; up = up.parent) if (this.#motions.has(up)) return true
+    for (let up: Layer | null = layer; up; up = up.parent) if (this.#animations.has(up)) return true
     return false
   }
 
   takeSceneSnapshot(): SceneSnapshot {
     const { visibleScreens } = this.run
-    const stills = visibleScreens.map(
+    const snapshots = visibleScreens.map(
       (each) => [each.id, takeLayerSnapshot(each.node, this.run.scrollOffsetsOf(each), this)] as const,
     )
-    return { stills: new Map(stills), shown: visibleScreens }
+    return { snapshots: new Map(snapshots), shown: visibleScreens }
   }
 
   /** Returns a layer's current appearance and position while it is animated, else null. */
-  seen(
+  animatedAppearanceOf(
     layer: Layer,
     target: LayoutResult,
   ): { fields: Readonly<Partial<NodeChange>>; laid: LayoutResult } | null {
-    const motion = this.#motions.get(layer)
-    if (!motion) return null
-    motion.at = this.#at(motion)
-    motion.blend.setProgress(motion.at, target)
-    return { fields: motion.blend.whole, laid: motion.blend.laid }
+    const animation = this.#animations.get(layer)
+    if (!animation) return null
+    animation.progress = this.#progressOf(animation)
+    animation.layer.setProgress(animation.progress, target)
+    return { fields: animation.layer.whole, laid: animation.layer.laid }
   }
 
-  animateSceneChange({ stills, shown: before }: SceneSnapshot, transition: TransitionStyle) {
+  animateSceneChange({ snapshots, shown: before }: SceneSnapshot, transition: TransitionStyle) {
     const { run } = this
     const left = new Map(before.map((shown) => [shown.id, shown]))
     const now = run.visibleScreens
@@ -239,40 +252,44 @@ export class LayerAnimations {
       const old = olds.get(shown) ?? null
       this.#animateDesign(shown, old, transition)
       if (!old) {
-        this.#motions.set(shown.node, {
-          blend: new AnimatedLayer(shown.node, null, true),
-          move: transition,
+        this.#animations.set(shown.node, {
+          layer: new AnimatedLayer(shown.node, null, true),
+          style: transition,
           started: null,
         })
         continue
       }
-      this.#animateLayer(stills.get(old.id)!, shown.node, shown, transition)
+      this.#animateLayer(snapshots.get(old.id)!, shown.node, shown, transition)
     }
     const heirs = new Map([...olds].map(([shown, old]) => [old, shown.id]))
     for (const shown of left.values()) {
       const over = before.slice(before.indexOf(shown) + 1).find((each) => heirs.has(each))
-      this.#fadeOutDesign(stills, shown, transition, over && heirs.get(over))
+      this.#fadeOutDesign(snapshots, shown, transition, over && heirs.get(over))
     }
     run.it.redraw()
   }
 
-  #animateDesign(shown: VisibleScreen, old: VisibleScreen | null, move: TransitionStyle) {
+  #animateDesign(shown: VisibleScreen, old: VisibleScreen | null, style: TransitionStyle) {
     const from = old ? offsetBetween(old, shown) : NO_LAG
     const { x, y, scale } = from
     if (x || y || scale !== 1 || !deepEqual(old && backdropColorOf(old), backdropColorOf(shown)))
-      this.#arrivals.set(shown.node, { from, old, move, started: null })
+      this.#movingScreens.set(shown.node, { from, old, style, started: null })
   }
 
   #fadeOutDesign(
-    stills: SceneSnapshot['stills'],
+    snapshots: SceneSnapshot['snapshots'],
     shown: VisibleScreen,
-    move: TransitionStyle,
+    style: TransitionStyle,
     above?: string,
   ) {
-    this.#leaving.push({ shown, above, ghost: createFadingLayer(stills.get(shown.id)!, 'over', move) })
+    this.#closedOverlays.push({
+      shown,
+      above,
+      fadingLayer: createFadingLayer(snapshots.get(shown.id)!, 'over', style),
+    })
   }
 
-  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleScreen, move: TransitionStyle) {
+  #animateLayer(old: LayerSnapshot, layer: Layer, shown: VisibleScreen, style: TransitionStyle) {
     const shifts = this.run.scrollOffsetsOf(shown)
     const target = this.run.scrolledLayoutOf(layer, shifts)
     const fields = resolvedFieldsOf(layer)
@@ -282,33 +299,41 @@ export class LayerAnimations {
       laid.size.y === target.size.y &&
       (isTop || areMatricesEqual(laid.transform, target.transform))
     const goesOn =
-      this.#motions.has(layer) && same(old.target.laid) && !looksDifferent(old.target.fields, fields)
+      this.#animations.has(layer) && same(old.target.laid) && !looksDifferent(old.target.fields, fields)
     if (!goesOn) {
       const isJoinedAnew = layer.node.type === 'BOOLEAN_OPERATION' && !hasEqualChildren(old, layer)
       const fades = isJoinedAnew || mustCrossfade(old.fields, fields)
       if (fades || !same(old.laid) || looksDifferent(old.fields, fields)) {
-        this.#motions.set(layer, { blend: new AnimatedLayer(layer, old, fades), move, started: null })
+        this.#animations.set(layer, {
+          layer: new AnimatedLayer(layer, old, fades),
+          style,
+          started: null,
+        })
         // the result of a boolean operation is computed from its children, so keep them in the fading copy
-        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.withoutChildren, 'under', move)
-      } else this.#motions.delete(layer)
+        if (fades) this.#addFadingLayer(layer, isJoinedAnew ? old : old.withoutChildren, 'under', style)
+      } else this.#animations.delete(layer)
     }
     const fresh = layer.children.filter((child) => child.get('visible'))
     const found = matchSnapshots(old.children, fresh)
     for (const child of fresh) {
-      const still = found.get(child)
-      if (still) this.#animateLayer(still, child, shown, move)
-      else if (!this.#motions.has(child))
-        this.#motions.set(child, { blend: new AnimatedLayer(child, null, true), move, started: null })
+      const snapshot = found.get(child)
+      if (snapshot) this.#animateLayer(snapshot, child, shown, style)
+      else if (!this.#animations.has(child))
+        this.#animations.set(child, {
+          layer: new AnimatedLayer(child, null, true),
+          style,
+          started: null,
+        })
     }
-    const matched = new Map([...found].map(([child, still]) => [still, child]))
+    const matched = new Map([...found].map(([child, snapshot]) => [snapshot, child]))
     let below: Layer | null = null
-    const stills = childrenInPaintOrder(old, old.children)
-    const lowest = stills.map((still) => matched.get(still)).find(Boolean)
-    for (const still of stills) {
-      const child = matched.get(still)
+    const snapshots = childrenInPaintOrder(old, old.children)
+    const lowest = snapshots.map((snapshot) => matched.get(snapshot)).find(Boolean)
+    for (const snapshot of snapshots) {
+      const child = matched.get(snapshot)
       if (child) below = child
-      else if (below) this.#addFadingLayer(below, still, 'over', move)
-      else this.#addFadingLayer(lowest ?? layer, still, lowest ? 'behind' : 'inside', move)
+      else if (below) this.#addFadingLayer(below, snapshot, 'over', style)
+      else this.#addFadingLayer(lowest ?? layer, snapshot, lowest ? 'behind' : 'inside', style)
     }
   }
 
@@ -317,73 +342,79 @@ export class LayerAnimations {
    * moved as one image.
    */
   separateSharedLayers(
-    { stills, shown: before }: SceneSnapshot,
-    move: TransitionStyle,
+    { snapshots, shown: before }: SceneSnapshot,
+    style: TransitionStyle,
   ): (OldScreen & { apart: SharedLayers }) | null {
     this.run.invalidatePositions()
     const [now, old] = [this.run.visibleScreens[0], before[0]]
-    const still = old && stills.get(old.id)
-    if (!now || !still) return null
+    const snapshot = old && snapshots.get(old.id)
+    if (!now || !snapshot) return null
     const fresh = now.node.children.filter((child) => child.get('visible'))
-    const found = matchSnapshots(still.children, fresh)
-    for (const [layer, from] of found) this.#animateLayer(from, layer, now, move)
-    this.#animateDesign(now, old, move)
-    for (const overlay of before.slice(1)) this.#fadeOutDesign(stills, overlay, move)
-    const matched = new Map([...found].map(([layer, still]) => [still, layer]))
+    const found = matchSnapshots(snapshot.children, fresh)
+    for (const [layer, from] of found) this.#animateLayer(from, layer, now, style)
+    this.#animateDesign(now, old, style)
+    for (const overlay of before.slice(1)) this.#fadeOutDesign(snapshots, overlay, style)
+    const matched = new Map([...found].map(([layer, snapshot]) => [snapshot, layer]))
     const over = new Map<Layer, LayerSnapshot[]>()
     let below: Layer | null = null
     // keep the old screen in one piece if it has masks, or if the new screen moves over it
-    const stays = !movesOldScreenOut(move.type) || still.children.some((child) => child.get('mask'))
-    const parts = stays ? [] : childrenInPaintOrder(still, still.children)
+    const stays = !movesOldScreenOut(style.type) || snapshot.children.some((child) => child.get('mask'))
+    const parts = stays ? [] : childrenInPaintOrder(snapshot, snapshot.children)
     for (const child of parts) {
       const layer = matched.get(child)
       if (layer) over.set((below = layer), [])
       else if (below) over.get(below)!.push(child)
     }
     const without = new Set([...found.values(), ...[...over.values()].flat()])
-    return { shown: old, still, without, apart: { layers: new Set(found.keys()), over, last: old } }
+    return { shown: old, snapshot, without, apart: { layers: new Set(found.keys()), over, last: old } }
   }
 
   /** Fades a layer from its old appearance to the new one. */
   crossfadeLayer(old: LayerSnapshot, layer: Layer, transition: TransitionStyle) {
-    this.#motions.set(layer, { blend: new AnimatedLayer(layer, null, true), move: transition, started: null })
+    this.#animations.set(layer, {
+      layer: new AnimatedLayer(layer, null, true),
+      style: transition,
+      started: null,
+    })
     this.#addFadingLayer(layer, old, 'under', transition)
     this.run.it.redraw()
   }
 
-  #addFadingLayer(place: Layer, still: LayerSnapshot, where: FadePosition, move: TransitionStyle) {
-    const ghosts = this.#ghosts.get(place) ?? []
+  #addFadingLayer(place: Layer, snapshot: LayerSnapshot, position: FadePosition, style: TransitionStyle) {
+    const fadingLayers = this.#fadingLayers.get(place) ?? []
     // texts, lines and round shapes don't fill their box, so the old layer would remain visible behind them
     const covered =
-      where === 'under' &&
+      position === 'under' &&
       FILLS_BOX.test(place.get('type')) &&
       place.get('fillPaints').some((paint) => isOpaqueColor(paint) || !!paint.image)
-    ghosts.push({ ...createFadingLayer(still, where, move), covered })
-    this.#ghosts.set(place, ghosts)
+    fadingLayers.push({ ...createFadingLayer(snapshot, position, style), covered })
+    this.#fadingLayers.set(place, fadingLayers)
   }
 
   // ---------------------------------------------------------------- frames
 
-  #at({ move, started }: { move: TransitionStyle; started: number | null }): number {
+  #progressOf({ style, started }: { style: TransitionStyle; started: number | null }): number {
     const { time } = this.run.clock
-    const progress = this.held ?? (started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms))
-    return move.ease(progress)
+    const progress =
+      this.dragProgress ?? (started === null ? 0 : Math.min(1, Math.max(0, time - started) / style.ms))
+    return style.ease(progress)
   }
 
   removeEndedAnimations(time: number) {
-    if (this.held !== null || !this.busy) return
+    if (this.dragProgress !== null || !this.busy) return
     // request another frame, so that the last one shows the document without animation
     this.run.it.redraw()
-    const isDone = ({ move, started }: { move: TransitionStyle; started: number | null }) =>
-      started !== null && time - started >= move.ms
-    for (const [layer, motion] of this.#motions) if (isDone(motion)) this.#motions.delete(layer)
-    for (const [layer, ghosts] of this.#ghosts) {
-      const left = ghosts.filter((ghost) => !isDone(ghost))
-      if (left.length) this.#ghosts.set(layer, left)
-      else this.#ghosts.delete(layer)
+    const isDone = ({ style, started }: { style: TransitionStyle; started: number | null }) =>
+      started !== null && time - started >= style.ms
+    for (const [layer, animation] of this.#animations) if (isDone(animation)) this.#animations.delete(layer)
+    for (const [layer, fadingLayers] of this.#fadingLayers) {
+      const left = fadingLayers.filter((fadingLayer) => !isDone(fadingLayer))
+      if (left.length) this.#fadingLayers.set(layer, left)
+      else this.#fadingLayers.delete(layer)
     }
-    for (const [node, arrival] of this.#arrivals) if (isDone(arrival)) this.#arrivals.delete(node)
-    this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
+    for (const [node, movingScreen] of this.#movingScreens)
+      if (isDone(movingScreen)) this.#movingScreens.delete(node)
+    this.#closedOverlays = this.#closedOverlays.filter(({ fadingLayer }) => !isDone(fadingLayer))
   }
 
   /**
@@ -391,74 +422,79 @@ export class LayerAnimations {
    * doesn't shorten them.
    */
   startNewAnimations(time: number) {
-    const all = [...this.#ghosts.values()].flat()
+    const all = [...this.#fadingLayers.values()].flat()
     for (const each of [
-      ...this.#motions.values(),
+      ...this.#animations.values(),
       ...all,
-      ...this.#arrivals.values(),
-      ...this.#leaving.map(({ ghost }) => ghost),
+      ...this.#movingScreens.values(),
+      ...this.#closedOverlays.map(({ fadingLayer }) => fadingLayer),
     ])
       each.started ??= time
   }
 
   endAllAnimations() {
-    this.held = null
-    this.#motions.clear()
-    this.#ghosts.clear()
-    this.#arrivals.clear()
-    this.#leaving = []
+    this.dragProgress = null
+    this.#animations.clear()
+    this.#fadingLayers.clear()
+    this.#movingScreens.clear()
+    this.#closedOverlays = []
   }
 
   /** Whether a whole screen or overlay is appearing, disappearing or moving. */
   get areScreensAnimated(): boolean {
-    return this.#leaving.length + this.#arrivals.size > 0
+    return this.#closedOverlays.length + this.#movingScreens.size > 0
   }
 
   /** Returns the layers that are animated themselves, without layers that only move with an animated parent. */
   animatedLayers(): Iterable<Layer> {
-    return this.#motions.keys()
+    return this.#animations.keys()
   }
 
   /** Yields the layers that are being animated, and the layers next to which a removed layer is fading out. */
   *layersWithAnimations(): Generator<Layer> {
-    yield* this.#motions.keys()
-    yield* this.#ghosts.keys()
+    yield* this.#animations.keys()
+    yield* this.#fadingLayers.keys()
   }
 
   /** Returns the animated state to paint instead of a layer, or null if the layer isn't being animated. */
   animatedStateOf(layer: Layer, finalLayout: LayoutResult): AnimatedLayer | null {
-    const motion = this.#motions.get(layer)
-    if (!motion) return null
-    const at = this.#at(motion)
+    const animation = this.#animations.get(layer)
+    if (!animation) return null
+    const at = this.#progressOf(animation)
     // several painters request this in each frame, so compute it only once
-    if (motion.at !== at) motion.blend.setProgress((motion.at = at), finalLayout)
-    return motion.blend
+    if (animation.progress !== at) animation.layer.setProgress((animation.progress = at), finalLayout)
+    return animation.layer
   }
 
   /** Returns the removed layers that are fading out at this position relative to `layer`. */
   fadingLayersAt(layer: Layer, position: FadePosition): readonly LayerSnapshot[] {
-    const ghosts = this.#ghosts.get(layer)
-    if (!ghosts) return NONE
-    return ghosts.flatMap((ghost) => (ghost.where === position ? this.#withCurrentOpacity(ghost) : []))
+    const fadingLayers = this.#fadingLayers.get(layer)
+    if (!fadingLayers) return NONE
+    return fadingLayers.flatMap((fadingLayer) =>
+      fadingLayer.position === position ? this.#withCurrentOpacity(fadingLayer) : [],
+    )
   }
 
-  #withCurrentOpacity(ghost: FadingLayer): LayerSnapshot {
-    if (!ghost.covered) ghost.still.setOpacity(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
-    return ghost.still
+  #withCurrentOpacity(fadingLayer: FadingLayer): LayerSnapshot {
+    if (!fadingLayer.covered)
+      fadingLayer.snapshot.setOpacity(Math.min(1, Math.max(0, 1 - this.#progressOf(fadingLayer))))
+    return fadingLayer.snapshot
   }
 
   /**
    * Returns the closed overlays that are still fading out directly behind the open overlay `frontOverlayId`. Without an
    * id, returns those in front of all open overlays.
    */
-  closingScreens(frontOverlayId?: string): { shown: VisibleScreen; still: LayerSnapshot; share: number }[] {
+  closingScreens(
+    frontOverlayId?: string,
+  ): { shown: VisibleScreen; snapshot: LayerSnapshot; share: number }[] {
     const isHere = (id: string) => this.run.visibleScreens.some((shown) => shown.id === id)
-    return this.#leaving
+    return this.#closedOverlays
       .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === frontOverlayId)
-      .map(({ shown, ghost }) => ({
+      .map(({ shown, fadingLayer }) => ({
         shown,
-        still: this.#withCurrentOpacity(ghost),
-        share: 1 - this.#at(ghost),
+        snapshot: this.#withCurrentOpacity(fadingLayer),
+        share: 1 - this.#progressOf(fadingLayer),
       }))
   }
 
@@ -467,16 +503,16 @@ export class LayerAnimations {
    * Null if `node` isn't appearing or moving.
    */
   openingStateOf(node: DocNode): { at: number; old: VisibleScreen | null } | null {
-    const arrival = this.#arrivals.get(node)
-    return arrival ? { at: this.#at(arrival), old: arrival.old } : null
+    const movingScreen = this.#movingScreens.get(node)
+    return movingScreen ? { at: this.#progressOf(movingScreen), old: movingScreen.old } : null
   }
 
   currentOffsetOf(node: DocNode): AnimatedOffset | null {
-    const arrival = this.#arrivals.get(node)
-    if (!arrival) return null
-    const { x, y, scale } = arrival.from
+    const movingScreen = this.#movingScreens.get(node)
+    if (!movingScreen) return null
+    const { x, y, scale } = movingScreen.from
     if (!x && !y && scale === 1) return null
-    const left = 1 - this.#at(arrival)
+    const left = 1 - this.#progressOf(movingScreen)
     return { x: x * left, y: y * left, scale: 1 + (scale - 1) * left }
   }
 }
@@ -487,14 +523,14 @@ function hasEqualChildren(old: LayerSnapshot, layer: Layer): boolean {
   return (
     fresh.length === old.children.length &&
     fresh.every((child, i) => {
-      const still = old.children[i]!
+      const snapshot = old.children[i]!
       const { size } = child.laid
       return (
-        still.laid.size.x === size.x &&
-        still.laid.size.y === size.y &&
-        areMatricesEqual(still.laid.transform, visibleTransformInParent(child)) &&
-        !looksDifferent(still.fields, resolvedFieldsOf(child)) &&
-        hasEqualChildren(still, child)
+        snapshot.laid.size.x === size.x &&
+        snapshot.laid.size.y === size.y &&
+        areMatricesEqual(snapshot.laid.transform, visibleTransformInParent(child)) &&
+        !looksDifferent(snapshot.fields, resolvedFieldsOf(child)) &&
+        hasEqualChildren(snapshot, child)
       )
     })
   )
@@ -516,14 +552,14 @@ const NONE: readonly LayerSnapshot[] = []
 const FILLS_BOX = /^(FRAME|SYMBOL|INSTANCE|RECTANGLE|ROUNDED_RECTANGLE)$/
 
 const createFadingLayer = (
-  still: LayerSnapshot,
-  where: FadePosition,
-  move: TransitionStyle,
+  snapshot: LayerSnapshot,
+  position: FadePosition,
+  style: TransitionStyle,
 ): FadingLayer => ({
-  still,
-  where,
+  snapshot,
+  position,
   covered: false,
-  move,
+  style,
   started: null,
 })
 

@@ -81,7 +81,7 @@ export function takeLayerSnapshot(
     fields: resolvedFieldsOf(layer),
     laid: { size, transform: by ? translateMatrix(transform, by.x, by.y) : transform },
   }
-  const seen = animations.seen(layer, target.laid)
+  const seen = animations.animatedAppearanceOf(layer, target.laid)
   const still = new LayerSnapshot(
     layer,
     parent,

@@ -37,7 +37,7 @@ export class MediaPlayback {
 
   get #layers(): { layer: Layer; design: string }[] {
     const { visibleScreens, sceneTransition } = this.run
-    const leaving = sceneTransition.transition?.leaving
+    const leaving = sceneTransition.transition?.closingOverlay
     // an overlay that is closing keeps playing until it is gone
     return [...visibleScreens, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
       interactiveLayersOf(node).media.map((layer) => ({ layer, design: id })),

@@ -18,29 +18,31 @@ export type UndoCallbacks = (() => void)[] | null
 interface SceneChange {
   scene: Scene
   history: Scene[]
-  move?: TransitionStyle | null
-  back?: boolean
-  coming?: string
-  leaving?: OpenOverlay
+  style?: TransitionStyle | null
+  isReversed?: boolean
+  openingOverlayId?: string
+  closingOverlay?: OpenOverlay
 }
 
 function transitionToScene(
   run: PrototypeRun,
-  { scene, history, move = null, back = false, coming, leaving }: SceneChange,
+  { scene, history, style = null, isReversed = false, openingOverlayId, closingOverlay }: SceneChange,
 ) {
   const { state } = run
   run.sceneTransition.finishTransition()
-  const whole = !coming && !leaving
+  const whole = !openingOverlayId && !closingOverlay
   // everything about the old scene must be recorded here, before the state changes below
-  const smart = move?.type === 'SMART_ANIMATE'
+  const smart = style?.type === 'SMART_ANIMATE'
   // search only overlays, because the same frame may be shown both as the screen and as an overlay
-  const at = leaving ? run.visibleScreens.findIndex(({ overlay }) => overlay?.id === leaving.id) : -1
+  const at = closingOverlay
+    ? run.visibleScreens.findIndex(({ overlay }) => overlay?.id === closingOverlay.id)
+    : -1
   const [gone = null, above] = at < 0 ? [] : run.visibleScreens.slice(at, at + 2)
   // layers that exist on both screens are painted in front of everything while they move, so they can't do this if the
   // new scene has overlays
-  const matches = !!move?.matches && whole && !back && !scene.overlays.length
+  const matches = !!style?.matches && whole && !isReversed && !scene.overlays.length
   const seen = smart || matches ? run.takeSceneSnapshot() : null
-  const last = move && !seen && whole ? (run.sceneTransition.picture?.() ?? null) : null
+  const last = style && !seen && whole ? (run.sceneTransition.createSceneImage?.() ?? null) : null
   if (!smart && whole) run.layerAnimations.endAllAnimations()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
@@ -49,20 +51,20 @@ function transitionToScene(
   run.changed()
   run.fields.endTypingIfHidden()
   if (smart) {
-    run.layerAnimations.scene = move
-    return run.animateChangesSince(seen!, move)
+    run.layerAnimations.scene = style
+    return run.animateChangesSince(seen!, style)
   }
-  const parted = seen && run.layerAnimations.separateSharedLayers(seen, move!)
-  const old = parted ? (run.sceneTransition.picture?.(parted) ?? null) : last
-  if (move && (old || coming || leaving))
+  const parted = seen && run.layerAnimations.separateSharedLayers(seen, style!)
+  const old = parted ? (run.sceneTransition.createSceneImage?.(parted) ?? null) : last
+  if (style && (old || openingOverlayId || closingOverlay))
     run.sceneTransition.startTransition({
-      move,
-      back,
-      old,
-      coming: coming ?? null,
-      leaving: gone,
-      above: above?.id,
-      apart: parted?.apart,
+      style,
+      isReversed,
+      oldScene: old,
+      openingOverlayId: openingOverlayId ?? null,
+      closingOverlay: gone,
+      frontOverlayId: above?.id,
+      sharedLayers: parted?.apart,
       started: null,
     })
 }
@@ -77,7 +79,7 @@ function createUndoRecorder(
   run: PrototypeRun,
   undo: UndoCallbacks,
   transition: TransitionStyle | null,
-  openedOverlay: Pick<Transition, 'coming'> | null = null,
+  openedOverlay: Pick<Transition, 'openingOverlayId'> | null = null,
 ) {
   if (!undo) return () => {}
   const [before, history] = [copyScene(run.state), [...run.state.history]]
@@ -85,10 +87,16 @@ function createUndoRecorder(
     const after = copyScene(run.state)
     undo.push(() => {
       if (!isSame(run.state, after)) return
-      const leaving = openedOverlay?.coming
-        ? after.overlays.find(({ id }) => id === openedOverlay.coming)
+      const closingOverlay = openedOverlay?.openingOverlayId
+        ? after.overlays.find(({ id }) => id === openedOverlay.openingOverlayId)
         : undefined
-      transitionToScene(run, { scene: before, history, move: transition, back: true, leaving })
+      transitionToScene(run, {
+        scene: before,
+        history,
+        style: transition,
+        isReversed: true,
+        closingOverlay,
+      })
     })
   }
 }
@@ -123,7 +131,7 @@ export function navigateToScreen(
   transitionToScene(run, {
     scene: { screen: screenId, overlays: [] },
     history: [...state.history, copyScene(state)],
-    move: transition,
+    style: transition,
   })
   note()
 }
@@ -136,10 +144,15 @@ export function goBack(run: PrototypeRun, transition: TransitionStyle | null, un
   const scene = state.history[at]!
   const note = createUndoRecorder(run, undo, transition)
   const closed = state.overlays.length === scene.overlays.length + 1 && scene.screen === state.screen
-  const leaving = closed
+  const closingOverlay = closed
     ? state.overlays.find(({ id }) => !scene.overlays.some((o) => o.id === id))
     : undefined
-  transitionToScene(run, { scene, history: state.history.slice(0, at), move: transition, leaving })
+  transitionToScene(run, {
+    scene,
+    history: state.history.slice(0, at),
+    style: transition,
+    closingOverlay,
+  })
   note()
 }
 
@@ -155,12 +168,12 @@ export function openOverlay(
   const overlays = limitOverlayStack(run, [...others, overlay])
   // an overlay that is already open comes to the front without a transition
   const way = isOpen ? null : transitionStyle
-  const note = createUndoRecorder(run, undo, way, { coming: overlay.id })
+  const note = createUndoRecorder(run, undo, way, { openingOverlayId: overlay.id })
   transitionToScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, copyScene(state)],
-    move: way,
-    coming: overlay.id,
+    style: way,
+    openingOverlayId: overlay.id,
   })
   if (transitionStyle) run.openingTransitions.set(overlay.id, transitionStyle)
   note()
@@ -196,10 +209,10 @@ export function swapOverlay(
   transitionToScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, copyScene(state)],
-    move: transitionStyle,
+    style: transitionStyle,
     // an overlay that is already open comes to the front without a transition
-    coming: isOpen ? undefined : overlay.id,
-    leaving: old,
+    openingOverlayId: isOpen ? undefined : overlay.id,
+    closingOverlay: old,
   })
   note()
 }
@@ -242,18 +255,18 @@ export function closeOverlay(
   undo: UndoCallbacks = null,
 ) {
   const { state } = run
-  const leaving = overlayContaining(run, layerInOverlay)
-  if (!leaving) return
-  const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
-  const history = historyWithoutOverlay(state.history, scene, leaving)
+  const closingOverlay = overlayContaining(run, layerInOverlay)
+  if (!closingOverlay) return
+  const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== closingOverlay) }
+  const history = historyWithoutOverlay(state.history, scene, closingOverlay)
   const note = createUndoRecorder(run, undo, transition ?? null)
-  const opened = run.openingTransitions.get(leaving.id) ?? null
+  const opened = run.openingTransitions.get(closingOverlay.id) ?? null
   transitionToScene(run, {
     scene,
     history,
-    move: transition === undefined ? opened : transition,
-    back: transition === undefined,
-    leaving,
+    style: transition === undefined ? opened : transition,
+    isReversed: transition === undefined,
+    closingOverlay,
   })
   note()
 }

@@ -84,7 +84,7 @@ export class Player implements PlayerView {
     if (canvas) {
       const stage = new PrototypeStage(run)
       canvas.stage = stage
-      run.sceneTransition.picture = (of) => stage.captureScene(of)
+      run.sceneTransition.createSceneImage = (of) => stage.captureScene(of)
     }
     it.redraw()
     return OK

@@ -10,7 +10,7 @@ import type { VisibleScreen } from './visible-designs.ts'
  */
 export interface OldScreen {
   shown: VisibleScreen
-  still: LayerSnapshot
+  snapshot: LayerSnapshot
   without: ReadonlySet<Layer>
 }
 
@@ -30,10 +30,10 @@ export class SceneTransition {
    * Creates an image of the current scene, or of the given old screen. Set by the code that draws; null without a
    * canvas.
    */
-  picture: ((of?: OldScreen) => SceneImage | null) | null = null
+  createSceneImage: ((of?: OldScreen) => SceneImage | null) | null = null
 
   /** Immediately ends a transition that still continues after the user has released its drag. Null if there is none. */
-  #letGo: (() => void) | null = null
+  #endReleasedDrag: (() => void) | null = null
 
   constructor(readonly run: PrototypeRun) {}
 
@@ -57,7 +57,7 @@ export class SceneTransition {
    * press or transition.
    */
   finishReleased() {
-    this.#letGo?.()
+    this.#endReleasedDrag?.()
   }
 
   /** Ends the transition between whole screens. Layers that are animated on their own continue. */
@@ -65,7 +65,7 @@ export class SceneTransition {
     this.finishReleased()
     const { transition } = this
     this.transition = null
-    transition?.old?.release()
+    transition?.oldScene?.release()
     if (transition) this.run.it.redraw()
   }
 
@@ -73,7 +73,7 @@ export class SceneTransition {
     const { transition, run } = this
     const { time } = run.clock
     run.layerAnimations.removeEndedAnimations(time)
-    if (transition && transition.held === undefined && transitionProgressAt(transition, time) >= 1)
+    if (transition && transition.dragProgress === undefined && transitionProgressAt(transition, time) >= 1)
       this.finishTransition()
   }
 
@@ -89,13 +89,13 @@ export class SceneTransition {
   // ---------------------------------------------------------------- transitions controlled by a drag
 
   get dragProgress(): number {
-    return this.transition?.held ?? this.run.layerAnimations.held ?? 0
+    return this.transition?.dragProgress ?? this.run.layerAnimations.dragProgress ?? 0
   }
 
   setDragProgress(progress: number) {
     const { layerAnimations, it } = this.run
-    if (this.transition) this.transition.held = progress
-    if (layerAnimations.busy) layerAnimations.held = progress
+    if (this.transition) this.transition.dragProgress = progress
+    if (layerAnimations.busy) layerAnimations.dragProgress = progress
     it.redraw()
   }
 
@@ -109,14 +109,14 @@ export class SceneTransition {
     const ms = Math.max(1, SETTLE_MS * Math.abs(targetProgress - from))
     const started = clock.time
     const end = () => {
-      this.#letGo = null
+      this.#endReleasedDrag = null
       onSettled()
       if (this.transition === transition) this.finishTransition()
       layerAnimations.endAllAnimations()
     }
-    this.#letGo = end
+    this.#endReleasedDrag = end
     const go = () => {
-      if (this.#letGo !== end) return
+      if (this.#endReleasedDrag !== end) return
       const part = Math.min(1, (clock.time - started) / ms)
       this.setDragProgress(from + (targetProgress - from) * part)
       if (part < 1) clock.after(1, go)

@@ -73,7 +73,7 @@ export class PrototypeStage implements CanvasStage {
 
   end() {
     // the image of the old scene is lost with the surfaces, so end its transition; other animations continue
-    if (this.run.sceneTransition.transition?.old) this.run.sceneTransition.finishTransition()
+    if (this.run.sceneTransition.transition?.oldScene) this.run.sceneTransition.finishTransition()
     this.#releaseNewSceneImage()
     this.#kept?.end()
     this.#kept = null
@@ -103,7 +103,7 @@ export class PrototypeStage implements CanvasStage {
     const damage = this.#takeChangedAreas(frame.surfaces)
     const whole = this.#room
     const rooms = damage?.map((box) => roundOutwards(intersectBoxes(box, whole))) ?? [whole]
-    if (!transition?.old) this.#releaseNewSceneImage()
+    if (!transition?.oldScene) this.#releaseNewSceneImage()
     for (const room of rooms) {
       if (!(room.width > 0 && room.height > 0)) continue
       canvas.save()
@@ -111,7 +111,8 @@ export class PrototypeStage implements CanvasStage {
       canvas.clear(toOpaqueColor(backgroundColorOf(run)))
       canvas.clipRect(toNativeRect(room), it.kit.ClipOp.Intersect, false)
       if (run.area.covered) canvas.clear(this.#backgroundColor)
-      if (transition?.old) this.#drawTransition(canvas, transition, transition.old as Snapshot, room)
+      if (transition?.oldScene)
+        this.#drawTransition(canvas, transition, transition.oldScene as Snapshot, room)
       else this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
       drawPlayerControls(canvas, run, ratio)
       canvas.restore()
@@ -141,8 +142,8 @@ export class PrototypeStage implements CanvasStage {
   /** Returns an image of the current scene, or of an old screen, to be shown during a transition. */
   captureScene(oldScreen?: OldScreen): SceneImage | null {
     if (!oldScreen) return this.#snapshot()
-    const { shown, still, without } = oldScreen
-    return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
+    const { shown, snapshot, without } = oldScreen
+    return this.#snapshot([shown], (canvas, room) => this.#drawDesign(canvas, shown, room, snapshot, without))
   }
 
   /** Returns the edges of the screen if it clips its contents and no overlay is open, else null. */
@@ -185,21 +186,21 @@ export class PrototypeStage implements CanvasStage {
   // ---------------------------------------------------------------- transitions
 
   #drawTransition(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
-    const { move, back, apart } = transition
-    const eased = move.ease(transitionProgressAt(transition, this.run.clock.time))
-    const placed = screenPositionsAt(move.type, back ? 1 - eased : eased)
-    const now = apart ? null : this.#newSceneImage()
+    const { style, isReversed, sharedLayers } = transition
+    const eased = style.ease(transitionProgressAt(transition, this.run.clock.time))
+    const placed = screenPositionsAt(style.type, isReversed ? 1 - eased : eased)
+    const now = sharedLayers ? null : this.#newSceneImage()
     const pieces: [Snapshot | null, ScreenPosition][] = [
-      [back ? now : old, placed.old],
-      [back ? old : now, placed.fresh],
+      [isReversed ? now : old, placed.oldScreen],
+      [isReversed ? old : now, placed.newScreen],
     ]
-    if (placed.oldInFront) pieces.reverse()
+    if (placed.isOldInFront) pieces.reverse()
     // the first layer that moves separately, and all layers in front of it, are painted one by one, to keep the paint
     // order
     const [screen] = this.run.visibleScreens
     const children = screen ? childrenInPaintOrder(screen.node, screen.node.children) : []
-    const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
-    const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
+    const first = placed.isOldInFront ? -1 : children.findIndex((layer) => sharedLayers?.layers.has(layer))
+    const late = sharedLayers ? (first < 0 ? sharedLayers.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
     const edges = this.#clippedScreenEdges(this.run.visibleScreens)
     const within = edges && deepEqual(edges, old.edges) ? edges : room
@@ -218,9 +219,17 @@ export class PrototypeStage implements CanvasStage {
       else this.#drawAnimatedScene(canvas, room, late, at.opacity)
       canvas.restore()
     }
-    if (apart) this.#drawSharedLayers(canvas, room, apart, late!, wayOf(placed.fresh), wayOf(placed.old))
+    if (sharedLayers)
+      this.#drawSharedLayers(
+        canvas,
+        room,
+        sharedLayers,
+        late!,
+        wayOf(placed.newScreen),
+        wayOf(placed.oldScreen),
+      )
     canvas.restore()
-    if (apart) this.#drawFadingDesigns(canvas, room)
+    if (sharedLayers) this.#drawFadingDesigns(canvas, room)
   }
 
   /**
@@ -277,7 +286,7 @@ export class PrototypeStage implements CanvasStage {
     for (const layer of childrenInPaintOrder(screen.node, screen.node.children)) {
       if (layers.has(layer)) drawMoving(layer)
       else if (late.has(layer)) drawFresh(layer, fresh)
-      for (const still of over.get(layer) ?? []) drawOld(still, old)
+      for (const snapshot of over.get(layer) ?? []) drawOld(snapshot, old)
     }
   }
 
@@ -321,35 +330,40 @@ export class PrototypeStage implements CanvasStage {
     without: ReadonlySet<Layer> | null = null,
   ) {
     const { run } = this
-    const eased = transition ? transition.move.ease(transitionProgressAt(transition, run.clock.time)) : 1
-    const leaving = transition?.leaving
+    const eased = transition ? transition.style.ease(transitionProgressAt(transition, run.clock.time)) : 1
+    const closingOverlay = transition?.closingOverlay
     for (const shown of run.visibleScreens) {
       if (!without) this.#drawFadingDesigns(canvas, room, shown.id)
       const id = shown.overlay?.id
-      const comes = id !== undefined && transition?.coming === id
-      if (leaving && !transition.coming && id !== undefined && transition.above === id)
-        this.#drawClosingOverlay(canvas, room, leaving, transition, eased)
-      if (comes && leaving) {
-        this.#drawReplacedOverlay(canvas, room, leaving, shown, transition.move.type, eased)
+      const comes = id !== undefined && transition?.openingOverlayId === id
+      if (
+        closingOverlay &&
+        !transition.openingOverlayId &&
+        id !== undefined &&
+        transition.frontOverlayId === id
+      )
+        this.#drawClosingOverlay(canvas, room, closingOverlay, transition, eased)
+      if (comes && closingOverlay) {
+        this.#drawReplacedOverlay(canvas, room, closingOverlay, shown, transition.style.type, eased)
         continue
       }
-      const placing = comes ? screenPositionsAt(transition.move.type, eased).fresh : STILL
+      const placing = comes ? screenPositionsAt(transition.style.type, eased).newScreen : STILL
       const arrival = run.layerAnimations.openingStateOf(shown.node)
       this.#drawBackdrop(canvas, room, shown, comes ? eased : (arrival?.at ?? 1), arrival?.old)
       if (!kept || comes || !this.#drawFromCache(canvas, room, shown, kept))
-        this.#drawDesignAt(canvas, room, shown, placing, comes ? transition.move.type : null, without)
+        this.#drawDesignAt(canvas, room, shown, placing, comes ? transition.style.type : null, without)
     }
-    if (leaving && !transition.coming && !transition.above)
-      this.#drawClosingOverlay(canvas, room, leaving, transition, eased)
+    if (closingOverlay && !transition.openingOverlayId && !transition.frontOverlayId)
+      this.#drawClosingOverlay(canvas, room, closingOverlay, transition, eased)
     // if some layers move on their own, closed overlays are drawn later, in front of those layers
     if (!without) this.#drawFadingDesigns(canvas, room)
   }
 
   /** Draws closed overlays that are fading out at their old position. */
   #drawFadingDesigns(canvas: Canvas, room: Box, above?: string) {
-    for (const { shown, still, share } of this.run.layerAnimations.closingScreens(above)) {
+    for (const { shown, snapshot, share } of this.run.layerAnimations.closingScreens(above)) {
       this.#drawBackdrop(canvas, room, shown, share)
-      this.#drawDesign(canvas, shown, room, still)
+      this.#drawDesign(canvas, shown, room, snapshot)
     }
   }
 
@@ -369,10 +383,10 @@ export class PrototypeStage implements CanvasStage {
     const opacity = movesOldScreenOut(type) ? 1 : 1 - eased
     this.#drawBackdrop(canvas, room, shown, eased, old)
     // add up both opacities, so that the area covered by both overlays doesn't become translucent
-    const mixes = at.fresh.opacity < 1
+    const mixes = at.newScreen.opacity < 1
     if (mixes) canvas.saveLayer(undefined, toNativeRect(room))
-    this.#drawDesignAt(canvas, room, old, { ...at.old, opacity }, type)
-    this.#drawDesignAt(canvas, room, shown, at.fresh, type, null, mixes)
+    this.#drawDesignAt(canvas, room, old, { ...at.oldScreen, opacity }, type)
+    this.#drawDesignAt(canvas, room, shown, at.newScreen, type, null, mixes)
     if (mixes) canvas.restore()
   }
 
@@ -380,14 +394,14 @@ export class PrototypeStage implements CanvasStage {
     canvas: Canvas,
     room: Box,
     shown: VisibleScreen,
-    { move, back }: Transition,
+    { style, isReversed }: Transition,
     eased: number,
   ) {
-    const at = back
-      ? screenPositionsAt(move.type, 1 - eased).fresh
-      : closingOverlayPositionAt(move.type, eased)
+    const at = isReversed
+      ? screenPositionsAt(style.type, 1 - eased).newScreen
+      : closingOverlayPositionAt(style.type, eased)
     this.#drawBackdrop(canvas, room, shown, 1 - eased)
-    this.#drawDesignAt(canvas, room, shown, at, move.type)
+    this.#drawDesignAt(canvas, room, shown, at, style.type)
   }
 
   /**
@@ -503,12 +517,12 @@ export class PrototypeStage implements CanvasStage {
     return { matrix, part: { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) } }
   }
 
-  /** Draws a screen or overlay. If `still` is given, draws this copy of its earlier state instead. */
+  /** Draws a screen or overlay. If `snapshot` is given, draws this copy of its earlier state instead. */
   #drawDesign(
     canvas: Canvas,
     shown: VisibleScreen,
     room: Box,
-    still: LayerSnapshot | null = null,
+    snapshot: LayerSnapshot | null = null,
     without: ReadonlySet<Layer> | null = null,
   ) {
     const { run } = this
@@ -523,7 +537,7 @@ export class PrototypeStage implements CanvasStage {
       canvas.clipRect(toNativeRect(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(toNativeMatrix(matrix))
     const look = createPaintSettings(run, this.#frame!.painter, shown, matrix, room, without)
-    look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
+    look.draw(canvas, snapshot ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
   }
 }

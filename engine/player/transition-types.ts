@@ -47,22 +47,22 @@ export function durationFromVariable(data: VariableData | undefined, source: Lay
 
 /** A running change of screen or overlays. */
 export interface Transition {
-  readonly move: TransitionStyle
+  readonly style: TransitionStyle
   /** Whether the transition reverts an earlier one, by playing it backwards. */
-  readonly back: boolean
+  readonly isReversed: boolean
   /** An image of the old scene if the whole scene changes. Null if only overlays open or close. */
-  readonly old: SceneImage | null
-  readonly coming: string | null
+  readonly oldScene: SceneImage | null
+  readonly openingOverlayId: string | null
   /** The overlay that is closing, at its old position. */
-  readonly leaving: VisibleScreen | null
+  readonly closingOverlay: VisibleScreen | null
   /** The id of the overlay that was in front of the closing one. */
-  readonly above?: string
+  readonly frontOverlayId?: string
   /** Layers that move on their own in front of both screens, and are therefore in neither image. */
-  readonly apart?: SharedLayers
+  readonly sharedLayers?: SharedLayers
   /** Time of the first drawn frame, or null before that. */
   started: number | null
   /** The progress from 0 to 1 while the user controls the transition by dragging. Undefined otherwise. */
-  held?: number
+  dragProgress?: number
 }
 
 /** An image of the prototype's area. Only the code that draws can read its pixels. */
@@ -70,9 +70,9 @@ export interface SceneImage {
   release(): void
 }
 
-export function transitionProgressAt({ move, started, held }: Transition, time: number): number {
-  if (held !== undefined) return held
-  return started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms)
+export function transitionProgressAt({ style, started, dragProgress }: Transition, time: number): number {
+  if (dragProgress !== undefined) return dragProgress
+  return started === null ? 0 : Math.min(1, Math.max(0, time - started) / style.ms)
 }
 
 // ---------------------------------------------------------------- positions during a transition
@@ -82,9 +82,9 @@ export interface ScreenPosition extends Vector {
 }
 export interface ScreenPositions {
   /** Position and opacity of the new screen. `x` and `y` are multiples of the area's width and height. */
-  fresh: ScreenPosition
-  old: ScreenPosition
-  oldInFront: boolean
+  newScreen: ScreenPosition
+  oldScreen: ScreenPosition
+  isOldInFront: boolean
 }
 
 const SIDES = { LEFT: [-1, 0], RIGHT: [1, 0], TOP: [0, -1], BOTTOM: [0, 1] } as const
@@ -98,25 +98,25 @@ export function screenPositionsAt(type: TransitionType, progress: number): Scree
   const [x, y] = transitionSideOf(type)
   const put = (share: number, opacity = 1): ScreenPosition => ({ x: x * share, y: y * share, opacity })
   const left = 1 - progress
-  if (type.startsWith('MOVE_FROM')) return { fresh: put(left), old: put(0), oldInFront: false }
-  if (type.startsWith('PUSH')) return { fresh: put(left), old: put(-progress), oldInFront: false }
+  if (type.startsWith('MOVE_FROM')) return { newScreen: put(left), oldScreen: put(0), isOldInFront: false }
+  if (type.startsWith('PUSH')) return { newScreen: put(left), oldScreen: put(-progress), isOldInFront: false }
   if (type.startsWith('SLIDE_FROM'))
-    return { fresh: put(left), old: put(-BEHIND * progress), oldInFront: false }
-  if (type.startsWith('MOVE_OUT')) return { fresh: put(0), old: put(progress), oldInFront: true }
+    return { newScreen: put(left), oldScreen: put(-BEHIND * progress), isOldInFront: false }
+  if (type.startsWith('MOVE_OUT')) return { newScreen: put(0), oldScreen: put(progress), isOldInFront: true }
   if (type.startsWith('SLIDE_OUT'))
-    return { fresh: put(-BEHIND * left), old: put(progress), oldInFront: true }
-  return { fresh: put(0, Math.min(1, Math.max(0, progress))), old: put(0), oldInFront: false }
+    return { newScreen: put(-BEHIND * left), oldScreen: put(progress), isOldInFront: true }
+  return { newScreen: put(0, Math.min(1, Math.max(0, progress))), oldScreen: put(0), isOldInFront: false }
 }
 
 /** Whether the transition moves the old screen out of view. If not, the new one has to cover it. */
 export function movesOldScreenOut(type: TransitionType): boolean {
-  const { x, y } = screenPositionsAt(type, 1).old
+  const { x, y } = screenPositionsAt(type, 1).oldScreen
   return Math.abs(x) + Math.abs(y) >= 1
 }
 
 /** Returns the position of a closing overlay, which moves out in the transition's direction or fades out. */
 export function closingOverlayPositionAt(type: TransitionType, progress: number): ScreenPosition {
-  if (type.includes('_OUT_')) return screenPositionsAt(type, progress).old
+  if (type.includes('_OUT_')) return screenPositionsAt(type, progress).oldScreen
   const [x, y] = transitionSideOf(type)
   if (!x && !y) return { x: 0, y: 0, opacity: Math.min(1, Math.max(0, 1 - progress)) }
   return { x: -x * progress, y: -y * progress, opacity: 1 }
