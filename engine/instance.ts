@@ -190,7 +190,7 @@ export class EngineInstance implements StepsHost {
   /** The current page and selection of an agent or program while it writes; null otherwise. */
   #actor: { page: string | null; refs: readonly string[] } | null = null
   #events: EngineEvent[] = []
-  #told: { page: string | null; refs: readonly string[]; undo: UndoState }
+  #reported: { page: string | null; refs: readonly string[]; undo: UndoState }
   #laidPages = new Set<DocNode>()
   /** Whether stored positions are still being replaced by computed ones on a large page that was just opened. */
   #isCorrectingLayout = false
@@ -203,7 +203,7 @@ export class EngineInstance implements StepsHost {
     this.wire = options.wire
     this.#kit = kit
     this.steps = new Steps(this)
-    this.#told = { page: null, refs: [], undo: this.steps.undoState() }
+    this.#reported = { page: null, refs: [], undo: this.steps.undoState() }
   }
 
   get kit(): CanvasKit {
@@ -573,8 +573,8 @@ export class EngineInstance implements StepsHost {
     if (shown) this.preparePageLayout(shown)
     this.updateDerivedState()
     this.doc.changes.pages = true
-    this.doc.told.clear()
-    this.#told = {
+    this.doc.unreportedChanges.clear()
+    this.#reported = {
       page: null,
       refs: ['none'],
       undo: { canUndo: true, canRedo: true, undoLabel: '', redoLabel: '' },
@@ -742,26 +742,26 @@ export class EngineInstance implements StepsHost {
       this.mode?.cameraMoved?.()
     }
     if (this.#actor) return
-    const told = this.#told
-    if (told.page !== this.#page) {
-      told.page = this.#page
+    const reported = this.#reported
+    if (reported.page !== this.#page) {
+      reported.page = this.#page
       if (this.#page) this.emit({ type: 'CURRENT_PAGE_CHANGED', pageId: this.#page })
-      told.refs = ['none']
+      reported.refs = ['none']
     }
     const refs = this.selection
-    const known = sameRefs(told.refs, refs)
+    const known = sameRefs(reported.refs, refs)
     // keep the new array even if its content is the same: comparing the same array again is fast
-    told.refs = refs
+    reported.refs = refs
     if (!known) this.emit({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     const undo = this.undoState()
-    const old = told.undo
+    const old = reported.undo
     if (
       undo.canUndo !== old.canUndo ||
       undo.canRedo !== old.canRedo ||
       undo.undoLabel !== old.undoLabel ||
       undo.redoLabel !== old.redoLabel
     ) {
-      told.undo = undo
+      reported.undo = undo
       this.emit({ type: 'UNDO_STATE', ...undo })
     }
   }

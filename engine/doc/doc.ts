@@ -167,7 +167,7 @@ export class Doc {
   onChildrenCreated: ((parent: DocNode) => void) | null = null
   changes: DocumentChanges = createEmptyChanges()
   /** The nodes that changed since the last call of `takeChanges`, with the groups of their changed fields. */
-  readonly told = new MarkedNodes()
+  readonly unreportedChanges = new MarkedNodes()
   /** The serial number of the next node that is created. */
   nextSerial = 0
   /** A counter that increases whenever a node is added or removed. */
@@ -472,7 +472,7 @@ export class Doc {
   /** Returns the changes since the last call. */
   takeChanges(): DocumentChanges {
     const changes = this.changes
-    changes.groups = this.told.take()
+    changes.groups = this.unreportedChanges.take()
     this.changes = createEmptyChanges()
     return changes
   }
@@ -573,7 +573,7 @@ export class Doc {
     this.setChangeLog(null)
     this.recentChanges.clear()
     this.pendingForLayout.clear()
-    this.told.clear()
+    this.unreportedChanges.clear()
     this.pendingTopLayers.clear()
     this.groupOffsets.clear()
     this.instancesToMeasure.clear()
@@ -913,7 +913,7 @@ export class Doc {
   }
 
   #reportChange(node: DocNode, groups: number, isOnlyMoved: boolean, onlyColors = false) {
-    if (!this.isUpdatingAnimation) this.told.add(node, groups)
+    if (!this.isUpdatingAnimation) this.unreportedChanges.add(node, groups)
     node.seen++
     if (node.page) {
       if (onlyColors) this.stalePaintOrder.colors.add(node)
