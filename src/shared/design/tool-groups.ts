@@ -3,7 +3,7 @@ import type { ToolId } from './tools.ts'
 
 export type EditorModeId = 'design' | 'dev' | 'draw' | 'motion' | 'social'
 
-export interface EditorMode {
+export interface ModeEntry {
   id: EditorModeId
   /** English name, which is also the key of its translation. */
   label: string
@@ -12,7 +12,7 @@ export interface EditorMode {
   badge?: string
 }
 
-export const EDITOR_MODES: readonly EditorMode[] = [
+export const EDITOR_MODES: readonly ModeEntry[] = [
   { id: 'draw', label: 'Draw', icon: '24.brush' },
   { id: 'design', label: 'Design', icon: '24.mode.design' },
   { id: 'motion', label: 'Motion', icon: '24.motion' },

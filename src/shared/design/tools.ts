@@ -4,7 +4,7 @@ export interface ToolEntry {
   id: ToolId
   /** English name, which is also the key of its translation. */
   label: string
-  /** The keyboard shortcut, only for display. The actual shortcuts are defined separately. */
+  /** The keyboard shortcut to display. The one that works is in `src/shared/shortcuts/default-shortcuts.ts`. */
   shortcut?: string
   icon: string
   /** Icon in the menu of a tool group, if it differs from `icon`. */

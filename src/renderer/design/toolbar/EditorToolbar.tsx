@@ -2,8 +2,8 @@ import type { KeyboardEvent, ReactNode } from 'react'
 import { formatShortcut } from '../../../shared/design/keys.ts'
 import {
   EDITOR_MODES,
-  type EditorMode,
   type EditorModeId,
+  type ModeEntry,
   type ToolGroup,
   toolGroupOf,
   toolGroups,
@@ -128,7 +128,7 @@ export function EditorToolbar({
 }
 
 interface ModeSwitchProps {
-  modes: readonly EditorMode[]
+  modes: readonly ModeEntry[]
   mode: EditorModeId
   disabled: readonly EditorModeId[]
   onMode: (mode: EditorModeId) => void

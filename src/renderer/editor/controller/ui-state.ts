@@ -1,3 +1,5 @@
+import type { EditorModeId } from '../../../shared/design/tool-groups.ts'
+
 /**
  * The state of the timeline in motion mode. All ids refer to keyframes, animations and sounds in the timeline's model.
  */
@@ -17,7 +19,7 @@ export interface MotionUi {
   selectedAudio?: string | null
 }
 
-export type EditorMode = 'design' | 'dev' | 'draw' | 'motion' | 'social'
+export type EditorMode = EditorModeId
 
 interface Point {
   x: number

@@ -15,7 +15,7 @@ import type { SlotName } from '../../screen-slots.ts'
  * The interface slot that each mode needs. A mode is only available if a feature provides a component for its slot.
  * Modes that aren't listed here are always available.
  */
-const MODE_PLACE: Readonly<Partial<Record<EditorMode, SlotName>>> = {
+const MODE_SLOTS: Readonly<Partial<Record<EditorMode, SlotName>>> = {
   draw: 'tool.draw-settings',
   motion: 'over.motion',
   dev: 'right.dev',
@@ -25,7 +25,7 @@ const MODE_PLACE: Readonly<Partial<Record<EditorMode, SlotName>>> = {
 export function availableModes(ed: EditorController): readonly EditorMode[] {
   const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
   return modes.filter((mode) => {
-    const place = MODE_PLACE[mode]
+    const place = MODE_SLOTS[mode]
     return !place || componentForSlot(place)
   })
 }
