@@ -9,7 +9,7 @@ import { DEVICE_IMAGES_FOLDER } from './src/shared/prototype/device-ui/device-im
 
 const USAGE_INDEX = 'virtual:usage-index'
 
-/** Gives the developer gallery what the sources say about their use of the design system. */
+/** Provides the developer gallery with a list of where the source code uses the design system. */
 const usages: Plugin = {
   name: 'usage-index',
   resolveId: (id) => (id === USAGE_INDEX ? `\0${USAGE_INDEX}` : undefined),
@@ -19,7 +19,7 @@ const usages: Plugin = {
       : undefined,
 }
 
-/** The pictures of the devices that prototypes are shown on. */
+/** Adds the images of the devices around prototypes to the build. */
 const deviceFrames: Plugin = {
   name: 'device-frames',
   apply: 'build',
@@ -32,7 +32,7 @@ const deviceFrames: Plugin = {
   },
 }
 
-/** CanvasKit asks for Node.js modules that it uses only there. */
+/** Replaces the Node.js modules that CanvasKit imports, but doesn't use in browsers. */
 const noNodeModules: Plugin = {
   name: 'no-node-modules',
   enforce: 'pre',
@@ -42,8 +42,8 @@ const noNodeModules: Plugin = {
 }
 
 /**
- * A style sheet in the head holds back the first frame. Behind the body's content it doesn't, and the window
- * shows the colour that the boot script has chosen from the start; scripts still wait for it.
+ * Moves style sheets from the head to the end of the body. In the head, they would delay the first frame. At the end,
+ * the window immediately shows the colour that the boot script has set, and scripts still wait for the style sheets.
  */
 const stylesLast: Plugin = {
   name: 'styles-last',
@@ -56,8 +56,11 @@ const stylesLast: Plugin = {
   },
 }
 
-/** What file browser and editor both show: wherever else it lay, one of them would load the other's code for it. */
-const SHARED = [
+/**
+ * Modules that the file browser and the editor both use. They get a file of their own, because otherwise one of these
+ * pages would also load the code of the other.
+ */
+const USED_BY_HOME_AND_EDITOR = [
   'design.',
   'files.',
   'account.(use-|IdleWarning)',
@@ -72,11 +75,13 @@ const SHARED = [
  * Bundles the code that nearly every page loads into a few files. Each view has a separate cache and has to request
  * every file, and a request takes longer than reading twenty kilobytes of unneeded code.
  */
-const COMMON = [
+const COMMON_FILES = [
   { name: 'boot', tags: ['$initial' as const] },
   {
     name: 'design',
-    test: new RegExp(`src.(renderer.(${SHARED.join('|')})|store.page.index|shared.json\\.ts)`),
+    test: new RegExp(
+      `src.(renderer.(${USED_BY_HOME_AND_EDITOR.join('|')})|store.page.index|shared.json\\.ts)`,
+    ),
   },
   { name: 'home', test: /src.renderer.home.FileBrowser/ },
   {
@@ -86,8 +91,8 @@ const COMMON = [
   { name: 'engine', test: /engine.(index|module.assets-page)\.ts/ },
 ]
 
-/** What loads modules that the editor needs too, the lightest first. */
-const READERS = {
+/** Groups of pages and dialogs that use some of the editor's modules, from the lightest to the heaviest. */
+const PAGE_GROUPS = {
   light: ['home/index.tsx', 'tabs/index.tsx', 'welcome/index.tsx', 'admin/index.tsx'],
   store: ['../store/page/dev-store.ts'],
   dialogs: [
@@ -104,35 +109,42 @@ const READERS = {
   editor: ['editor/index.tsx'],
 }
 
-/** For each group in `READERS`, its modules and all modules that these import, directly or indirectly. */
-const needs = new Map<string, Set<string>>()
+/** For each group in `PAGE_GROUPS`, its modules and all modules that these import, directly or indirectly. */
+const modulesByGroup = new Map<string, Set<string>>()
 
-/** A third of a megabyte for those who read documents. One import in a control would bring it to every page. */
-const CODEC = join(import.meta.dirname, 'src/shared/schema/codec.generated.ts')
+/**
+ * The code that encodes and decodes documents: a third of a megabyte. A single import in a control could make every
+ * page load it.
+ */
+const DOCUMENT_CODEC = join(import.meta.dirname, 'src/shared/schema/codec.generated.ts')
 
-/** Follows the imports once all are known. */
-const readers: Plugin = {
-  name: 'readers',
+/** Finds the modules of each group, and stops the build if light pages would load the code for documents. */
+const moduleGroups: Plugin = {
+  name: 'module-groups',
   apply: 'build',
   buildEnd(error) {
     if (error) return
-    for (const [reader, roots] of Object.entries(READERS)) {
+    for (const [group, roots] of Object.entries(PAGE_GROUPS)) {
       const found = new Set(roots.map((root) => join(import.meta.dirname, 'src/renderer', root)))
       for (const id of found) {
         const info = this.getModuleInfo(id)
         if (!info) throw new Error(`${id} is no part of the pages`)
         for (const next of info.importedIds) found.add(next)
       }
-      needs.set(reader, found)
+      modulesByGroup.set(group, found)
     }
-    if (needs.get('light')!.has(CODEC)) throw new Error("Light pages would load the document's code")
+    if (modulesByGroup.get('light')!.has(DOCUMENT_CODEC))
+      throw new Error("Light pages would load the document's code")
   },
 }
 
-/** The editor's modules in a file for each reader: asking for a hundred small ones takes longer than to read them. */
-const EDITOR = Object.keys(READERS).map((reader) => ({
-  name: `for-${reader}`,
-  test: (id: string) => needs.get('editor')!.has(id) && needs.get(reader)!.has(id),
+/**
+ * Splits the editor's modules into one file for each group that uses them, too. Requesting a hundred small files would
+ * take longer than loading some code that isn't needed.
+ */
+const EDITOR_FILES = Object.keys(PAGE_GROUPS).map((group) => ({
+  name: `for-${group}`,
+  test: (id: string) => modulesByGroup.get('editor')!.has(id) && modulesByGroup.get(group)!.has(id),
 }))
 
 /** Hides the bundler's timings, which matter only for work on the build, not for starting the application. */
@@ -141,7 +153,7 @@ const checks = { bundlerTimings: false }
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [noNodeModules, packagePatches, react(), usages, readers, deviceFrames, stylesLast],
+  plugins: [noNodeModules, packagePatches, react(), usages, moduleGroups, deviceFrames, stylesLast],
   worker: {
     format: 'es',
     plugins: () => [noNodeModules, packagePatches],
@@ -152,14 +164,14 @@ export default defineConfig({
     // the output folder is outside the root, so it is emptied only on request
     emptyOutDir: true,
     assetsInlineLimit: 0,
-    // lets the application name what a page loads before the page does
+    // with the manifest, the application can request a page's files before the page itself does
     manifest: true,
     chunkSizeWarningLimit: 4000,
     reportCompressedSize: false,
-    // for one character beyond ASCII the browser holds a whole script at two bytes for each
+    // a single character outside ASCII would make the browser store the whole script with two bytes per character
     rolldownOptions: {
       checks,
-      output: { charset: 'ascii', codeSplitting: { groups: [...COMMON, ...EDITOR] } },
+      output: { charset: 'ascii', codeSplitting: { groups: [...COMMON_FILES, ...EDITOR_FILES] } },
     },
   },
 })

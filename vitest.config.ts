@@ -4,14 +4,14 @@ import { defineConfig } from 'vitest/config'
 import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const exclude = ['**/node_modules/**', '**/dist/**']
-/** ms to wait for something: what a busy machine takes longer for still comes. */
-const PATIENCE = 20_000
-/** The same for real programs. Must match `WAIT_TIMEOUT_MS` in `e2e/application.ts`. */
-const LONG_PATIENCE = 60_000
+/** How long `expect.poll` waits, in ms. The limit is high, because a busy machine may need longer. */
+const POLL_TIMEOUT_MS = 20_000
+/** The same for tests with real programs. Must match `WAIT_TIMEOUT_MS` in `e2e/application.ts`. */
+const LONG_POLL_TIMEOUT_MS = 60_000
 
 /**
- * Starts the longest real run first. A fresh clone knows no durations and starts large files first: this small one
- * last.
+ * Starts the longest end-to-end test first. In a fresh clone, the test runner doesn't know any durations yet. It starts
+ * with the largest files, so this one, which is small, would be last.
  */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
@@ -36,35 +36,36 @@ export default defineConfig({
           setupFiles: ['scripts/freeze-shared.ts', 'scripts/wait-longer.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          expect: { poll: { timeout: PATIENCE } },
-          // the line of a test that needed it says so
+          expect: { poll: { timeout: POLL_TIMEOUT_MS } },
+          // the output marks tests that succeeded only at the second attempt
           retry: 1,
         },
       },
       {
-        // needs the service's own packages: `npm test` installs them, or `npm ci` in cloud/
+        // These tests need the packages of the service. `npm test` installs them, or `npm ci` in `cloud/`.
         test: {
           name: 'cloud',
           include: ['cloud/**/*.test.ts'],
           exclude,
           setupFiles: ['scripts/wait-longer.ts'],
-          // several services and computers at once; nothing is tried again in a file whose service didn't start in time
-          testTimeout: 5 * LONG_PATIENCE,
-          hookTimeout: 5 * LONG_PATIENCE,
-          expect: { poll: { timeout: PATIENCE } },
+          // A test starts several services and simulated devices. The limit also applies to starting the service, and
+          // a file in which that fails isn't repeated.
+          testTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          hookTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          expect: { poll: { timeout: POLL_TIMEOUT_MS } },
           retry: 1,
         },
       },
       {
-        // the same on the servers that several processes share; `npm test` leaves it out where there are none
+        // The same tests with a database server and an object store. `npm test` skips them if these aren't installed.
         test: {
           name: 'cloud-servers',
           include: ['cloud/**/*.test.ts'],
           exclude,
           setupFiles: ['scripts/wait-longer.ts'],
-          testTimeout: 5 * LONG_PATIENCE,
-          hookTimeout: 5 * LONG_PATIENCE,
-          expect: { poll: { timeout: PATIENCE } },
+          testTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          hookTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          expect: { poll: { timeout: POLL_TIMEOUT_MS } },
           retry: 1,
           globalSetup: 'cloud/testing/servers-setup.ts',
           sequence: { groupOrder: 1 },
@@ -75,11 +76,11 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
           exclude,
-          testTimeout: 5 * LONG_PATIENCE,
-          hookTimeout: 5 * LONG_PATIENCE,
-          // real programs on a busy machine: a second try tells a slow start from a fault
+          testTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          hookTimeout: 5 * LONG_POLL_TIMEOUT_MS,
+          // On a busy machine, a program may start too slowly. Repeating the test distinguishes this from a real fault.
           retry: 2,
-          expect: { poll: { timeout: LONG_PATIENCE } },
+          expect: { poll: { timeout: LONG_POLL_TIMEOUT_MS } },
           // Each test file starts a separate browser, so these tests run after the others. A test file needs about one
           // core and up to 2 GB of memory.
           maxWorkers: Math.max(1, Math.round(Math.min(availableParallelism() * 0.75, totalmem() / 2 ** 31))),

@@ -192,7 +192,7 @@ async function buildPreview() {
     root: join(root, 'src/renderer/preview'),
     base: './',
     plugins: pages.plugins.filter(
-      (plugin) => !['device-frames', 'readers', 'styles-last'].includes(plugin?.name),
+      (plugin) => !['device-frames', 'module-groups', 'styles-last'].includes(plugin?.name),
     ),
     worker: pages.worker,
     logLevel: 'warn',
