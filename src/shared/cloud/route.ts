@@ -13,6 +13,8 @@ import type { RateKind, TOKEN_SCOPES } from './limits.ts'
  * - `manager`: users who manage the file, which currently only its owner does
  * - `owner`: the file's owner
  * - `operator`: operators of the service
+ *
+ * Roles in an organisation aren't checked here. Its routes declare `account`, and their functions call `requireOrg`.
  */
 export type RouteAccess =
   'anybody' | 'guest' | 'account' | 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' | 'operator'
