@@ -14,6 +14,7 @@ import { AFTER, BEFORE, CORNER, CompactEdits, FIELD, GUID, LAID, ROW } from './c
 import type { Edits, FormerParent, NodeEdit, PageTransform } from './node-edits.ts'
 import type { Step } from './steps.ts'
 
+/** Increase this if saved undo steps are encoded differently. Histories with another version are dropped. */
 const HISTORY_FORMAT_VERSION = 2
 /**
  * Maximum size of the saved steps, in bytes. Older steps are left out. Whenever the user pauses for a second, the page

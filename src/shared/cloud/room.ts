@@ -9,7 +9,10 @@ import { crc32 } from '../container/crc32.ts'
  */
 export const INBOX_PATH = '/notifications/ws'
 
-/** Version of this protocol. Rooms refuse clients that use another version. */
+/**
+ * Version of this protocol and of the rules for merging changes. Rooms refuse clients that use another version, so
+ * increase it only if clients of both versions can't work in the same file.
+ */
 export const PROTOCOL_VERSION = 2
 export const HEARTBEAT_TEXT = 'ping'
 export const HEARTBEAT_REPLY = 'pong'

@@ -18,8 +18,8 @@ const ofNodes = (names: string[]) =>
 export const DERIVED: ReadonlySet<string> = ofNodes(DERIVED_FIELDS)
 
 /**
- * Version of the computed fields that this engine writes. Computed fields of any other version are ignored and computed
- * again.
+ * Version of the computed fields that this engine writes. Increase it if the engine computes them differently: fields
+ * of any other version are ignored and computed again.
  */
 export const DERIVED_DATA_VERSION = 1
 

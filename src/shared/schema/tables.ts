@@ -12,7 +12,10 @@ import type {
 
 export { SCHEMA_SHA1 } from './tables.generated.ts'
 
-/** Version of the document format in everything that is written: store records, journals, archives and packages. */
+/**
+ * Version of the document format, stored in everything that is written. Nothing reads it yet. A changed schema needs no
+ * new version, because documents and changes contain the schema that they were written with.
+ */
 export const DOCUMENT_FORMAT_VERSION = 1
 
 /** The current schema, encoded as a binary schema. */
