@@ -102,41 +102,41 @@ export function countDrawingOperations(
 
 class LayerPainter {
   private readonly type: string
-  private readonly shape: Outline
+  private readonly outline: Outline
   private readonly effects: readonly Effect[]
   private readonly fills: readonly Paint[]
   private readonly strokes: readonly Paint[]
-  private readonly group: boolean
-  private readonly text: boolean
+  private readonly hasNoPaints: boolean
+  private readonly isTextLayer: boolean
   /**
    * The opacity to apply to each paint. It stays 1 if the layer is painted opaque first and then made transparent as a
    * whole.
    */
   private alpha = 1
   /** Whether the fills hide everything behind them. */
-  private readonly opaque: boolean
+  private readonly hasOpaqueFill: boolean
   private readonly coveredEdges: readonly CoveredEdge[]
 
   constructor(
     private canvas: Canvas,
     private readonly layer: Layer,
-    private look: PaintSettings,
+    private settings: PaintSettings,
     private readonly scratch: TemporaryObjects,
   ) {
     this.type = layer.get('type')
-    this.shape = outlineOf(layer)
-    this.group = !hasOwnPaints(layer)
-    this.text = isText(this.type)
+    this.outline = outlineOf(layer)
+    this.hasNoPaints = !hasOwnPaints(layer)
+    this.isTextLayer = isText(this.type)
     const effects = layer.get('effects')
-    this.effects = look.shadowless?.includes(layer)
+    this.effects = settings.shadowless?.includes(layer)
       ? effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
       : effects
-    this.fills = this.group ? NOTHING : visiblePaints(layer.get('fillPaints'))
-    this.strokes = this.group ? NOTHING : visiblePaints(layer.get('strokePaints'))
-    this.opaque = this.fills.some(isOpaqueFill)
+    this.fills = this.hasNoPaints ? NOTHING : visiblePaints(layer.get('fillPaints'))
+    this.strokes = this.hasNoPaints ? NOTHING : visiblePaints(layer.get('strokePaints'))
+    this.hasOpaqueFill = this.fills.some(isOpaqueFill)
     this.coveredEdges =
-      this.shape.box && this.fills.length > 0 && paintsChildren(layer)
-        ? findCoveredEdges(layer, look.isAway)
+      this.outline.box && this.fills.length > 0 && paintsChildren(layer)
+        ? findCoveredEdges(layer, settings.isAway)
         : []
   }
 
@@ -144,33 +144,33 @@ class LayerPainter {
     const { canvas, layer, scratch } = this
     const mode = layer.get('blendMode')
     const shadows = this.effects.some((e) => isShadow(e, 'DROP_SHADOW') || isShadow(e, 'INNER_SHADOW'))
-    const post = this.effects.filter(isPostEffect)
+    const postEffects = this.effects.filter(isPostEffect)
     for (const e of this.effects) if (isBackdropEffect(e)) this.paintBackdropEffect(e, opacity)
-    const filtered = shadows && !castsOutlineShadow(layer)
-    const apart =
+    const needsShadowFilter = shadows && !castsOutlineShadow(layer)
+    const needsOwnSurface =
       mixesWithBackground(mode) ||
       (opacity < 1 && (shadows || countDrawingOperations(layer, this.fills, this.strokes) > 1)) ||
-      post.length > 0 ||
-      filtered ||
+      postEffects.length > 0 ||
+      needsShadowFilter ||
       (mode === 'NORMAL' && dependsOnBackground(layer))
-    if (!apart) {
+    if (!needsOwnSurface) {
       this.alpha = opacity
-      return this.content(shadows)
+      return this.paintShadowsAndBody(shadows)
     }
-    if (post.length > 0 || filtered) this.look = withoutCulling(this.look)
+    if (postEffects.length > 0 || needsShadowFilter) this.settings = withoutCulling(this.settings)
     // The filter itself adds the space that shadows need. Larger bounds would make it slower, as it processes each
     // pixel in them
-    const bounds = filtered ? this.boundsWithoutShadows() : toNativeRect(paintedBoundsOf(layer))
-    const whole = scratch.deleteLater(new (kit().Paint)())
-    whole.setAlphaf(opacity)
-    whole.setBlendMode(nativeBlendMode(mode))
-    if (filtered) whole.setImageFilter(shadowFilter(scratch, this.effects, colorSpaceOf(layer)))
+    const bounds = needsShadowFilter ? this.boundsWithoutShadows() : toNativeRect(paintedBoundsOf(layer))
+    const groupPaint = scratch.deleteLater(new (kit().Paint)())
+    groupPaint.setAlphaf(opacity)
+    groupPaint.setBlendMode(nativeBlendMode(mode))
+    if (needsShadowFilter) groupPaint.setImageFilter(shadowFilter(scratch, this.effects, colorSpaceOf(layer)))
     // Without bounds, the graphics card would clear and blend the whole view
-    canvas.saveLayer(whole, bounds)
-    if (shadows && !filtered) this.paintDropShadows()
-    paintWithPostEffects(canvas, layer, this.look, scratch, post, bounds, (into) => {
+    canvas.saveLayer(groupPaint, bounds)
+    if (shadows && !needsShadowFilter) this.paintDropShadows()
+    paintWithPostEffects(canvas, layer, this.settings, scratch, postEffects, bounds, (into) => {
       this.canvas = into
-      this.paintBody(shadows && !filtered)
+      this.paintBody(shadows && !needsShadowFilter)
     })
     canvas.restore()
   }
@@ -180,7 +180,7 @@ class LayerPainter {
       this.paintDropShadows()
       for (const e of this.effects) {
         if (isShadow(e, 'INNER_SHADOW'))
-          paintInnerShadow(this.canvas, e, this.layer, this.shape, this.look.scale)
+          paintInnerShadow(this.canvas, e, this.layer, this.outline, this.settings.scale)
       }
       return
     }
@@ -202,7 +202,7 @@ class LayerPainter {
     return toNativeRect(paintedBoundsOf(this.layer, false, others))
   }
 
-  private content(shadows: boolean): void {
+  private paintShadowsAndBody(shadows: boolean): void {
     if (shadows) this.paintDropShadows()
     this.paintBody(shadows)
   }
@@ -214,62 +214,62 @@ class LayerPainter {
           this.canvas,
           e,
           this.layer,
-          this.shape,
-          this.opaque,
+          this.outline,
+          this.hasOpaqueFill,
           this.strokes.length > 0,
-          this.look.scale,
+          this.settings.scale,
         )
       }
     }
   }
 
   private paintBody(innerShadows: boolean): void {
-    const { canvas, layer, look } = this
+    const { canvas, layer, settings } = this
     if (!innerShadows && this.paintInnerStrokeFirst()) return
-    const under = this.paintsStrokesFirst
-    if (under) this.paintStrokes()
+    const strokesFirst = this.paintsStrokesFirst
+    if (strokesFirst) this.paintStrokes()
     this.paintFills()
     if (innerShadows) {
       for (const e of this.effects)
-        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape, look.scale)
+        if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.outline, settings.scale)
     }
-    if (this.type === 'TRANSFORM') paintRepeatedChildren(canvas, layer, look)
+    if (this.type === 'TRANSFORM') paintRepeatedChildren(canvas, layer, settings)
     else if (paintsChildren(layer)) {
       const clips = clipsChildren(layer)
       if (clips) {
         canvas.save()
-        clipToOutline(canvas, this.shape, layer)
+        clipToOutline(canvas, this.outline, layer)
       }
       this.paintChildren()
       if (clips) canvas.restore()
     }
-    if (!under) this.paintStrokes()
+    if (!strokesFirst) this.paintStrokes()
   }
 
   private paintChildren(): void {
-    const { canvas, layer, look } = this
+    const { canvas, layer, settings } = this
     const children = childrenInPaintOrder(layer, layer.children)
-    const held = draggedAmong(children)
-    if (!held) return this.paintBehindCoveredEdges(children)
+    const draggedLayers = draggedAmong(children)
+    if (!draggedLayers) return this.paintBehindCoveredEdges(children)
     // Dragged layers are painted after the others, in front of them. Masks are painted both times, so that they apply
     // to the dragged layers as well.
     const isMask = (child: Layer) => child.get('mask')
-    const rest = children.filter((child) => isMask(child) || !held.has(child))
-    paintLayersWithMasks(canvas, rest, look)
-    const inFront = children.filter((child) => isMask(child) || held.has(child))
-    paintLayersWithMasks(canvas, inFront, look)
+    const rest = children.filter((child) => isMask(child) || !draggedLayers.has(child))
+    paintLayersWithMasks(canvas, rest, settings)
+    const inFront = children.filter((child) => isMask(child) || draggedLayers.has(child))
+    paintLayersWithMasks(canvas, inFront, settings)
   }
 
   private paintBehindCoveredEdges(children: readonly Layer[]): void {
-    const { canvas, look } = this
+    const { canvas, settings } = this
     const rims = this.coveredEdges.filter(({ under }) => under.length > 0)
-    if (rims.length === 0) return paintLayersWithMasks(canvas, children, look)
+    if (rims.length === 0) return paintLayersWithMasks(canvas, children, settings)
     // there is no mask among these children, as a container with masks has no covered edges
     for (const child of children) {
       if (!child.get('visible')) continue
       canvas.save()
       for (const { part, under } of rims) if (under.includes(child)) excludeFromPainting(canvas, part)
-      look.child(canvas, child)
+      settings.child(canvas, child)
       canvas.restore()
     }
   }
@@ -284,10 +284,10 @@ class LayerPainter {
       this.strokes.length > 0 &&
       isStrokeOutside(this.layer) &&
       // animated characters are painted together with their strokes
-      (this.text
+      (this.isTextLayer
         ? !this.layer.posed?.elements && isTextOpaque(this.layer)
         : this.fills.some(isOpaqueColor)) &&
-      !this.shape.regions &&
+      !this.outline.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
     )
   }
@@ -298,17 +298,17 @@ class LayerPainter {
    * isn't possible for the layer.
    */
   private paintInnerStrokeFirst(): boolean {
-    const { canvas, layer, shape, strokes } = this
-    if (strokes.length !== 1 || this.fills.length === 0 || shape.box || shape.oval || shape.regions)
+    const { canvas, layer, outline, strokes } = this
+    if (strokes.length !== 1 || this.fills.length === 0 || outline.box || outline.oval || outline.regions)
       return false
     // the stroke's colour would be visible through a transparent fill
-    if (this.text || !isOpaqueColor(strokes[0]) || !this.fills.some(isOpaqueFill)) return false
+    if (this.isTextLayer || !isOpaqueColor(strokes[0]) || !this.fills.some(isOpaqueFill)) return false
     if (paintsChildren(layer)) return false
     const [piece, more] = strokePartsOf(layer)
     if (more || !(piece instanceof ClippedStroke) || !piece.kept.inside || piece.kept.style.dash) return false
     // a stroke thinner than a pixel blends with the fill anyway, and computing its area takes long
-    if (layer.get('strokeWeight') * this.look.scale < MIN_DISTINCT_WIDTH) return false
-    this.drawWithPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
+    if (layer.get('strokeWeight') * this.settings.scale < MIN_DISTINCT_WIDTH) return false
+    this.drawWithPaints(strokes, (paint) => fillPath(canvas, outline.fill, paint))
     canvas.save()
     clipPath(canvas, piece.unclippedArea, true)
     this.paintFills()
@@ -321,7 +321,7 @@ class LayerPainter {
    * fill's colour would be visible as a fringe outside the stroke. Null if the fill must extend to the edges.
    */
   private fillInset(): Sides | null {
-    if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaqueColor)) return null
+    if (!(this.outline.box || this.outline.oval) || !this.strokes.some(isOpaqueColor)) return null
     if (strokeSharesOf(this.layer).inner !== 1) return null
     const [piece] = strokePartsOf(this.layer)
     if (!piece?.ring || strokePartsOf(this.layer).length !== 1) return null
@@ -332,23 +332,23 @@ class LayerPainter {
   }
 
   private paintFills(): void {
-    const { canvas, layer, shape } = this
-    if (this.text && layer.posed?.elements) return this.paintAnimatedText(layer.posed.elements)
-    if (this.text) {
+    const { canvas, layer, outline } = this
+    if (this.isTextLayer && layer.posed?.elements) return this.paintAnimatedText(layer.posed.elements)
+    if (this.isTextLayer) {
       drawText(canvas, layer, (paints, draw) => this.drawWithPaints(visiblePaints(paints), draw))
       return
     }
-    if (shape.regions) {
-      for (const region of shape.regions) {
+    if (outline.regions) {
+      for (const region of outline.regions) {
         const paints = region.style?.fillPaints?.filter(isVisiblePaint) ?? this.fills
         this.drawWithPaints(paints, (paint) => fillPath(canvas, region.path, paint))
       }
       return
     }
-    if (this.fills.length === 0 || !shape.filled) return
+    if (this.fills.length === 0 || !outline.filled) return
     const inset = this.fillInset()
     const fill = (paints: readonly Paint[]) =>
-      this.drawWithPaints(paints, (paint) => fillOutline(canvas, shape, layer, paint, inset))
+      this.drawWithPaints(paints, (paint) => fillOutline(canvas, outline, layer, paint, inset))
     const { coveredEdges } = this
     if (coveredEdges.length === 0) return fill(this.fills)
     canvas.save()
@@ -369,10 +369,10 @@ class LayerPainter {
    * image isn't available.
    */
   private paintEdgeWithImage({ by, x, y, paint }: CoveredEdge): boolean {
-    const { canvas, look, scratch } = this
+    const { canvas, settings, scratch } = this
     const pen = sharedPaint()
-    if (!applyPaint(pen, paint, this.alpha, by, look, scratch)) return false
-    clipToOutline(canvas, this.shape, this.layer)
+    if (!applyPaint(pen, paint, this.alpha, by, settings, scratch)) return false
+    clipToOutline(canvas, this.outline, this.layer)
     canvas.translate(x, y)
     canvas.drawPaint(pen.native)
     pen.removeShader()
@@ -413,17 +413,17 @@ class LayerPainter {
     const pieces = strokePartsOf(this.layer, this.paintsStrokesFirst)
     if (pieces.length === 0) return
     this.drawWithPaints(this.strokes, (paint) => {
-      for (const piece of pieces) drawStrokePiece(this.canvas, piece, paint, this.look)
+      for (const piece of pieces) drawStrokePiece(this.canvas, piece, paint, this.settings)
     })
   }
 
   private drawWithPaints(paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void): void {
     const pen = sharedPaint()
-    const { canvas, alpha, layer, look, scratch } = this
+    const { canvas, alpha, layer, settings, scratch } = this
     for (const paint of paints) {
-      if (paintPatternIfLarge(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint)))
+      if (paintPatternIfLarge(canvas, paint, alpha, layer, settings, scratch, (mask) => draw(mask, paint)))
         continue
-      if (!applyPaint(pen, paint, alpha, layer, look, scratch)) continue
+      if (!applyPaint(pen, paint, alpha, layer, settings, scratch)) continue
       draw(pen.native, paint)
       pen.removeShader()
     }
@@ -434,22 +434,23 @@ class LayerPainter {
     const glass = e.type === 'GLASS'
     if (
       !glass &&
-      blurStandardDeviation(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < MIN_VISIBLE_SIGMA
+      blurStandardDeviation(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.settings.scale <
+        MIN_VISIBLE_SIGMA
     )
       return
     const filter = glass
-      ? glassFilter(scratch, e, layer, !!this.look.leaves)
+      ? glassFilter(scratch, e, layer, !!this.settings.leaves)
       : blurFilter(scratch, e, layer, true)
     if (!filter && !glass) return
     const { x: w, y: h } = layer.laid.size
     canvas.save()
-    clipToOutline(canvas, this.shape, layer)
+    clipToOutline(canvas, this.outline, layer)
     if (filter) {
       const paint = scratch.deleteLater(new (kit().Paint)())
       // The blurred background must replace the sharp one. If it were painted over it, the sharp one would remain
       // visible where the background is transparent
       if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
-      else if (this.look.leaves) paint.setBlender(scratch.deleteLater(interpolatingBlender(opacity)))
+      else if (this.settings.leaves) paint.setBlender(scratch.deleteLater(interpolatingBlender(opacity)))
       else paint.setAlphaf(opacity)
       canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
       canvas.restore()

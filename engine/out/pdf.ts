@@ -75,7 +75,7 @@ export class PdfFile {
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
-    new ExportVisitor(instance, writer, target).walk()
+    new ExportVisitor(instance, writer, target).exportAll()
     const unit = pointsPerUnit(target)
     const content = pdf.addStream('', `${formatMatrix(pdfPageMatrixOf(target))} cm\n${writer.content}`)
     const links = writer.links
@@ -200,11 +200,11 @@ interface OpenGroup {
 }
 
 class PdfWriter implements VectorWriter {
-  readonly filters = false
+  readonly supportsFilters = false
   /** Pixels per point of the images in the file: 300 per inch, as print needs it. An inch has 72 points. */
   readonly density = 300 / 72
   readonly cutsStrokes = false
-  readonly writesColors = false
+  readonly writesColorGlyphs = false
   readonly keepsGroups = false
   private stack: OpenGroup[] = []
   private out: string[] = []
@@ -550,7 +550,7 @@ class PdfWriter implements VectorWriter {
     return writePdfText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
   }
 
-  unseenText(layer: Layer, matrix: Matrix): void {
+  writeInvisibleText(layer: Layer, matrix: Matrix): void {
     if (this.drawsLetters) return
     this.link(layer, matrix)
     writePdfText(this.fonts, this.out, layer, matrix, null)

@@ -69,7 +69,7 @@ export function createSvg(
     ? { width: Number(formatNumber(box.width * scale)), height: Number(formatNumber(box.height * scale)) }
     : svgSizeOf(target)
   const writer = new SvgWriter(instance, settings, { x: 0, y: 0, width, height })
-  new ExportVisitor(instance, writer, target).walk()
+  new ExportVisitor(instance, writer, target).exportAll()
   // The `xlink` namespace is only needed for references, for example to images. Most files have none.
   const pictures = writer.refers ? ' xmlns:xlink="http://www.w3.org/1999/xlink"' : ''
   const lines = [
@@ -104,10 +104,10 @@ interface WrittenElement {
 const MOST_REPEATS = { pattern: 5000, file: 15_000 }
 
 class SvgWriter implements VectorWriter {
-  readonly filters = true
+  readonly supportsFilters = true
   readonly density = 2
   readonly cutsStrokes: boolean
-  readonly writesColors = true
+  readonly writesColorGlyphs = true
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
   readonly body = new SvgLines()
@@ -154,7 +154,7 @@ class SvgWriter implements VectorWriter {
       'clip-path': clip && `url(#${this.clip(clip)})`,
       mask: mask && `url(#${this.addMask(mask, layer, matrix)})`,
       filter: group.effects.length > 0 && `url(#${this.filter(group)})`,
-      'data-vuzir-skip-parse': group.aside && 'true',
+      'data-vuzir-skip-parse': group.isShadowShape && 'true',
     }
     this.out.openGroup(attributes, this.writtenBlendMode(blendMode))
   }
@@ -221,7 +221,7 @@ class SvgWriter implements VectorWriter {
     return lines.lines
   }
 
-  get mostRepeats(): number {
+  get maxRepeats(): number {
     return Math.min(MOST_REPEATS.pattern, MOST_REPEATS.file - this.repeated)
   }
 

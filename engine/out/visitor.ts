@@ -89,7 +89,7 @@ export interface Group {
   /** Shadows and uniform blurs, if the format supports filters. */
   readonly effects: readonly Effect[]
   /** Whether the group only contains the shape of a shadow. Importing the file must not create a layer from it. */
-  readonly aside: boolean
+  readonly isShadowShape: boolean
 }
 
 /**
@@ -98,7 +98,7 @@ export interface Group {
  */
 export interface VectorWriter {
   /** Whether the format itself supports shadows and blurs. */
-  readonly filters: boolean
+  readonly supportsFilters: boolean
   /** Resolution of embedded images, in pixels per unit of the export. */
   readonly density: number
   openGroup(group: Group): void
@@ -111,9 +111,9 @@ export interface VectorWriter {
    */
   writeText(layer: Layer, matrix: Matrix): boolean
   /** Whether written text can contain characters of colour fonts, such as emoji. If not, they are added as images. */
-  readonly writesColors: boolean
+  readonly writesColorGlyphs: boolean
   /** Adds invisible text over an image that shows the layer, for formats in which text can be searched. */
-  unseenText?(layer: Layer, matrix: Matrix): void
+  writeInvisibleText?(layer: Layer, matrix: Matrix): void
   /**
    * Whether every layer with children becomes a group. If not, groups are only written where they affect the
    * appearance, for example because of their opacity.
@@ -135,7 +135,7 @@ export interface VectorWriter {
    * Maximum number of repetitions of a pattern. A pattern with more is exported as an image. Undefined if there is no
    * limit.
    */
-  readonly mostRepeats?: number
+  readonly maxRepeats?: number
 }
 
 /**
@@ -143,36 +143,36 @@ export interface VectorWriter {
  * export's coordinates start at its top left corner.
  */
 export class ExportVisitor {
-  private readonly place: Matrix
+  private readonly pageToExport: Matrix
   private readonly roots: ExportTarget['layers']
   /** The page's background colour, if a whole page is exported. */
-  private readonly ground: BackgroundColor | null
+  private readonly pageBackground: BackgroundColor | null
   /**
    * The innermost ancestor that is painted as a separate group. Background blurs inside this group can only show the
    * group's content.
    */
-  private apart: ExportTarget['layers'][number] | null = null
+  private isolatedAncestor: ExportTarget['layers'][number] | null = null
 
   constructor(
     private readonly instance: EngineInstance,
-    private readonly sink: VectorWriter,
+    private readonly writer: VectorWriter,
     private readonly target: ExportTarget,
   ) {
     const { box, scale, layers, page } = target
     const ground = page && pageBackgroundOf(page)
-    this.ground = ground && ground.a > 0 ? ground : null
-    this.place = multiply({ ...IDENTITY_MATRIX, m00: scale, m11: scale }, translation(-box.x, -box.y))
-    this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.place, matrix) }))
+    this.pageBackground = ground && ground.a > 0 ? ground : null
+    this.pageToExport = multiply({ ...IDENTITY_MATRIX, m00: scale, m11: scale }, translation(-box.x, -box.y))
+    this.roots = layers.map(({ layer, matrix }) => ({ layer, matrix: multiply(this.pageToExport, matrix) }))
   }
 
-  walk(): void {
+  exportAll(): void {
     // On a page, a mask hides parts of its siblings. When a mask layer itself is exported, it is drawn like any other
     // layer.
     const { page, box } = this.target
     if (page) {
-      if (this.ground) this.exportPageColor(page, box, this.ground)
-      this.exportSiblings(page.children, this.place)
-    } else for (const { layer, matrix } of this.roots) this.layer(layer, matrix)
+      if (this.pageBackground) this.exportPageColor(page, box, this.pageBackground)
+      this.exportSiblings(page.children, this.pageToExport)
+    } else for (const { layer, matrix } of this.roots) this.exportLayer(layer, matrix)
   }
 
   private exportPageColor(layer: Layer, box: Box, color: BackgroundColor): void {
@@ -188,12 +188,12 @@ export class ExportVisitor {
         .lineTo(x, y + height)
         .close()
         .path(),
-      this.place,
+      this.pageToExport,
     )
     const plain = { x, y, width, height, oval: false, radius: 0 }
-    this.sink.writeArea({
+    this.writer.writeArea({
       layer,
-      matrix: this.place,
+      matrix: this.pageToExport,
       path,
       paint: { type: 'SOLID', color },
       plain,
@@ -201,64 +201,70 @@ export class ExportVisitor {
     })
   }
 
-  private layer(layer: Layer, m: Matrix): void {
+  private exportLayer(layer: Layer, m: Matrix): void {
     const opacity = Math.min(1, layer.get('opacity'))
     if (!(opacity > 0) || layer.get('type') === 'SLICE') return
     const effects = layer.get('effects').filter((e) => e.visible !== false)
-    const { sink } = this
+    const { writer } = this
     for (const e of effects) if (isBackdropEffect(e)) this.exportBackdrop(layer, m, e, opacity)
-    const hard = effects.filter(isPostEffect).some((e) => !sink.filters || !isPlainBlur(e))
+    const mustBeImage = effects.filter(isPostEffect).some((e) => !writer.supportsFilters || !isPlainBlur(e))
     const blendMode = layer.get('blendMode')
-    if (hard) {
-      const apart = opacity < 1 || mixesWithBackground(blendMode)
-      if (apart) this.open(layer, m, { opacity, blendMode })
-      const whole = layerWithFields(layer, {
+    if (mustBeImage) {
+      const needsGroup = opacity < 1 || mixesWithBackground(blendMode)
+      if (needsGroup) this.openGroup(layer, m, { opacity, blendMode })
+      const withoutOpacity = layerWithFields(layer, {
         opacity: 1,
         blendMode: 'PASS_THROUGH',
         effects: effects.filter((e) => !isBackdropEffect(e)),
       })
-      this.picture(whole, m, paintedBoundsOf(whole))
+      this.exportLayerAsImage(withoutOpacity, m, paintedBoundsOf(withoutOpacity))
       this.addInvisibleTexts(layer, m)
-      if (apart) sink.closeGroup()
+      if (needsGroup) writer.closeGroup()
       return
     }
-    const carrier =
+    const withOpacityInFill =
       opacity < 1 && !effects.some((e) => !isBackdropEffect(e)) && withOpacityInPaint(layer, opacity)
-    if (carrier) return this.content(carrier, m, [])
-    const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
-    const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
-    const drawn = !sink.filters || hasBlendingShadows(layer, drops)
-    const cut = drops.length > 0 && !drawn && mustClipShadows(shadowTraitsOf(layer))
+    if (withOpacityInFill) return this.exportContent(withOpacityInFill, m, [])
+    const dropShadows = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
+    const innerShadows = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
+    const exportsAsImages = !writer.supportsFilters || hasBlendingShadows(layer, dropShadows)
+    const exportsAsShapes =
+      dropShadows.length > 0 && !exportsAsImages && mustClipShadows(shadowTraitsOf(layer))
     // If the shadows follow the layer's outline, its inner shadows are painted over the fill only. Otherwise they are
     // painted over the layer's whole content, so the filter must apply to the whole group.
-    const above = castsOutlineShadow(layer) ? [] : inner
-    const filters = sink.filters
-      ? [...(drawn || cut ? [] : drops), ...above, ...effects.filter(isPostEffect)]
+    const shadowsAboveContent = castsOutlineShadow(layer) ? [] : innerShadows
+    const filters = writer.supportsFilters
+      ? [
+          ...(exportsAsImages || exportsAsShapes ? [] : dropShadows),
+          ...shadowsAboveContent,
+          ...effects.filter(isPostEffect),
+        ]
       : []
-    const apart =
+    const needsGroup =
       opacity < 1 ||
       mixesWithBackground(blendMode) ||
       filters.length > 0 ||
       blendMode === 'NORMAL' ||
-      (sink.keepsGroups && paintsChildren(layer))
-    if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
-    if (cut) for (const e of drops) this.exportCutShadow(layer, m, e)
-    else if (drawn && drops.length > 0) this.exportShadowsAsImages(layer, m, drops)
-    const around = this.apart
+      (writer.keepsGroups && paintsChildren(layer))
+    if (needsGroup) this.openGroup(layer, m, { whole: true, opacity, blendMode, effects: filters })
+    if (exportsAsShapes) for (const e of dropShadows) this.exportCutShadow(layer, m, e)
+    else if (exportsAsImages && dropShadows.length > 0) this.exportShadowsAsImages(layer, m, dropShadows)
+    const outerAncestor = this.isolatedAncestor
     if (opacity < 1 || mixesWithBackground(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
       const plain = layerWithFields(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
-      this.apart = { layer: plain, matrix: m }
+      this.isolatedAncestor = { layer: plain, matrix: m }
     }
-    this.content(layer, m, above.length > 0 ? [] : inner)
-    this.apart = around
-    if (!sink.filters && above.length > 0) this.exportShadowsAsImages(layer, m, above)
-    if (apart) sink.closeGroup()
+    this.exportContent(layer, m, shadowsAboveContent.length > 0 ? [] : innerShadows)
+    this.isolatedAncestor = outerAncestor
+    if (!writer.supportsFilters && shadowsAboveContent.length > 0)
+      this.exportShadowsAsImages(layer, m, shadowsAboveContent)
+    if (needsGroup) writer.closeGroup()
   }
 
   /** Adds the texts of a layer that is exported as an image, so that they can be searched. */
   private addInvisibleTexts(layer: Layer, m: Matrix): void {
-    if (!this.sink.unseenText || !(layer.get('opacity') > 0)) return
-    if (isText(layer.get('type'))) this.sink.unseenText(layer, m)
+    if (!this.writer.writeInvisibleText || !(layer.get('opacity') > 0)) return
+    if (isText(layer.get('type'))) this.writer.writeInvisibleText(layer, m)
     const shown = childrenInPaintOrder(layer, layer.children).filter((child) => child.get('visible'))
     for (const [i, child] of shown.entries()) {
       const next = shown[i + 1]
@@ -267,8 +273,8 @@ export class ExportVisitor {
     }
   }
 
-  private open(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
-    this.sink.openGroup({
+  private openGroup(layer: Layer, matrix: Matrix, more: Partial<Group>): void {
+    this.writer.openGroup({
       layer,
       matrix,
       whole: false,
@@ -277,43 +283,45 @@ export class ExportVisitor {
       clip: null,
       mask: null,
       effects: [],
-      aside: false,
+      isShadowShape: false,
       ...more,
     })
   }
 
-  private content(layer: Layer, m: Matrix, inner: readonly Effect[]): void {
+  private exportContent(layer: Layer, m: Matrix, innerShadows: readonly Effect[]): void {
     const strokes = !hasOwnPaints(layer) ? [] : layer.get('strokePaints').filter(isVisiblePaint)
     const scale = uniformScaleOf(m)
-    const movable =
-      strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
-    const centre = movable ? centreLineOfStroke(layer) : null
+    const canMoveStroke =
+      strokes.length > 0 && scale !== null && !this.writer.cutsStrokes && !isText(layer.get('type'))
+    const centre = canMoveStroke ? centreLineOfStroke(layer) : null
     // If the stroke is opaque, the fill is reduced to the stroke's centre line. No seam is visible then, and the file
     // can contain fill and stroke as one shape.
-    const joined = centre && inner.length === 0 && strokes.some(isOpaqueColor) ? centre : null
-    const under = !joined && canPaintStrokeUnderFill(layer)
-    if (under) this.exportStrokes(layer, m, true)
+    const fillAndStrokeShape =
+      centre && innerShadows.length === 0 && strokes.some(isOpaqueColor) ? centre : null
+    const strokesFirst = !fillAndStrokeShape && canPaintStrokeUnderFill(layer)
+    if (strokesFirst) this.exportStrokes(layer, m, true)
     const clips =
       paintsChildren(layer) && clipsChildren(layer) && (dependsOnBackground(layer) || clipCutsContent(layer))
     const clip = clips ? transformPath(outlineOf(layer).fill, m) : null
     // In a frame with an opaque fill, children with a blend mode only blend with that fill. So the fill and the
     // children are exported as one separate group, which the frame clips.
-    const grounded =
+    const clipsFillAndChildren =
       clip !== null && dependsOnBackground(layer) && layer.get('fillPaints').some(isOpaqueColor)
-    if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
-    const written = inner.length > 0 && this.sink.filters && !hasBlendingShadows(layer, inner)
-    const cut = written && mustClipShadows(shadowTraitsOf(layer))
-    const filters = written && !cut
-    if (filters) this.open(layer, m, { effects: inner })
-    if (joined) this.exportAreas(layer, m, joined, layer.get('fillPaints'))
+    if (clipsFillAndChildren) this.openGroup(layer, m, { clip, blendMode: 'NORMAL' })
+    const canUseFilter =
+      innerShadows.length > 0 && this.writer.supportsFilters && !hasBlendingShadows(layer, innerShadows)
+    const exportsAsShapes = canUseFilter && mustClipShadows(shadowTraitsOf(layer))
+    const usesFilter = canUseFilter && !exportsAsShapes
+    if (usesFilter) this.openGroup(layer, m, { effects: innerShadows })
+    if (fillAndStrokeShape) this.exportAreas(layer, m, fillAndStrokeShape, layer.get('fillPaints'))
     else this.exportFills(layer, m)
-    if (filters) this.sink.closeGroup()
-    else if (cut) for (const e of inner) this.exportCutShadow(layer, m, e)
-    else if (inner.length > 0) this.exportShadowsAsImages(layer, m, inner)
-    if (clip && !grounded) this.open(layer, m, { clip })
-    this.children(layer, m)
-    if (clip) this.sink.closeGroup()
-    if (under) return
+    if (usesFilter) this.writer.closeGroup()
+    else if (exportsAsShapes) for (const e of innerShadows) this.exportCutShadow(layer, m, e)
+    else if (innerShadows.length > 0) this.exportShadowsAsImages(layer, m, innerShadows)
+    if (clip && !clipsFillAndChildren) this.openGroup(layer, m, { clip })
+    this.exportChildren(layer, m)
+    if (clip) this.writer.closeGroup()
+    if (strokesFirst) return
     if (centre) this.exportAreas(layer, m, centre, strokes, scaledLine(centre.line, scale ?? 1))
     else this.exportStrokes(layer, m, false)
   }
@@ -321,11 +329,11 @@ export class ExportVisitor {
   private exportFills(layer: Layer, m: Matrix): void {
     if (!hasOwnPaints(layer)) return
     if (isText(layer.get('type'))) {
-      const written = this.sink.writeText(layer, m)
+      const written = this.writer.writeText(layer, m)
       const colored = colorGlyphsOf(layer)
       for (const { path, paints, decoration } of textOutlinesByStyle(layer, colored))
         if (decoration || !written) this.exportAreas(layer, m, plainPath(path), paints)
-      if (!written || !this.sink.writesColors)
+      if (!written || !this.writer.writesColorGlyphs)
         for (const each of colored) this.exportCharactersAsImage(layer, m, each)
       return
     }
@@ -349,37 +357,37 @@ export class ExportVisitor {
     const covered = () => (line ? outlineOfStroke(kit(), path, line, 10) : path)
     for (const paint of paints.filter(isVisiblePaint)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
-      if (this.pattern(area, covered)) continue
-      if (!this.sink.supportsPaint(paint) || imageExtendsBeyondLayer(area, covered))
+      if (this.exportPattern(area, covered)) continue
+      if (!this.writer.supportsPaint(paint) || imageExtendsBeyondLayer(area, covered))
         this.exportPaintAsImage(area, covered())
       // No format can draw an image along a stroke. So the image is drawn over the stroke's whole area and cut out by
       // it.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
-        this.sink.writeArea({ ...area, ...plainPath(covered()), line: null })
-      else this.sink.writeArea(area)
+        this.writer.writeArea({ ...area, ...plainPath(covered()), line: null })
+      else this.writer.writeArea(area)
     }
   }
 
   /** Exports a pattern as repeated shapes, cut out by the area. Returns false if it must be exported as an image. */
-  private pattern({ layer, matrix, paint }: PaintedArea, covered: () => PathData): boolean {
-    const { sink } = this
-    if (!sink.repeat || paint.type !== 'PATTERN') return false
+  private exportPattern({ layer, matrix, paint }: PaintedArea, covered: () => PathData): boolean {
+    const { writer } = this
+    if (!writer.repeat || paint.type !== 'PATTERN') return false
     const clip = covered()
     const b = pathBounds(transformPath(clip, invert(matrix)))
     const motifs =
       b && patternRepetitionsIn(paint, layer, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
-    if (!motifs || motifs.places.length > (sink.mostRepeats ?? Infinity)) return false
+    if (!motifs || motifs.places.length > (writer.maxRepeats ?? Infinity)) return false
     const { source, ground } = motifs
     if (source.node.page) this.instance.preparePageLayout(source.node.page)
     const [first, ...others] = motifs.places.map((place) => multiply(matrix, place))
     if (!first) return true
     const { x, y, width, height } = paintedBoundsOf(source)
     const blendMode = mixesWithBackground(paint.blendMode) ? paint.blendMode : 'NORMAL'
-    this.open(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
-    if (ground) sink.writeArea({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
+    this.openGroup(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
+    if (ground) writer.writeArea({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
     const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
-    sink.repeat(moves, transformedBounds(first, x, y, width, height), () => this.layer(source, first))
-    sink.closeGroup()
+    writer.repeat(moves, transformedBounds(first, x, y, width, height), () => this.exportLayer(source, first))
+    writer.closeGroup()
     return true
   }
 
@@ -394,22 +402,23 @@ export class ExportVisitor {
     const [x, y] = [Math.floor(b.x0 + 1e-3), Math.floor(b.y0 + 1e-3)]
     const box = { x, y, width: Math.ceil(b.x1 - 1e-3) - x, height: Math.ceil(b.y1 - 1e-3) - y }
     const draw = deferPaintImage(this.instance, layer, paint, box, this.densityOf(matrix))
-    if (draw) this.sink.writeImage({ layer, draw, box, matrix, clip, area, blurred: null })
+    if (draw) this.writer.writeImage({ layer, draw, box, matrix, clip, area, blurred: null })
   }
 
   private densityOf(m: Matrix): number {
-    return this.sink.density * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
+    return this.writer.density * (Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10)) || 1)
   }
 
-  private picture(part: Layer, matrix: Matrix, box: Box): void {
+  private exportLayerAsImage(part: Layer, matrix: Matrix, box: Box): void {
     const draw = deferLayerImage(this.instance, part, box, this.densityOf(matrix))
-    if (draw) this.sink.writeImage({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
+    if (draw)
+      this.writer.writeImage({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private exportCharactersAsImage(layer: Layer, matrix: Matrix, letters: ColorGlyphs): void {
     const draw = deferColorGlyphImage(this.instance, layer, letters, this.densityOf(matrix))
     const { box } = letters
-    if (draw) this.sink.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
+    if (draw) this.writer.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private exportShadowsAsImages(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
@@ -426,9 +435,9 @@ export class ExportVisitor {
         part.map(withoutBlendMode),
       )
       if (!draw) continue
-      if (mixesWithBackground(blendMode)) this.open(layer, matrix, { blendMode })
-      this.sink.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
-      if (mixesWithBackground(blendMode)) this.sink.closeGroup()
+      if (mixesWithBackground(blendMode)) this.openGroup(layer, matrix, { blendMode })
+      this.writer.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
+      if (mixesWithBackground(blendMode)) this.writer.closeGroup()
     }
   }
 
@@ -445,13 +454,13 @@ export class ExportVisitor {
     // The filter's size is computed from the layer's effects, so the copy keeps an effect that needs enough space for
     // the whole shadow.
     const cast = layerWithFields(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
-    this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
-    if (radius > 0) this.open(cast, m, { effects: [blur] })
+    this.openGroup(cast, m, { clip: clip && transformPath(clip, m), isShadowShape: true })
+    if (radius > 0) this.openGroup(cast, m, { effects: [blur] })
     const [r, g, b, a] = shadowColor(color)
     const paint: Paint = { type: 'SOLID', color: { r, g, b, a } }
     this.exportAreas(cast, m, plainPath(path), [paint])
-    if (radius > 0) this.sink.closeGroup()
-    this.sink.closeGroup()
+    if (radius > 0) this.writer.closeGroup()
+    this.writer.closeGroup()
   }
 
   private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
@@ -462,14 +471,14 @@ export class ExportVisitor {
     const { x, y, width, height } = this.target.box
     const box = intersectionOfBoxes(
       transformedBounds(matrix, -by, -by, w + by * 2, h + by * 2),
-      transformedBounds(this.place, x, y, width, height),
+      transformedBounds(this.pageToExport, x, y, width, height),
     )
-    const { instance, sink, apart } = this
-    const [roots, ground] = apart ? [[apart], null] : [this.roots, this.ground]
-    const draw = box && deferBackdropImage(instance, roots, layer, box, effect, sink.density, ground)
+    const { instance, writer, isolatedAncestor } = this
+    const [roots, ground] = isolatedAncestor ? [[isolatedAncestor], null] : [this.roots, this.pageBackground]
+    const draw = box && deferBackdropImage(instance, roots, layer, box, effect, writer.density, ground)
     if (!draw) return
-    if (opacity < 1) this.open(layer, matrix, { opacity })
-    this.sink.writeImage({
+    if (opacity < 1) this.openGroup(layer, matrix, { opacity })
+    this.writer.writeImage({
       layer,
       draw,
       box,
@@ -478,14 +487,14 @@ export class ExportVisitor {
       area: null,
       blurred: effect.radius ?? 0,
     })
-    if (opacity < 1) this.sink.closeGroup()
+    if (opacity < 1) this.writer.closeGroup()
   }
 
   private exportStrokes(layer: Layer, m: Matrix, under: boolean): void {
     const paints = layer.get('strokePaints')
     if (!hasOwnPaints(layer) || !paints.some(isVisiblePaint)) return
     const scale = uniformScaleOf(m)
-    if (this.sink.cutsStrokes && !under && scale !== null && this.exportCutStroke(layer, m, scale)) return
+    if (this.writer.cutsStrokes && !under && scale !== null && this.exportCutStroke(layer, m, scale)) return
     for (const { path, line } of strokePartsOf(layer, under)) {
       if (!line) this.exportAreas(layer, m, plainPath(path), paints)
       // At sharp bends, our drawing library leaves holes in some lines, and so do the programs that display the file.
@@ -544,7 +553,7 @@ export class ExportVisitor {
       .lineTo(x + width, y + height)
       .lineTo(x, y + height)
       .close()
-    this.open(layer, m, { clip: inner ? edge : around.addPath(edge).path(true) })
+    this.openGroup(layer, m, { clip: inner ? edge : around.addPath(edge).path(true) })
     this.exportAreas(
       layer,
       m,
@@ -552,11 +561,11 @@ export class ExportVisitor {
       layer.get('strokePaints'),
       scaledLine(line, scale),
     )
-    this.sink.closeGroup()
+    this.writer.closeGroup()
     return true
   }
 
-  private children(layer: Layer, m: Matrix): void {
+  private exportChildren(layer: Layer, m: Matrix): void {
     const type = layer.get('type')
     if (!paintsChildren(layer)) return
     if (type === 'TRANSFORM') {
@@ -573,7 +582,7 @@ export class ExportVisitor {
       if (!layer.get('visible')) continue
       const at = multiply(m, visibleTransformInParent(layer))
       if (!layer.get('mask')) {
-        this.layer(layer, at)
+        this.exportLayer(layer, at)
         continue
       }
       const shown: Layer[] = []
@@ -582,14 +591,14 @@ export class ExportVisitor {
       if (shown.length === 0) continue
       const type = layer.get('maskType') ?? 'ALPHA'
       if (type === 'OUTLINE' || (type === 'ALPHA' && isOpaqueMask(layer)))
-        this.open(layer, at, {
+        this.openGroup(layer, at, {
           clip: transformPath(toParentCoordinates(layer, fillAndStrokeArea(layer)), m),
           // Layers that are shown through an alpha mask can't blend with anything behind the mask.
           blendMode: type === 'ALPHA' && shown.some(blendsWithBackground) ? 'NORMAL' : undefined,
         })
-      else this.open(layer, at, { mask: { type, write: () => this.layer(layer, at) } })
+      else this.openGroup(layer, at, { mask: { type, write: () => this.exportLayer(layer, at) } })
       this.exportSiblings(shown, m)
-      this.sink.closeGroup()
+      this.writer.closeGroup()
       // The characters of a text mask are visible as the shape of the masked layers. So the text is added invisibly,
       // and can be searched.
       this.addInvisibleTexts(layer, at)
