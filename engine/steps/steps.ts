@@ -90,6 +90,16 @@ export interface StepsHost {
   historyChanged(): void
 }
 
+/**
+ * What has opened a write:
+ * - `call`: a single call or command
+ * - `step`: a page or a key press, which also ends it
+ * - `run`: the same, for a series of steps such as typing
+ * - `actor`: an agent
+ * - `gesture`: a drag on the canvas
+ * - `system`: an automatic change, which gets no undo step
+ * - `play`: a running prototype, whose changes stay in its own copy of the document
+ */
 type WriteKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
 
 /** The write that is currently open, with everything that is needed to create its undo step. */
@@ -104,7 +114,9 @@ interface OpenWrite {
   selBefore: string[]
   /** The existing undo step into which this write is merged. Null if the write becomes a new step. */
   joins: Step | null
+  /** Whether the next step with the same label can continue this one. */
   run: boolean
+  /** Whether the step is undone together with the previous one. */
   goesOn: boolean
   refused?: true
   preview?: () => void
