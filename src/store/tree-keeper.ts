@@ -159,11 +159,11 @@ function createRepairs(
   if (isOfTree && places) {
     const met = findFirstUnknownChange(earlierChanges, places)
     const { messages, reasserts } = correctSimultaneousChanges({
-      room: buildTree(earlierChanges.slice(0, met)),
-      theirs: earlierChanges.slice(met),
-      frame: 1,
-      mine: [places],
-      places: ownPositionsIn([{ places }]),
+      treeAtService: buildTree(earlierChanges.slice(0, met)),
+      otherChanges: earlierChanges.slice(met),
+      lastServiceSeq: 1,
+      ownChanges: [places],
+      ownPositions: ownPositionsIn([{ positions: places }]),
     })
     const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
     if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })

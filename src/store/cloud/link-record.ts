@@ -4,7 +4,7 @@ import type { StoredTexts } from '../../shared/document/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { GuidText } from '../../shared/schema/index.ts'
 import type { AccessRejection } from '../../shared/store/index.ts'
-import type { KeptPlaces } from '../live/merge.ts'
+import type { SavedPositions } from '../live/merge.ts'
 
 /**
  * How far a local copy of a shared file is synchronised with the service, and what the service last said about the
@@ -97,7 +97,7 @@ export interface LinkRecord {
    * Changes by others that move the same layers as unacknowledged changes of this device. Only positions and parents
    * are stored.
    */
-  places?: KeptPlaces
+  places?: SavedPositions
   /**
    * Layers that other users deleted and restored. Changes that were made to these layers in between may have to be
    * applied again.

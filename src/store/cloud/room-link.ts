@@ -566,7 +566,8 @@ export class RoomLink {
     if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
     if (this.#waiting.size > 0 && this.#canWrite) await this.#saveOthersWork()
     // the program may have ended before a change was checked against others' changes to the layer tree
-    if (!this.#checked && this.#waiting.parts().some(({ tree }) => tree)) await this.#checkTree()
+    if (!this.#checked && this.#waiting.parts().some(({ treeChanges }) => treeChanges))
+      await this.#checkTree()
     this.#checked = true
     if (!isCurrent()) return
     this.#attempt = 0
@@ -643,7 +644,7 @@ export class RoomLink {
     const places = this.#merge.findOftenEditedTexts(frames, LEARN_TEXTS_FROM)
     if (places.length === 0) return
     await host.journal(async (readRoom) => {
-      await this.#merge.learnTexts(places, readRoom)
+      await this.#merge.loadTexts(places, readRoom)
       return []
     })
     if (this.#stopped) return
@@ -795,7 +796,7 @@ export class RoomLink {
         if (this.connection !== 'live') this.#writesOver ||= isOverwrittenByOwnChanges(this.#waiting, decoded)
         isIn = !this.#stopped && !(await this.#merge.loadConflictingTexts(decoded, readRoom))
         if (!isIn) return []
-        const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
+        const entries = await this.#merge.mergeChange(frame, readRoom, this.#canWrite, decoded, batchSeq)
         // Save the change's number with the last of its entries. If that entry is in the journal, all others are, too.
         const last = entries.at(-1)
         return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
@@ -813,10 +814,10 @@ export class RoomLink {
 
   #storeMergeState(): void {
     const { record } = this.host
-    const { texts, restoredLayersToSave, places } = this.#merge
-    record.texts = texts
+    const { textsToSave, restoredLayersToSave, positionsToSave } = this.#merge
+    record.texts = textsToSave
     if (restoredLayersToSave.length > 0) record.returned = restoredLayersToSave
-    if (places.length > 0) record.places = places
+    if (positionsToSave.length > 0) record.places = positionsToSave
     else delete record.places
   }
 
@@ -876,7 +877,7 @@ export class RoomLink {
   #handleAcknowledgement(batch: number, echo: ReturnType<ChangeMerger['acknowledge']>): void {
     const { record } = this.host
     if (!echo) return
-    if (echo.part.places) this.#stranded.trackChange(echo.part.places)
+    if (echo.part.positions) this.#stranded.trackChange(echo.part.positions)
     this.#patience.recordAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
     this.#refused = { seq: 0, times: 0 }
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }

@@ -199,7 +199,7 @@ test.each<[string, Case]>([
 ])('a layer stays where the last user to move it saw it: %s', async (_, { before, mine, theirs, answer }) => {
   const waiting = new UnacknowledgedChanges()
   for (const [i, message] of mine.entries()) waiting.add(i + 1, [encodeMessage(message)])
-  const entries = await new ChangeMerger(waiting, () => {}).take(
+  const entries = await new ChangeMerger(waiting, () => {}).mergeChange(
     encodeMessage(theirs),
     async () => [START, ...before],
     true,
@@ -218,14 +218,14 @@ test('a layer keeps the position a colleague gave it in its former frame, even a
   waiting.add(1, [taken])
   const first = new ChangeMerger(waiting, () => {})
   const moved = encodeMessage(moving(change(LAYER, at(30, 20))))
-  const [answer] = await first.take(moved, async () => [START], true, undefined, 1)
+  const [answer] = await first.mergeChange(moved, async () => [START], true, undefined, 1)
   const again = new UnacknowledgedChanges()
   again.add(1, [taken])
   again.add(2, [answer!.message])
   const second = new ChangeMerger(again, () => {})
-  second.restoreSaved({}, [], first.places)
+  second.restoreSaved({}, [], first.positionsToSave)
   second.acknowledge(1, 2)
-  const entries = await second.take(
+  const entries = await second.mergeChange(
     encodeMessage(framed(30)),
     async () => [START, decodeMessage(taken)],
     true,
@@ -261,11 +261,11 @@ test('the example in the comment of `inSight` is true', () => {
   ]
   const ada = [moving(change(badge, at(30, 0))), moving(change(photo, wide(150)))]
   const { messages } = correctSimultaneousChanges({
-    room: buildTree([start]),
-    theirs: ben,
-    frame: 2,
-    mine: ada,
-    places: ownPositionsIn(ada.map((places) => ({ places }))),
+    treeAtService: buildTree([start]),
+    otherChanges: ben,
+    lastServiceSeq: 2,
+    ownChanges: ada,
+    ownPositions: ownPositionsIn(ada.map((positions) => ({ positions }))),
   })
   expect(messages.flatMap(({ nodeChanges }) => nodeChanges)).toEqual([
     change(photo, wide(190)),

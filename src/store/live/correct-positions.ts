@@ -50,15 +50,15 @@ import type { OwnPositions } from './unacknowledged-changes.ts'
 /** Two sides' simultaneous changes to a document. */
 export interface SimultaneousChanges {
   /** The document at the service, as it was before both sides' changes. */
-  room: TreeAtService
+  treeAtService: TreeAtService
   /** The changes of other clients. */
-  theirs: readonly Message[]
+  otherChanges: readonly Message[]
   /** The number of the last change by other clients. The service numbers all changes to a file. */
-  frame: number
+  lastServiceSeq: number
   /** This client's unacknowledged changes. The service orders them after the changes of other clients. */
-  mine: readonly Message[]
+  ownChanges: readonly Message[]
   /** The positions in `mine`. */
-  places: OwnPositions
+  ownPositions: OwnPositions
 }
 
 /**
@@ -198,7 +198,7 @@ export function correctPositions(
     corrections.set(key, { ...(position ?? { guid: parseGuid(key) }), ...(size && { size }) })
     const repeated = both.answer(key)
     if (repeated) ackIDs.set(key, ackIdForRepeat(repeated))
-    else if (!position) ackIDs.set(key, ackIdForRepeat(simultaneousChanges.frame))
+    else if (!position) ackIDs.set(key, ackIdForRepeat(simultaneousChanges.lastServiceSeq))
     else if (!wasLastMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEEPS_PAGE_POSITIONS]))
@@ -213,27 +213,38 @@ function compareSides(
   tree: LayerTree,
   simultaneousChanges: SimultaneousChanges,
 ): Comparison | null {
-  const { room, theirs, frame, mine, places } = simultaneousChanges
-  const housed = positionsAfter(room, theirs)
+  const {
+    treeAtService,
+    otherChanges,
+    lastServiceSeq,
+    ownChanges,
+    ownPositions: places,
+  } = simultaneousChanges
+  const housed = positionsAfter(treeAtService, otherChanges)
   // If stored positions are wrong at the moment, this client may have computed its changes from them. Find out which
   // positions it intended.
-  const housedHere = room.misplaced.size > 0 ? positionsAfter(room, mine) : null
-  const others = withOriginsAtService(room, housed.places)
-  const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
-  const inside = layersInMovedGroups(room, tree, [others, all])
+  const housedHere = treeAtService.misplaced.size > 0 ? positionsAfter(treeAtService, ownChanges) : null
+  const others = withOriginsAtService(treeAtService, housed.places)
+  const all = withMissingPositions(
+    treeAtService,
+    others,
+    withOriginsAtService(treeAtService, housedHere?.places ?? places.all),
+  )
+  const inside = layersInMovedGroups(treeAtService, tree, [others, all])
   const keys = new Set([
     ...structureCorrections.map(({ guid }) => guidKey(guid!)),
     ...findConflictingLayers(places, others),
   ])
-  for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
-  if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
+  for (const key of findMisreadLayers(treeAtService, housed.misread, others, all)) keys.add(key)
+  if (housedHere)
+    for (const key of findMisreadLayers(treeAtService, housedHere.misread, all, others)) keys.add(key)
   if (keys.size === 0) return null
   // Positions in a group are relative to its origin. If one of the layers is in a group whose origin was moved, compare
   // all layers in such groups.
   if ([...keys].some((key) => inside.has(key))) for (const key of inside) keys.add(key)
   const sideOf = (placings: LayerPositions): Side => {
-    const own = inside.size > 0 ? withoutGroupOriginShifts(room.places, placings, inside) : placings
-    return { placings, unfitted: own, places: new PositionView(room.places, own) }
+    const own = inside.size > 0 ? withoutGroupOriginShifts(treeAtService.places, placings, inside) : placings
+    return { placings, unfitted: own, places: new PositionView(treeAtService.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
   const corrected = collectPlacings([{ nodeChanges: [...structureCorrections] }])
@@ -245,14 +256,21 @@ function compareSides(
     treeCorrections: new Map(structureCorrections.map((change) => [guidKey(change.guid!), change])),
     here,
     there,
-    before: { placings: new Map(), unfitted: new Map(), places: new PositionView(room.places) },
-    ordered: new PositionView(room.places, room.misplaced, others, housed.misplaced, places.all, corrected),
+    before: { placings: new Map(), unfitted: new Map(), places: new PositionView(treeAtService.places) },
+    ordered: new PositionView(
+      treeAtService.places,
+      treeAtService.misplaced,
+      others,
+      housed.misplaced,
+      places.all,
+      corrected,
+    ),
     corrected,
-    now: new PositionView(room.places, there.unfitted, here.unfitted, chosen),
+    now: new PositionView(treeAtService.places, there.unfitted, here.unfitted, chosen),
     chosen,
     inside,
-    movedHere: findOwnMoves(room, others, mine, keys),
-    movedThere: findMovedLayers(room, theirs, frame),
+    movedHere: findOwnMoves(treeAtService, others, ownChanges, keys),
+    movedThere: findMovedLayers(treeAtService, otherChanges, lastServiceSeq),
     misplacedThere: housed.misplaced,
     answer: createAnswerSourceFinder(simultaneousChanges),
   }
@@ -261,7 +279,7 @@ function compareSides(
 /** Returns the parent that each layer should have. Outer layers come first. */
 function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
   const { crossing, tree, treeCorrections, here, there, ordered, now } = comparison
-  const isNew = !crossing.theirs.some(isRepeatedChange)
+  const isNew = !crossing.otherChanges.some(isRepeatedChange)
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
   for (const key of sortByDepth(comparison.keys, now)) {
@@ -291,7 +309,7 @@ function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
         if (wanted && fitsInto(wanted)) parentIndex = wanted
       }
       const mover = findLastMover(comparison, key)
-      const dropped = mover && originalParentIfHidden(key, parentIndex, mover, now, crossing.room)
+      const dropped = mover && originalParentIfHidden(key, parentIndex, mover, now, crossing.treeAtService)
       if (dropped && fitsInto(dropped))
         parentIndex =
           parentKeyOf(dropped) === parentKeyOf(placing.parentIndex) ? placing.parentIndex : dropped
@@ -318,10 +336,14 @@ function choosePositions(
   for (const [key, parentIndex] of parents) {
     const placing = ordered.positionOf(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
-    const place = positionInParent(key, parentIndex, now, crossing.room, findLastMover(comparison, key), [
-      here,
-      there,
-    ])
+    const place = positionInParent(
+      key,
+      parentIndex,
+      now,
+      crossing.treeAtService,
+      findLastMover(comparison, key),
+      [here, there],
+    )
     if (place) addPositionsFromMessage(comparison.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
     if (!isCorrected && comparison.answer(key) === null) continue
@@ -353,12 +375,12 @@ function chooseSizes(
   parents: ReadonlyMap<GuidText, ParentIndex>,
 ): Map<GuidText, Vector> {
   const { crossing, there, ordered } = comparison
-  const { room, places } = crossing
+  const { treeAtService, ownPositions: places } = crossing
   const sizes = new Map<GuidText, Vector>()
   for (const [key, parentIndex] of parents) {
     if (!comparison.treeCorrections.has(key) && comparison.answer(key) === null) continue
-    const sides = [ownPositionOf(key, places, room.places.get(key)), there.placings.get(key)]
-    const size = chosenSizeOf(key, parentIndex, ordered, room, sides)
+    const sides = [ownPositionOf(key, places, treeAtService.places.get(key)), there.placings.get(key)]
+    const size = chosenSizeOf(key, parentIndex, ordered, treeAtService, sides)
     if (size) sizes.set(key, size)
   }
   return sizes
@@ -366,7 +388,7 @@ function chooseSizes(
 
 /** Returns the number of the last change by another client that moved a layer, or 0 if none is known. */
 const lastMoveThere = ({ movedThere, crossing }: Comparison, key: GuidText): number =>
-  movedThere.get(key) ?? crossing.room.moves.get(key)?.frame ?? 0
+  movedThere.get(key) ?? crossing.treeAtService.moves.get(key)?.frame ?? 0
 
 /** Whether this client was the last to move a layer. */
 function wasLastMovedHere(comparison: Comparison, key: GuidText): boolean {
@@ -374,20 +396,21 @@ function wasLastMovedHere(comparison: Comparison, key: GuidText): boolean {
   // A correction by this client only counts if no other client has moved the layer since.
   return (
     moved.has(key) ||
-    (kept.has(key) && lastMoveThere(comparison, key) <= (comparison.crossing.room.moves.get(key)?.frame ?? 0))
+    (kept.has(key) &&
+      lastMoveThere(comparison, key) <= (comparison.crossing.treeAtService.moves.get(key)?.frame ?? 0))
   )
 }
 
 /** Returns the side that was the last to move a layer, or null if neither side moved it. */
 function findLastMover(comparison: Comparison, key: GuidText): Side | null {
   const { crossing, before } = comparison
-  const { room, places, mine } = crossing
+  const { treeAtService, ownPositions: places, ownChanges } = crossing
   if (wasLastMovedHere(comparison, key)) return comparison.here
   if (comparison.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key)))
     return comparison.there
-  if (!room.misplaced.has(key) && !comparison.misplacedThere.has(key)) return null
+  if (!treeAtService.misplaced.has(key) && !comparison.misplacedThere.has(key)) return null
   // After a restart, the last move may only be known from an unacknowledged change that repeats it.
-  return isLaterMoveRepeated(key, room, mine) ? comparison.here : before
+  return isLaterMoveRepeated(key, treeAtService, ownChanges) ? comparison.here : before
 }
 
 /**
@@ -481,16 +504,16 @@ const isCorrection = (message: Message) => isRepeatedChange(message) || message.
  * number of the change that the correction must name as its source, or 0 if no source is needed.
  */
 function createAnswerSourceFinder({
-  theirs,
-  frame,
-  mine,
-  places,
+  otherChanges,
+  lastServiceSeq,
+  ownChanges,
+  ownPositions: places,
 }: SimultaneousChanges): (key: GuidText) => number | null {
-  if (theirs.length === 0 || !theirs.every(isCorrection)) return () => 0
-  const source = Math.max(...theirs.map((each) => originalChangeNumber(each, frame)))
+  if (otherChanges.length === 0 || !otherChanges.every(isCorrection)) return () => 0
+  const source = Math.max(...otherChanges.map((each) => originalChangeNumber(each, lastServiceSeq)))
   /** For each layer, the number of the latest change that this client's own corrections repeat. */
   const told = new Map<GuidText, number>()
-  for (const message of mine) {
+  for (const message of ownChanges) {
     if (!isCorrection(message)) continue
     const from = originalChangeNumber(message, Number.POSITIVE_INFINITY)
     for (const { guid } of message.nodeChanges ?? [])
@@ -509,13 +532,13 @@ function createAnswerSourceFinder({
  */
 function isTheirParentKept(
   key: GuidText,
-  { room, places }: SimultaneousChanges,
+  { treeAtService, ownPositions: places }: SimultaneousChanges,
   others: LayerPositions,
 ): boolean {
   const [own, other, home] = [
     places.own.get(key),
     others.get(key)!,
-    parentKeyOf(room.tree.get(key) ?? undefined),
+    parentKeyOf(treeAtService.tree.get(key) ?? undefined),
   ]
   const isReordered = ({ parentIndex, transform }: LayerPosition) =>
     !transform && parentKeyOf(parentIndex) === home

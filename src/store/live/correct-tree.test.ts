@@ -22,8 +22,14 @@ test('a colleague’s change among reordered layers costs the same in a large do
   }
   const mine: Message[] = [{ nodeChanges: [{ guid: id(1), ...at('9') }] }]
   const theirs: Message[] = [{ nodeChanges: [made(4), { guid: id(2), ...at('8') }] }]
-  const places = ownPositionsIn(mine.map((each) => ({ places: each })))
-  const { messages, reasserts, tree } = correctSimultaneousChanges({ room, theirs, frame: 1, mine, places })
+  const places = ownPositionsIn(mine.map((each) => ({ positions: each })))
+  const { messages, reasserts, tree } = correctSimultaneousChanges({
+    treeAtService: room,
+    otherChanges: theirs,
+    lastServiceSeq: 1,
+    ownChanges: mine,
+    ownPositions: places,
+  })
   expect([messages, reasserts]).toEqual([[], []])
   expect(['1:1', '1:2', '1:4'].map((key) => tree.get(key)?.position)).toEqual(['9', '8', '4'])
 })

@@ -31,9 +31,9 @@ import { correctPositions, type SimultaneousChanges } from './correct-positions.
  * again (`reasserts`) and the resulting tree.
  */
 export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChanges) {
-  const { room, theirs, mine } = simultaneousChanges
-  const ordered = new ChangedMap(room.tree)
-  for (const each of theirs) applyMessageToTree(ordered, each)
+  const { treeAtService, otherChanges, ownChanges: mine } = simultaneousChanges
+  const ordered = new ChangedMap(treeAtService.tree)
+  for (const each of otherChanges) applyMessageToTree(ordered, each)
   const tree = new ChangedMap(ordered)
   for (const each of mine) applyMessageToTree(tree, each)
   const touched = collectPlacedAndRemoved(mine)
@@ -46,7 +46,7 @@ export function correctSimultaneousChanges(simultaneousChanges: SimultaneousChan
      * maps takes long in a large document.
      */
     get ancestry() {
-      return (ancestry ??= new Map([...room.gone, ...room.tree]))
+      return (ancestry ??= new Map([...treeAtService.gone, ...treeAtService.tree]))
     },
     ...touched,
   })

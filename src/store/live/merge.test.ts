@@ -67,11 +67,11 @@ class Copy {
 
   /** Simulates a restart, after which only the saved state is known. */
   startAgain() {
-    const [parts, { texts }] = [this.waiting.parts(), this.merge]
+    const [parts, { textsToSave }] = [this.waiting.parts(), this.merge]
     this.waiting = new UnacknowledgedChanges()
     for (const { seq, message } of parts) this.waiting.add(seq, [message])
     this.merge = new ChangeMerger(this.waiting, () => {})
-    this.merge.restoreSaved(texts)
+    this.merge.restoreSaved(textsToSave)
   }
 
   /** Receives a change, and merges it unless it is this client's own. */
@@ -80,7 +80,9 @@ class Copy {
     if (from === this) return void this.merge.acknowledge(seq)
     const frames = this.journal.map((each, i) => ({ seq: i + 1, message: each }))
     const start = encodeMessage(newDocumentMessage())
-    const entries = await this.merge.take(message, async (without) => messagesOf(start, frames, without))
+    const entries = await this.merge.mergeChange(message, async (without) =>
+      messagesOf(start, frames, without),
+    )
     for (const entry of entries)
       if (entry.kind === 'merge') this.write([entry.message])
       else {
@@ -158,7 +160,7 @@ test('if a colleague deletes layers that were moved here, the document is read o
   const read = vi.fn(async () => [newDocumentMessage(), { nodeChanges }])
   waiting.add(7, [encodeMessage({ nodeChanges: inside.map((guid) => into(guid, FIRST_PAGE_GUID)) })])
   for (const guid of inside)
-    await merge.take(encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] }), read)
+    await merge.mergeChange(encodeMessage({ nodeChanges: [{ guid, phase: 'REMOVED' }] }), read)
   expect(read).toHaveBeenCalledOnce()
 })
 
@@ -168,7 +170,7 @@ test('acknowledged parts of a change can be overwritten by received changes', as
   const set = (fields: NodeChange) => encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, ...fields }] })
   waiting.add(7, [set({ name: 'mine' }), set({ opacity: 0.5 })])
   merge.acknowledge(7)
-  const entries = await merge.take(set({ name: 'theirs', opacity: 1 }), async () => null)
+  const entries = await merge.mergeChange(set({ name: 'theirs', opacity: 1 }), async () => null)
   expect(entries.map(({ message }) => decodeMessage(message).nodeChanges)).toEqual([
     [{ guid: FIRST_PAGE_GUID, name: 'theirs' }],
   ])
@@ -256,7 +258,7 @@ test.each(['theirs', 'mine'])(
     const [mine, theirs] = side === 'mine' ? [deleted, drawn] : [drawn, deleted]
     const waiting = new UnacknowledgedChanges()
     waiting.add(9, [mine])
-    const [correction] = await new ChangeMerger(waiting, () => {}).take(theirs, async () => [document])
+    const [correction] = await new ChangeMerger(waiting, () => {}).mergeChange(theirs, async () => [document])
     const { nodeChanges = [] } = decodeMessage(correction!.message)
     const kept = { guid: made, parentIndex: at(FIRST_PAGE_GUID), transform: transform(110) }
     expect([correction!.kind, ...nodeChanges]).toEqual(['merge', kept])
@@ -279,7 +281,7 @@ test('if two frames are moved into each other, the corrected one stays where it 
   const waiting = new UnacknowledgedChanges()
   waiting.add(9, [encodeMessage({ nodeChanges: [{ guid: a, ...at(b, 20) }] })])
   const theirs = encodeMessage({ nodeChanges: [{ guid: b, ...at(a, 30) }] })
-  const [correction] = await new ChangeMerger(waiting, () => {}).take(theirs, async () => [document])
+  const [correction] = await new ChangeMerger(waiting, () => {}).mergeChange(theirs, async () => [document])
   expect(decodeMessage(correction!.message).nodeChanges).toEqual([{ guid: a, ...at(FIRST_PAGE_GUID, 520) }])
 })
 
@@ -510,7 +512,7 @@ test('a layer drawn into a frame that a colleague deletes keeps its position on 
   const created = { guid: drawn, phase: 'CREATED' as const, parentIndex: at(frame), transform: moved(27) }
   waiting.add(9, [encodeMessage({ nodeChanges: [created] })])
   const gone = { nodeChanges: [frame, outer].map((guid) => ({ guid, phase: 'REMOVED' as const })) }
-  const [correction] = await merge.take(encodeMessage(gone), async () => [document])
+  const [correction] = await merge.mergeChange(encodeMessage(gone), async () => [document])
   expect(decodeMessage(correction!.message).nodeChanges).toEqual([
     { guid: drawn, parentIndex: at(FIRST_PAGE_GUID), transform: { ...moved(753), m12: 30 } },
   ])
@@ -615,7 +617,7 @@ test('a change to a layer that is deleted here is kept, so that undo restores th
   const merge = new ChangeMerger(waiting, () => {})
   waiting.add(7, [encodeMessage({ nodeChanges: [{ guid: gone, phase: 'REMOVED' }] })])
   const take = async (...nodeChanges: NodeChange[]) => {
-    const entries = await merge.take(encodeMessage({ nodeChanges }), async () => null)
+    const entries = await merge.mergeChange(encodeMessage({ nodeChanges }), async () => null)
     return entries.map(({ kind, message }) => [kind, decodeMessage(message).nodeChanges])
   }
   const named = { guid: gone, name: 'Theirs' }

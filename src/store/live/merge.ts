@@ -181,7 +181,7 @@ interface PositionsOfOthers {
 }
 
 /** The stored form of `PositionsOfOthers`: encoded messages with the numbers of their changes. */
-export type KeptPlaces = [number: number, message: string][]
+export type SavedPositions = [number: number, message: string][]
 
 /**
  * Maximum number of layers in `PositionsOfOthers`. If another client's change moves more, its positions aren't
@@ -192,7 +192,7 @@ const MAX_POSITIONS_OF_OTHERS = 500
 /** Merges other clients' changes with this client's unacknowledged ones, and returns the resulting journal entries. */
 export class ChangeMerger {
   /** The layer tree at the service. Only kept while unacknowledged changes move layers. */
-  #room: TreeAtService | null = null
+  #treeAtService: TreeAtService | null = null
   /**
    * Other clients' positions for layers that unacknowledged changes also move. They must be remembered here, because
    * the journal only contains this client's positions for these layers.
@@ -202,7 +202,7 @@ export class ChangeMerger {
    * Layers that other clients have deleted, and perhaps restored. A client that restores a layer also repeats changes
    * that the restored layer lacks. So for these layers, repeated changes may still arrive.
    */
-  readonly #removed = new Set<GuidText>()
+  readonly #removedByOthers = new Set<GuidText>()
   /** The layers in `#removed` that a client has restored, at most `MAX_RESTORED_LAYERS`. */
   readonly #restoredByOthers = new Set<GuidText>()
   /**
@@ -213,12 +213,12 @@ export class ChangeMerger {
   /** The texts that this client and others edit at the same time. */
   readonly #texts = new PendingTexts(true)
   /** Sizes and positions in the text changes collected by `batchTextChange`, by layer. */
-  readonly #layout = new Map<GuidText, NodeChange>()
+  readonly #layoutOfTexts = new Map<GuidText, NodeChange>()
   /** The fields and layers in `#layout` that only layout changed, as `createSharedComputedFieldsEntry` lists them. */
-  readonly #laid = new Set<string>()
+  readonly #computedFields = new Set<string>()
 
   constructor(
-    private readonly waiting: UnacknowledgedChanges,
+    private readonly unacknowledged: UnacknowledgedChanges,
     private readonly log: Log,
   ) {}
 
@@ -226,11 +226,11 @@ export class ChangeMerger {
   restoreSaved(
     savedTexts: StoredTexts,
     restoredLayers: readonly GuidText[] = [],
-    savedPositions: KeptPlaces = [],
+    savedPositions: SavedPositions = [],
   ): void {
     for (const key of restoredLayers)
-      for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
-    this.#texts.restore(savedTexts, this.waiting.textMessages())
+      for (const keys of [this.#removedByOthers, this.#restoredByOthers]) keys.add(key)
+    this.#texts.restore(savedTexts, this.unacknowledged.textMessages())
     try {
       this.#positionsOfOthers = savedPositions.map(([number, written]) => ({
         number,
@@ -243,26 +243,36 @@ export class ChangeMerger {
   }
 
   /** Other clients' positions that the journal lacks, to be saved with the number of the last received change. */
-  get places(): KeptPlaces {
+  get positionsToSave(): SavedPositions {
     return this.#positionsOfOthers.map(({ number, written }) => [number, written])
   }
 
   /**
    * Remembers the positions that a change gives to layers at the service, because the journal may contain different
-   * ones. `isMet` selects the layers.
+   * ones. `isIncluded` selects the layers.
    */
-  #rememberPositions(told: Message, number: number, isMet: (key: GuidText) => boolean) {
-    const places = { ...told, nodeChanges: told.nodeChanges!.map((change) => this.#withParent(change)) }
-    const next = new Map(places.nodeChanges.map((change) => [change.guid && guidKey(change.guid), change]))
+  #rememberPositions(positions: Message, serviceSeq: number, isIncluded: (key: GuidText) => boolean) {
+    const withParents = {
+      ...positions,
+      nodeChanges: positions.nodeChanges!.map((change) => this.#withParent(change)),
+    }
+    const next = new Map(
+      withParents.nodeChanges.map((change) => [change.guid && guidKey(change.guid), change]),
+    )
     // A later position replaces earlier ones of the same layer. Dragging produces many.
     const isOver = (key: GuidText, change: NodeChange) => {
-      const later = places.ackID ? undefined : next.get(key)
+      const later = withParents.ackID ? undefined : next.get(key)
       return !!later && Object.keys(change).every((field) => field in later)
     }
     const known = this.#positionsOfOthers.flatMap((each) =>
-      selectPositions(each.message, each.number, (key, change) => isMet(key) && !isOver(key, change), each),
+      selectPositions(
+        each.message,
+        each.number,
+        (key, change) => isIncluded(key) && !isOver(key, change),
+        each,
+      ),
     )
-    this.#positionsOfOthers = [...known, ...selectPositions(places, number, isMet)]
+    this.#positionsOfOthers = [...known, ...selectPositions(withParents, serviceSeq, isIncluded)]
   }
 
   /**
@@ -271,19 +281,19 @@ export class ChangeMerger {
    */
   #withParent(change: NodeChange): NodeChange {
     const { guid, phase, parentIndex, transform } = change
-    const home = guid && transform && !phase && !parentIndex && this.#room?.places.get(guidKey(guid))
+    const home = guid && transform && !phase && !parentIndex && this.#treeAtService?.places.get(guidKey(guid))
     return home && home.parentIndex ? { ...change, parentIndex: home.parentIndex } : change
   }
 
   /** Returns a function which tells whether unacknowledged changes or corrections move a layer. */
   #createOwnMoveTest(corrections: readonly Uint8Array[] = []) {
-    const { all } = this.waiting.ownPositions()
+    const { all } = this.unacknowledged.ownPositions()
     const corrected = new Set(corrections.flatMap((each) => layersWithNewParent(decodeMessage(each))))
     return (key: GuidText) => all.has(key) || corrected.has(key)
   }
 
   /** The texts as the service has them, to be saved with the number of the last received change. */
-  get texts(): StoredTexts {
+  get textsToSave(): StoredTexts {
     return this.#texts.toStored()
   }
 
@@ -300,12 +310,13 @@ export class ChangeMerger {
    * `serviceSeq`. Returns the result of `acknowledgeNextPart`.
    */
   acknowledge(seq: number, serviceSeq = 0): ReturnType<UnacknowledgedChanges['acknowledgeNextPart']> {
-    const echo = this.waiting.acknowledgeNextPart(seq)
-    if (this.#room && echo?.part.places) applyMessage(this.#room, echo.part.places, serviceSeq)
-    if (echo?.part.typed) this.#texts.applyTextChanges(echo.part.typed)
-    if (this.#positionsOfOthers.length > 0 && echo?.part.places) {
+    const echo = this.unacknowledged.acknowledgeNextPart(seq)
+    if (this.#treeAtService && echo?.part.positions)
+      applyMessage(this.#treeAtService, echo.part.positions, serviceSeq)
+    if (echo?.part.textMessage) this.#texts.applyTextChanges(echo.part.textMessage)
+    if (this.#positionsOfOthers.length > 0 && echo?.part.positions) {
       const keys = new Set(this.#positionsOfOthers.flatMap(({ message }) => [...keysOf(message)]))
-      this.#rememberPositions(echo.part.places, serviceSeq, (key) => keys.has(key))
+      this.#rememberPositions(echo.part.positions, serviceSeq, (key) => keys.has(key))
     }
     this.#discardUnneeded()
     return echo
@@ -313,15 +324,15 @@ export class ChangeMerger {
 
   /** Whether other clients changed the same words of a text as unacknowledged changes. */
   hasTextConflicts(): boolean {
-    return this.#texts.hasConflictingWords(this.waiting.textMessages())
+    return this.#texts.hasConflictingWords(this.unacknowledged.textMessages())
   }
 
   /** Handles a received change that the journal already contains. */
   trackJournaledChange(receivedChange: Message, serviceSeq: number): void {
     this.#texts.applyTextChanges(receivedChange)
-    const places = extractPositions(receivedChange)
-    if (places && this.waiting.size > 0)
-      this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
+    const positions = extractPositions(receivedChange)
+    if (positions && this.unacknowledged.size > 0)
+      this.#rememberPositions(positions, serviceSeq, this.#createOwnMoveTest())
   }
 
   /**
@@ -329,10 +340,13 @@ export class ChangeMerger {
    * if any texts were loaded. The caller must then save them before it adds the change to the journal, because
    * afterwards the journal only contains the merged text.
    */
-  async loadConflictingTexts(receivedChange: Message, readRoom: ReadDocumentWithout): Promise<boolean> {
-    const places = this.#texts.findUnknownTexts(receivedChange, this.waiting.textMessages())
-    if (places.length > 0) await this.#learn(places, readRoom)
-    return places.length > 0
+  async loadConflictingTexts(
+    receivedChange: Message,
+    readDocumentWithout: ReadDocumentWithout,
+  ): Promise<boolean> {
+    const unknownTexts = this.#texts.findUnknownTexts(receivedChange, this.unacknowledged.textMessages())
+    if (unknownTexts.length > 0) await this.#loadServiceTexts(unknownTexts, readDocumentWithout)
+    return unknownTexts.length > 0
   }
 
   /**
@@ -360,62 +374,79 @@ export class ChangeMerger {
    * 9. Return the corrections first, then the rest of the change, then parts of it that must be sent again because
    *    unacknowledged changes would undo them.
    */
-  async take(
-    frame: Uint8Array,
-    readRoom: ReadDocumentWithout,
+  async mergeChange(
+    encodedChange: Uint8Array,
+    readDocumentWithout: ReadDocumentWithout,
     canCorrect = true,
-    decoded = decodeMessage(frame),
-    seq = 0,
+    receivedChange = decodeMessage(encodedChange),
+    serviceSeq = 0,
   ): Promise<MergeEntry[]> {
-    await this.loadConflictingTexts(decoded, readRoom)
-    const typed = this.waiting.textMessages()
-    this.#texts.applyTextChanges(decoded)
-    const gone = this.#noteRemovedAndRestored(decoded)
-    if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
-    const told = extractPositions(decoded)
-    const back = told && canCorrect ? await this.#restoreMovedOut(decoded, readRoom) : null
-    if (back) {
+    await this.loadConflictingTexts(receivedChange, readDocumentWithout)
+    const ownTextMessages = this.unacknowledged.textMessages()
+    this.#texts.applyTextChanges(receivedChange)
+    const newlyRemoved = this.#noteRemovedAndRestored(receivedChange)
+    if (this.unacknowledged.size === 0)
+      return [{ kind: 'remote', message: encodedChange, decoded: receivedChange }]
+    const positions = extractPositions(receivedChange)
+    const restoringMessage =
+      positions && canCorrect ? await this.#restoreMovedOut(receivedChange, readDocumentWithout) : null
+    if (restoringMessage) {
       // The restored layers contain all changes so far. So repeated changes aren't expected for them, unless they had
       // been deleted and restored before.
-      for (const key of keysOf(back)) if (gone.has(key)) this.#removed.delete(key)
-      decoded = withoutDeletions(decoded, keysOf(back))
-      frame = encodeMessage(decoded)
+      for (const key of keysOf(restoringMessage)) if (newlyRemoved.has(key)) this.#removedByOthers.delete(key)
+      receivedChange = withoutDeletions(receivedChange, keysOf(restoringMessage))
+      encodedChange = encodeMessage(receivedChange)
     }
-    const mains = affectedComponentsIn(decoded)
-    const touched = this.#fieldsToLeaveOut(decoded)
-    const places = extractPositions(decoded)
-    const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
-    const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
-    // Copy the tree, because `mending.local` is only a view of the service's tree. `applyMessage` also removes from
-    // that tree the layers that `back` restores.
-    const tree = back && mending ? new Map(mending.local) : mending?.local
-    if (this.#room && told) applyMessage(this.#room, told, seq)
-    const corrections = mending?.corrections ?? []
+    const components = affectedComponentsIn(receivedChange)
+    const pendingFields = this.#fieldsToLeaveOut(receivedChange)
+    const remainingPositions = extractPositions(receivedChange)
+    const repairs =
+      remainingPositions && canCorrect
+        ? await this.#correctPositions(readDocumentWithout, remainingPositions, serviceSeq)
+        : null
+    const restoredAndMoved =
+      positions && canCorrect
+        ? await this.#restoredAndMoved(positions, readDocumentWithout, serviceSeq)
+        : new Set<GuidText>()
+    // Copy the tree, because `repairs.local` is only a view of the service's tree. `applyMessage` also removes from
+    // that tree the layers that `restoringMessage` restores.
+    const tree = restoringMessage && repairs ? new Map(repairs.local) : repairs?.local
+    if (this.#treeAtService && positions) applyMessage(this.#treeAtService, positions, serviceSeq)
+    const corrections = repairs?.corrections ?? []
     // The restored layers come first, because other corrections may move them. They already include this change.
-    if (back) corrections.unshift(encodeMessage(back))
-    const again = canCorrect && this.#again(decoded, tree, seq, moved)
+    if (restoringMessage) corrections.unshift(encodeMessage(restoringMessage))
+    const repeated =
+      canCorrect && this.#repeatForRestoredLayers(receivedChange, tree, serviceSeq, restoredAndMoved)
     if (canCorrect) {
-      const sent = again ? [...corrections, again] : corrections
-      corrections.push(...(await this.#keepUsedComponents(mains, [decoded], readRoom, sent)))
+      const sent = repeated ? [...corrections, repeated] : corrections
+      corrections.push(
+        ...(await this.#keepUsedComponents(components, [receivedChange], readDocumentWithout, sent)),
+      )
     }
-    if (told) this.#rememberPositions(told, seq, this.#createOwnMoveTest(corrections))
-    const left = this.#kept(frame, touched, corrections)
-    const { removed } = this.waiting.layersMovedOrRemoved()
-    const kept = left && this.#texts.mergeWithPending(left, decoded, typed, removed)
+    if (positions) this.#rememberPositions(positions, serviceSeq, this.#createOwnMoveTest(corrections))
+    const withoutPending = this.#withoutPendingFields(encodedChange, pendingFields, corrections)
+    const { removed } = this.unacknowledged.layersMovedOrRemoved()
+    const merged =
+      withoutPending && this.#texts.mergeWithPending(withoutPending, receivedChange, ownTextMessages, removed)
     const entries: MergeEntry[] = corrections.map((message) => ({ kind: 'merge', message }))
-    const remote = mending?.reasserts.length ? addChanges(kept, mending.reasserts) : kept
-    if (remote) entries.push({ kind: 'remote', message: remote, ...(remote === frame && { decoded }) })
+    const received = repairs?.reasserts.length ? addChanges(merged, repairs.reasserts) : merged
+    if (received)
+      entries.push({
+        kind: 'remote',
+        message: received,
+        ...(received === encodedChange && { decoded: receivedChange }),
+      })
     if (!canCorrect) return entries
     for (const message of [
-      this.#repeatLibraryUpdates(decoded),
-      this.#unhideRestoredComponents(decoded, seq),
-      again,
+      this.#repeatLibraryUpdates(receivedChange),
+      this.#unhideRestoredComponents(receivedChange, serviceSeq),
+      repeated,
     ])
       if (message) entries.push({ kind: 'merge', message })
     return [
       ...entries,
-      ...this.#redirectToDetached(frame, decoded),
-      ...redirectToNewLayers(typed, collectReplacementLayers(decoded)),
+      ...this.#redirectToDetached(encodedChange, receivedChange),
+      ...redirectToNewLayers(ownTextMessages, collectReplacementLayers(receivedChange)),
     ]
   }
 
@@ -424,17 +455,18 @@ export class ChangeMerger {
    * changes.
    */
   canBatchTextChange(receivedChange: Message): boolean {
-    const { waiting } = this
+    const { unacknowledged } = this
     if (
-      waiting.affectsLayers ||
+      unacknowledged.affectsLayers ||
       !this.#texts.canCollectIncomingText(receivedChange) ||
       !layoutOfTextChange(receivedChange)
     )
       return false
-    const places = extractPositions(receivedChange)
+    const positions = extractPositions(receivedChange)
     return (
-      !places ||
-      findConflictingLayers(waiting.ownPositions(), addPositionsFromMessage(new Map(), places)).length === 0
+      !positions ||
+      findConflictingLayers(unacknowledged.ownPositions(), addPositionsFromMessage(new Map(), positions))
+        .length === 0
     )
   }
 
@@ -444,17 +476,17 @@ export class ChangeMerger {
    */
   findOftenEditedTexts(receivedChanges: readonly Message[], minEdits: number): TextLocation[] {
     const found = new Map<string, TextLocation[]>()
-    for (const frame of receivedChanges)
-      for (const place of layoutOfTextChange(frame) ? this.#texts.findUnknownTexts(frame, [frame]) : []) {
-        const key = guidKey(place.guid)
-        found.set(key, [...(found.get(key) ?? []), place])
+    for (const change of receivedChanges)
+      for (const text of layoutOfTextChange(change) ? this.#texts.findUnknownTexts(change, [change]) : []) {
+        const key = guidKey(text.guid)
+        found.set(key, [...(found.get(key) ?? []), text])
       }
-    return [...found.values()].flatMap((places) => (places.length >= minEdits ? places[0]! : []))
+    return [...found.values()].flatMap((texts) => (texts.length >= minEdits ? texts[0]! : []))
   }
 
   /** Loads texts as the service has them, so that changes to them can be merged. */
-  async learnTexts(places: readonly TextLocation[], readRoom: ReadDocumentWithout): Promise<void> {
-    await this.#learn(places, readRoom)
+  async loadTexts(texts: readonly TextLocation[], readDocumentWithout: ReadDocumentWithout): Promise<void> {
+    await this.#loadServiceTexts(texts, readDocumentWithout)
   }
 
   /**
@@ -465,21 +497,21 @@ export class ChangeMerger {
     this.#texts.collectIncomingText(receivedChange)
     for (const change of layoutOfTextChange(receivedChange)!) {
       const key = guidKey(change.guid!)
-      this.#layout.set(key, { ...this.#layout.get(key), ...change })
+      this.#layoutOfTexts.set(key, { ...this.#layoutOfTexts.get(key), ...change })
     }
     for (const { keys = [] } of receivedChange.itemChanges?.filter(isComputedFieldsEntry) ?? [])
-      for (const key of keys) this.#laid.add(key)
-    const places = this.waiting.size > 0 && extractPositions(receivedChange)
-    if (!places) return
-    if (this.#room) applyMessage(this.#room, places, serviceSeq)
-    this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
+      for (const key of keys) this.#computedFields.add(key)
+    const positions = this.unacknowledged.size > 0 && extractPositions(receivedChange)
+    if (!positions) return
+    if (this.#treeAtService) applyMessage(this.#treeAtService, positions, serviceSeq)
+    this.#rememberPositions(positions, serviceSeq, this.#createOwnMoveTest())
   }
 
   /**
    * Whether `takeBatchedChanges` has a text to correct. This can be the case even if `batchTextChange` wasn't called.
    */
   get needsTextCorrection(): boolean {
-    return this.#texts.needsCorrection(this.waiting.textMessages())
+    return this.#texts.needsCorrection(this.unacknowledged.textMessages())
   }
 
   /**
@@ -488,23 +520,29 @@ export class ChangeMerger {
    * and could insert their characters twice.
    */
   takeBatchedChanges(): MergeEntry | null {
-    const touched = this.waiting.changedFields()
-    const joined = this.#texts.takeMergedTexts(this.waiting.textMessages()).map(({ message, named }) => {
-      // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
-      // chose.
-      const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
-      if (!isRenamed) return message
-      return decodeMessage(
-        addOverwrittenValues(encodeMessage(message), encodeMessage(named), () => this.waiting.firstValues())!,
-      )
-    })
-    const layout = this.#layout.size > 0 && {
-      ...messageOf([...this.#layout.values()]),
-      ...(this.#laid.size > 0 && { itemChanges: [{ field: 'laid', keys: [...this.#laid] }] }),
+    const touched = this.unacknowledged.changedFields()
+    const joined = this.#texts
+      .takeMergedTexts(this.unacknowledged.textMessages())
+      .map(({ message, named }) => {
+        // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
+        // chose.
+        const isRenamed = named && touched.get(guidKey(message.nodeChanges![0]!.guid!))?.has('name')
+        if (!isRenamed) return message
+        return decodeMessage(
+          addOverwrittenValues(encodeMessage(message), encodeMessage(named), () =>
+            this.unacknowledged.firstValues(),
+          )!,
+        )
+      })
+    const layout = this.#layoutOfTexts.size > 0 && {
+      ...messageOf([...this.#layoutOfTexts.values()]),
+      ...(this.#computedFields.size > 0 && {
+        itemChanges: [{ field: 'laid', keys: [...this.#computedFields] }],
+      }),
     }
-    this.#layout.clear()
-    this.#laid.clear()
-    const kept = layout && this.#kept(encodeMessage(layout), touched, [])
+    this.#layoutOfTexts.clear()
+    this.#computedFields.clear()
+    const kept = layout && this.#withoutPendingFields(encodeMessage(layout), touched, [])
     this.#discardUnneeded()
     const messages = kept ? [decodeMessage(kept), ...joined] : joined
     if (messages.length === 0) return null
@@ -515,35 +553,45 @@ export class ChangeMerger {
   /** Returns the layers that another client moves, and that this client has deleted, restored and then moved. */
   async #restoredAndMoved(
     { nodeChanges = [] }: Message,
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
     number: number,
   ): Promise<Set<GuidText>> {
-    const [touched, { removed }] = [this.waiting.changedFields(), this.waiting.layersMovedOrRemoved()]
+    const [touched, { removed }] = [
+      this.unacknowledged.changedFields(),
+      this.unacknowledged.layersMovedOrRemoved(),
+    ]
     const keys = new Set<GuidText>()
     for (const { guid, phase, parentIndex, transform } of nodeChanges) {
       const key = guid && !phase && (parentIndex || transform) && guidKey(guid)
       if (key && touched.get(key)?.has('*') && !removed.has(key)) keys.add(key)
     }
     if (keys.size === 0) return keys
-    this.#room ??= await this.#read(readRoom, number - 1)
-    const mine = this.waiting.parts().flatMap(({ places }) => places ?? [])
-    return this.#room ? findOwnMoves(this.#room, new Map(), mine, keys).moved : new Set()
+    this.#treeAtService ??= await this.#readTreeAtService(readDocumentWithout, number - 1)
+    const mine = this.unacknowledged.parts().flatMap(({ positions: places }) => places ?? [])
+    return this.#treeAtService ? findOwnMoves(this.#treeAtService, new Map(), mine, keys).moved : new Set()
   }
 
   /**
    * Returns a message that restores layers which one side moved out of a parent that the other side deleted. Null if
    * there are none.
    */
-  async #restoreMovedOut(frame: Message, readRoom: ReadDocumentWithout): Promise<Message | null> {
-    if (!mayHaveMovedOutOfDeleted(this.waiting.layersMovedOrRemoved(), this.waiting.changedFields(), [frame]))
+  async #restoreMovedOut(frame: Message, readDocumentWithout: ReadDocumentWithout): Promise<Message | null> {
+    if (
+      !mayHaveMovedOutOfDeleted(
+        this.unacknowledged.layersMovedOrRemoved(),
+        this.unacknowledged.changedFields(),
+        [frame],
+      )
+    )
       return null
-    const room = await readRoom(this.waiting.seqs())
+    const room = await readDocumentWithout(this.unacknowledged.seqs())
     if (!room) return null
-    const [echoed, waiting] = [this.waiting.acknowledgedParts(), this.waiting.parts()].map((parts) =>
-      parts.map(({ message }) => decodeMessage(message)),
-    ) as [Message[], Message[]]
-    const texts = this.#texts.createMessagesWithServiceTexts(this.waiting.textMessages())
-    return createRestoringMessage([...room, ...echoed], [frame, ...texts], waiting)
+    const [acknowledged, waiting] = [
+      this.unacknowledged.acknowledgedParts(),
+      this.unacknowledged.parts(),
+    ].map((parts) => parts.map(({ message }) => decodeMessage(message))) as [Message[], Message[]]
+    const texts = this.#texts.createMessagesWithServiceTexts(this.unacknowledged.textMessages())
+    return createRestoringMessage([...room, ...acknowledged], [frame, ...texts], waiting)
   }
 
   /**
@@ -552,12 +600,12 @@ export class ChangeMerger {
    * fields that this client has changed itself.
    */
   #redirectToDetached(frame: Uint8Array, theirs: Message): MergeEntry[] {
-    const made = this.waiting.detachedLayers()
+    const made = this.unacknowledged.detachedLayers()
     if (made.size === 0 || isRepeatedChange(theirs) || !mayChangeTextOrName(theirs)) return []
-    const { own } = this.waiting.changedFieldsByOrigin()
+    const { own } = this.unacknowledged.changedFieldsByOrigin()
     const left = removePendingFields(frame, own)
-    const touched = this.waiting.changedFields()
-    // If undo has restored the instance, `#again` repeats the edit there.
+    const touched = this.unacknowledged.changedFields()
+    // If undo has restored the instance, `#repeatForRestoredLayers` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
     const found = left ? redirectAndResendEdits(decodeMessage(left), made, isDetached) : []
     return found.flatMap((each) => {
@@ -572,7 +620,7 @@ export class ChangeMerger {
    * update and would undo it.
    */
   #repeatLibraryUpdates({ nodeChanges = [], blobs }: Message): Uint8Array | undefined {
-    const touched = this.waiting.changedFields()
+    const touched = this.unacknowledged.changedFields()
     const changes = nodeChanges.filter(({ guid, phase, layerKey }) => {
       const key = phase && guid && guid.sessionID < RESERVED_SESSION_LIMIT && guidKey(guid)
       if (!key || !touched.get(key)?.has('*')) return false
@@ -592,7 +640,7 @@ export class ChangeMerger {
    */
   #unhideRestoredComponents(theirs: Message, number: number): Uint8Array | undefined {
     const { nodeChanges = [] } = theirs
-    const touched = this.waiting.changedFields()
+    const touched = this.unacknowledged.changedFields()
     const isHidden = ({ parentIndex }: NodeChange) =>
       !!parentIndex && guidKey(parentIndex.guid) === guidKey(INTERNAL_CANVAS_GUID)
     const restored = nodeChanges.filter(
@@ -604,12 +652,12 @@ export class ChangeMerger {
     )
     if (restored.length === 0) return undefined
     const hidden = new Set<GuidText>()
-    for (const { tree } of this.waiting.parts())
-      for (const change of tree?.nodeChanges ?? []) {
+    for (const { treeChanges } of this.unacknowledged.parts())
+      for (const change of treeChanges?.nodeChanges ?? []) {
         if (change.phase === 'CREATED' && isHidden(change)) hidden.add(guidKey(change.guid!))
         else if (change.phase || change.parentIndex) hidden.delete(guidKey(change.guid!))
       }
-    const { removed } = this.waiting.layersMovedOrRemoved()
+    const { removed } = this.unacknowledged.layersMovedOrRemoved()
     const clearedFields = [MODEL.definition('NodeChange').byName.get('isSoftDeleted')!.value]
     const changes = restored.flatMap(({ guid, parentIndex, transform }): NodeChange[] =>
       hidden.has(guidKey(guid!)) && parentIndex && !removed.has(guidKey(parentIndex.guid))
@@ -628,16 +676,16 @@ export class ChangeMerger {
    * If the other client then changes a repeated field again, that change must be sent again too. Otherwise the
    * older repeated value would win. The same applies to changes that other clients repeat, if they are newer.
    */
-  #again(
+  #repeatForRestoredLayers(
     theirs: Message,
     tree: LayerTree | undefined,
     number: number,
     moved: ReadonlySet<GuidText>,
   ): Uint8Array | undefined {
-    const touched = this.waiting.changedFields()
+    const touched = this.unacknowledged.changedFields()
     const keyOf = ({ guid }: Pick<NodeChange, 'guid'>) => (guid ? guidKey(guid) : '')
     const isBack = (key: GuidText) => !!touched.get(key)?.has('*')
-    const { own, again } = this.waiting.changedFieldsByOrigin()
+    const { own, again } = this.unacknowledged.changedFieldsByOrigin()
     const source = originalChangeNumber(theirs, number)
     /** Returns the fields of a layer that this client already repeats from the same change or a newer one. */
     const newer = (key: GuidText) =>
@@ -647,15 +695,15 @@ export class ChangeMerger {
     // Whether text edits must be sent again, too. If both sides have restored a layer, its text already contains the
     // edits that other clients repeat.
     const takesLetters = (key: GuidText) =>
-      isBack(key) && (!isRepeatedChange(theirs) || this.#removed.has(key))
+      isBack(key) && (!isRepeatedChange(theirs) || this.#removedByOthers.has(key))
     const changed = theirs.nodeChanges?.filter(
       (change) => !change.phase && (isBack(keyOf(change)) || again.has(keyOf(change))),
     )
     if (!changed?.length) return undefined
-    const { removed } = this.waiting.layersMovedOrRemoved()
+    const { removed } = this.unacknowledged.layersMovedOrRemoved()
     const laid = computedFieldsByLayer(theirs)
     const given: LayerPositions = new Map()
-    const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
+    const [room, { all }] = [this.#treeAtService?.places, this.unacknowledged.ownPositions()]
     // Collect the other client's positions in a separate map. At the service, the layer may be deleted at the moment,
     // and `addPositionsFromMessage` ignores changes to deleted layers.
     const [there, here, now] = [[addPositionsFromMessage(new Map(), theirs)], [all], [all, given]].map(
@@ -712,8 +760,8 @@ export class ChangeMerger {
    * Returns corrections for the unacknowledged changes that were loaded when the application started. They may conflict
    * with changes by other clients that arrived before the restart, but were never compared with them.
    */
-  async check(readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
-    return toJournalEntries(await this.#correctPositions(readRoom))
+  async check(readDocumentWithout: ReadDocumentWithout): Promise<MergeEntry[]> {
+    return toJournalEntries(await this.#correctPositions(readDocumentWithout))
   }
 
   /**
@@ -722,13 +770,21 @@ export class ChangeMerger {
    */
   async createRescueEntries(
     strandedLayers: NodeChange[],
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
   ): Promise<MergeEntry[]> {
-    const room = this.waiting.size === 0 && (await this.#read(readRoom))
+    const room = this.unacknowledged.size === 0 && (await this.#readTreeAtService(readDocumentWithout))
     if (!room) return []
     const mine = [messageOf(strandedLayers.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
-    const places = ownPositionsIn(mine.map((each) => ({ places: each })))
-    return toJournalEntries(this.#encodeCorrections({ room, theirs: [], frame: 0, mine, places }))
+    const places = ownPositionsIn(mine.map((each) => ({ positions: each })))
+    return toJournalEntries(
+      this.#encodeCorrections({
+        treeAtService: room,
+        otherChanges: [],
+        lastServiceSeq: 0,
+        ownChanges: mine,
+        ownPositions: places,
+      }),
+    )
   }
 
   /**
@@ -739,12 +795,14 @@ export class ChangeMerger {
   async correctLateChange(
     seq: number,
     missed: readonly MissedEntry[],
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
     number = 0,
   ): Promise<MergeEntry[]> {
     const known = missed.map(({ message }) => decodeMessage(message))
-    const own = this.waiting.partsOf(seq).map(({ message }) => decodeMessage(message))
-    const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
+    const own = this.unacknowledged.partsOf(seq).map(({ message }) => decodeMessage(message))
+    const readBoth = async () => [
+      ...((await readDocumentWithout([...missed.map((each) => each.seq), seq])) ?? []),
+    ]
     const isTaken = mayHaveMovedOutOfDeleted(
       collectPlacedAndRemoved(own),
       own.reduce((all, each) => collectChangedFields(each, all), new Map() as ChangedFieldsByLayer),
@@ -753,42 +811,44 @@ export class ChangeMerger {
     const back = isTaken ? createRestoringMessage(await readBoth(), known, own) : null
     const messages = back ? known.map((each) => withoutDeletions(each, keysOf(back))) : known
     const theirs = messages.flatMap((message) => extractPositions(message) ?? [])
-    const parts = this.waiting.partsOf(seq)
-    const mine = parts.flatMap(({ places }) => places ?? [])
+    const parts = this.unacknowledged.partsOf(seq)
+    const mine = parts.flatMap(({ positions: places }) => places ?? [])
     const places = ownPositionsIn(parts)
-    const mending = mayConflict(mine.some(changesTree), places, theirs)
+    const repairs = mayConflict(mine.some(changesTree), places, theirs)
       ? this.#encodeCorrections({
-          room: buildTree(
-            (await readRoom([...missed.map((each) => each.seq), seq])) ?? (await readRoom([])) ?? [],
+          treeAtService: buildTree(
+            (await readDocumentWithout([...missed.map((each) => each.seq), seq])) ??
+              (await readDocumentWithout([])) ??
+              [],
           ),
-          theirs,
-          frame: number,
-          mine,
-          places,
+          otherChanges: theirs,
+          lastServiceSeq: number,
+          ownChanges: mine,
+          ownPositions: places,
         })
       : null
     const mains = messages.map(affectedComponentsIn)
     const met = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
-    const corrections = mending?.corrections ?? []
+    const corrections = repairs?.corrections ?? []
     if (back) corrections.unshift(encodeMessage(back))
-    corrections.push(...(await this.#keepUsedComponents(met, [], readRoom, corrections)))
+    corrections.push(...(await this.#keepUsedComponents(met, [], readDocumentWithout, corrections)))
     const [made, detached] = [own, messages].map((each) =>
       each.reduce((all, message) => collectReplacementLayers(message, all), new Map() as ReplacementLayers),
     ) as [ReplacementLayers, ReplacementLayers]
     return [
-      ...toJournalEntries({ corrections, reasserts: mending?.reasserts ?? [] }),
+      ...toJournalEntries({ corrections, reasserts: repairs?.reasserts ?? [] }),
       ...redirectToNewLayers(messages, made, redirectAndResendEdits),
       ...redirectToNewLayers(own, detached),
     ]
   }
 
   /** Loads texts as the service has them. For this, reads them from the journal without the unacknowledged changes. */
-  async #learn(places: readonly TextLocation[], readRoom: ReadDocumentWithout) {
+  async #loadServiceTexts(places: readonly TextLocation[], readDocumentWithout: ReadDocumentWithout) {
     const keys = new Set(places.map(({ guid }) => guidKey(guid)))
-    const messages = await readRoom(this.waiting.seqs())
-    const echoed = this.waiting.acknowledgedParts().map(({ message }) => decodeMessage(message))
+    const messages = await readDocumentWithout(this.unacknowledged.seqs())
+    const acknowledged = this.unacknowledged.acknowledgedParts().map(({ message }) => decodeMessage(message))
     const table = new NodeTable()
-    for (const message of messages ? [...messages, ...echoed] : []) {
+    for (const message of messages ? [...messages, ...acknowledged] : []) {
       const nodeChanges = message.nodeChanges?.filter(({ guid }) => guid && keys.has(guidKey(guid)))
       if (nodeChanges?.length) table.apply({ ...message, nodeChanges })
     }
@@ -803,17 +863,17 @@ export class ChangeMerger {
    * Returns a received change without the fields that unacknowledged changes and corrections set. Undefined if nothing
    * remains.
    */
-  #kept(
+  #withoutPendingFields(
     frame: Uint8Array,
     touched: ChangedFieldsByLayer,
     corrections: readonly Uint8Array[],
   ): Uint8Array | undefined {
-    const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
+    const waiting = () => [...this.unacknowledged.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) collectChangedFields(decodeMessage(correction), touched)
     const left = removePendingFields(frame, touched)
     const rehoused = new Set(corrections.flatMap((each) => [...layersWithNewParent(decodeMessage(each))]))
-    const kept = addOverwrittenValues(left, frame, () => this.waiting.firstValues(), rehoused)
+    const kept = addOverwrittenValues(left, frame, () => this.unacknowledged.firstValues(), rehoused)
     return kept && reapplyPendingToRecreatedLayers(kept, touched, waiting)
   }
 
@@ -824,17 +884,17 @@ export class ChangeMerger {
    * undo restores the layer with them. Only fields that this client had changed itself are left out.
    */
   #fieldsToLeaveOut({ nodeChanges = [] }: Message): ChangedFieldsByLayer {
-    const touched = this.waiting.changedFields()
+    const touched = this.unacknowledged.changedFields()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
-    const { removed } = this.waiting.layersMovedOrRemoved()
+    const { removed } = this.unacknowledged.layersMovedOrRemoved()
     // If the received change creates or removes the layer too, the unacknowledged change wins.
     const spared = met.flatMap(({ guid, phase }) => {
       const key = guidKey(guid!)
       return !phase && removed.has(key) ? key : []
     })
     if (spared.length === 0) return touched
-    const { own } = this.waiting.changedFieldsByOrigin()
+    const { own } = this.unacknowledged.changedFieldsByOrigin()
     const rest = new Map(touched)
     for (const key of spared) rest.set(key, own.get(key) ?? new Set())
     return rest
@@ -844,19 +904,19 @@ export class ChangeMerger {
    * Compares unacknowledged changes with a received one. Returns corrections of parents and positions, or null if none
    * can be needed.
    */
-  async #correctPositions(readRoom: ReadDocumentWithout, theirs?: Message, frame = 0) {
-    const places = this.waiting.ownPositions()
-    const { placed, removed } = this.waiting.layersMovedOrRemoved()
+  async #correctPositions(readDocumentWithout: ReadDocumentWithout, theirs?: Message, frame = 0) {
+    const places = this.unacknowledged.ownPositions()
+    const { placed, removed } = this.unacknowledged.layersMovedOrRemoved()
     if (!mayConflict(placed.size + removed.size > 0, places, theirs ? [theirs] : null)) return null
-    const mine = this.waiting.parts().flatMap((part) => part.places ?? [])
-    this.#room ??= await this.#read(readRoom, frame - 1)
-    if (this.#room)
+    const mine = this.unacknowledged.parts().flatMap((part) => part.positions ?? [])
+    this.#treeAtService ??= await this.#readTreeAtService(readDocumentWithout, frame - 1)
+    if (this.#treeAtService)
       return this.#encodeCorrections({
-        room: this.#room,
-        theirs: theirs ? [theirs] : [],
-        frame,
-        mine,
-        places,
+        treeAtService: this.#treeAtService,
+        otherChanges: theirs ? [theirs] : [],
+        lastServiceSeq: frame,
+        ownChanges: mine,
+        ownPositions: places,
       })
     this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
     return null
@@ -880,41 +940,45 @@ export class ChangeMerger {
   async #keepUsedComponents(
     theirs: ReturnType<typeof affectedComponentsIn>,
     frames: readonly Message[],
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
     corrections: readonly Uint8Array[],
   ): Promise<Uint8Array[]> {
     const placed = corrections.map((each) => decodeMessage(each))
     const restored = placed.flatMap((each) => affectedComponentsIn(each).shown)
     const [shown, ended] = [new Set([...theirs.shown, ...restored]), new Set(theirs.ended)]
     if (shown.size + ended.size === 0) return []
-    const parts = this.waiting.parts()
+    const parts = this.unacknowledged.parts()
     const mains = parts.flatMap((part) => [
-      ...(ended.size > 0 ? part.mains.shown.filter((main) => ended.has(main)) : []),
-      ...(shown.size > 0 ? part.mains.ended.filter((main) => shown.has(main)) : []),
+      ...(ended.size > 0 ? part.components.shown.filter((main) => ended.has(main)) : []),
+      ...(shown.size > 0 ? part.components.ended.filter((main) => shown.has(main)) : []),
     ])
     mains.push(...restored.filter((main) => ended.has(main)))
-    const room = mains.length > 0 && (await readRoom(this.waiting.seqs()))
+    const room = mains.length > 0 && (await readDocumentWithout(this.unacknowledged.seqs()))
     if (!room) return []
-    const [echoed, waiting] = [this.waiting.acknowledgedParts(), parts].map((each) =>
+    const [acknowledged, waiting] = [this.unacknowledged.acknowledgedParts(), parts].map((each) =>
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const others = [
-      ...echoed,
+      ...acknowledged,
       ...frames,
-      ...this.#texts.createMessagesWithServiceTexts(this.waiting.textMessages()),
+      ...this.#texts.createMessagesWithServiceTexts(this.unacknowledged.textMessages()),
     ]
-    const mending = createComponentRestoreMessage([...room, ...others, ...waiting, ...placed], new Set(mains))
-    return mending ? [encodeMessage(mending)] : []
+    const repairs = createComponentRestoreMessage([...room, ...others, ...waiting, ...placed], new Set(mains))
+    return repairs ? [encodeMessage(repairs)] : []
   }
 
   /** Reads the layer tree as the service has it. `heard` is the number of the last change that the journal contains. */
-  async #read(readRoom: ReadDocumentWithout, heard = 0): Promise<TreeAtService | null> {
-    const messages = await readRoom(this.waiting.seqs())
+  async #readTreeAtService(
+    readDocumentWithout: ReadDocumentWithout,
+    lastKnownSeq = 0,
+  ): Promise<TreeAtService | null> {
+    const messages = await readDocumentWithout(this.unacknowledged.seqs())
     if (!messages) return null
     const room = buildTree(messages)
-    for (const { places } of this.waiting.acknowledgedParts()) if (places) applyMessage(room, places)
+    for (const { positions: places } of this.unacknowledged.acknowledgedParts())
+      if (places) applyMessage(room, places)
     for (const { message, number } of this.#positionsOfOthers) applyMessage(room, message, number)
-    numberMoves(room, heard)
+    numberMoves(room, lastKnownSeq)
     return room
   }
 
@@ -927,16 +991,16 @@ export class ChangeMerger {
     for (const { guid, phase } of nodeChanges) {
       if (!phase || !guid) continue
       const key = guidKey(guid)
-      const own = this.waiting.changedFields().get(key)
-      const isKnown = this.#removed.has(key)
+      const own = this.unacknowledged.changedFields().get(key)
+      const isKnown = this.#removedByOthers.has(key)
       if (phase === 'REMOVED') {
         if (isKnown || own?.has('*')) continue
-        this.#removed.add(key)
+        this.#removedByOthers.add(key)
         gone.add(key)
       } else if (isKnown || (!own?.has('*') && (own || ackID === KEEPS_PAGE_POSITIONS))) {
         // This also applies to layers that were deleted before a restart, or by this client. The client that restores
         // them may not know all changes to them, and the missing ones are then repeated.
-        this.#removed.add(key)
+        this.#removedByOthers.add(key)
         this.#restoredByOthers.delete(key)
         this.#restoredByOthers.add(key)
       }
@@ -950,11 +1014,12 @@ export class ChangeMerger {
 
   /** Discards data that is only needed while changes are unacknowledged. */
   #discardUnneeded() {
-    if (this.waiting.size === 0) this.#createdByBoth.clear()
-    if (this.waiting.size === 0) this.#positionsOfOthers = []
-    if (this.waiting.size === 0 && this.#texts.size > MAX_KNOWN_TEXTS && !this.#texts.isCollecting)
+    if (this.unacknowledged.size === 0) this.#createdByBoth.clear()
+    if (this.unacknowledged.size === 0) this.#positionsOfOthers = []
+    if (this.unacknowledged.size === 0 && this.#texts.size > MAX_KNOWN_TEXTS && !this.#texts.isCollecting)
       this.#texts.clear()
-    if (this.#room && !this.waiting.parts().some(({ places }) => places)) this.#room = null
+    if (this.#treeAtService && !this.unacknowledged.parts().some(({ positions: places }) => places))
+      this.#treeAtService = null
   }
 }
 

@@ -44,17 +44,17 @@ export interface ChangePart {
   seq: number
   message: Uint8Array
   /** The positions in the message, or null if it contains none. */
-  places: Message | null
+  positions: Message | null
   /** The same as `places` if the message creates, moves or removes layers, otherwise null. */
-  tree: Message | null
+  treeChanges: Message | null
   /** The decoded message if it may change texts, otherwise null. */
-  typed: Message | null
+  textMessage: Message | null
   /** The components whose instances the message changes, and the components that it removes. */
-  mains: ReturnType<typeof affectedComponentsIn>
+  components: ReturnType<typeof affectedComponentsIn>
   /** The ids of the images that the message uses. */
   images: string[]
   /** Whether the message repeats another client's change. */
-  isAgain: boolean
+  isRepeated: boolean
   /** Whether the message replaces instances with ordinary layers. */
   isDetaching: boolean
 }
@@ -86,7 +86,7 @@ interface UnacknowledgedChange {
   seq: number
   parts: ChangePart[]
   /** How many of the parts the service has acknowledged. */
-  echoed: number
+  acknowledgedCount: number
 }
 
 /**
@@ -156,7 +156,7 @@ export function withoutTextItems({ texts = [], keys = [], ...items }: ItemChange
  * Returns a part's decoded message. Messages that change texts stay decoded, because there may be many and each
  * received change needs them all.
  */
-const decodedPart = ({ typed, message }: ChangePart): Message => typed ?? decodeMessage(message)
+const decodedPart = ({ textMessage, message }: ChangePart): Message => textMessage ?? decodeMessage(message)
 
 /**
  * This client's changes that the service hasn't acknowledged yet, in order, whether they were sent or not. A change is
@@ -165,14 +165,14 @@ const decodedPart = ({ typed, message }: ChangePart): Message => typed ?? decode
  */
 export class UnacknowledgedChanges {
   #changes: UnacknowledgedChange[] = []
-  #touched: ChangedFieldsByLayer | null = null
-  #given: ChangedFields | null = null
-  #firsts: FirstValues | null = null
-  #placings: OwnPositions | null = null
+  #changedFields: ChangedFieldsByLayer | null = null
+  #changedFieldsByOrigin: ChangedFields | null = null
+  #firstValues: FirstValues | null = null
+  #ownPositions: OwnPositions | null = null
   #parts: ChangePart[] | null = null
-  #typed: Message[] | null = null
-  #made: ReplacementLayers | null = null
-  #treeTouched: ReturnType<typeof collectPlacedAndRemoved> | null = null
+  #textMessages: Message[] | null = null
+  #detachedLayers: ReplacementLayers | null = null
+  #layersMovedOrRemoved: ReturnType<typeof collectPlacedAndRemoved> | null = null
 
   get size(): number {
     return this.#changes.length
@@ -191,25 +191,26 @@ export class UnacknowledgedChanges {
     if (!isLast) this.#clearCache()
     const parts = messages.map((message, i): ChangePart => {
       const decoded = (messages.length === 1 && decodedChange) || decodeMessage(message)
-      if (this.#touched && i >= acknowledgedCount) collectChangedFields(decoded, this.#touched)
-      if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
-      if (this.#firsts && i >= acknowledgedCount) addFirstValues(this.#firsts, decoded)
+      if (this.#changedFields && i >= acknowledgedCount) collectChangedFields(decoded, this.#changedFields)
+      if (this.#changedFieldsByOrigin && i >= acknowledgedCount)
+        addChangedFields(this.#changedFieldsByOrigin, decoded)
+      if (this.#firstValues && i >= acknowledgedCount) addFirstValues(this.#firstValues, decoded)
       const places = extractPositions(decoded)
       const typed = mayChangeTextOrName(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
         seq,
         message,
-        places,
-        tree: places && changesTree(places) ? places : null,
-        typed,
-        mains: affectedComponentsIn(decoded),
+        positions: places,
+        treeChanges: places && changesTree(places) ? places : null,
+        textMessage: typed,
+        components: affectedComponentsIn(decoded),
         images,
-        isAgain: isRepeatedChange(decoded),
+        isRepeated: isRepeatedChange(decoded),
         isDetaching: collectReplacementLayers(decoded).size > 0,
       }
     })
-    this.#changes.splice(at, 0, { seq, parts, echoed: acknowledgedCount })
+    this.#changes.splice(at, 0, { seq, parts, acknowledgedCount: acknowledgedCount })
     if (isLast) for (const part of parts.slice(acknowledgedCount)) this.#addToCache(part)
   }
 
@@ -221,13 +222,13 @@ export class UnacknowledgedChanges {
     const at = this.#changes.findIndex((change) => change.seq === seq)
     const change = this.#changes[at]
     if (!change) return null
-    const part = change.parts[change.echoed++]!
-    if (change.echoed === change.parts.length) this.#changes.splice(at, 1)
-    this.#touched = null
-    this.#given = null
-    this.#firsts = null
+    const part = change.parts[change.acknowledgedCount++]!
+    if (change.acknowledgedCount === change.parts.length) this.#changes.splice(at, 1)
+    this.#changedFields = null
+    this.#changedFieldsByOrigin = null
+    this.#firstValues = null
     this.#clearCache()
-    return { part, echoed: change.echoed, parts: change.parts.length }
+    return { part, echoed: change.acknowledgedCount, parts: change.parts.length }
   }
 
   /**
@@ -236,24 +237,24 @@ export class UnacknowledgedChanges {
    */
   #clearCache() {
     this.#parts = null
-    this.#typed = null
-    this.#made = null
-    this.#placings = null
-    this.#treeTouched = null
+    this.#textMessages = null
+    this.#detachedLayers = null
+    this.#ownPositions = null
+    this.#layersMovedOrRemoved = null
   }
 
   /** Updates the cached results with a part that was added at the end. */
   #addToCache(part: ChangePart) {
     this.#parts?.push(part)
-    if (part.typed) this.#typed?.push(part.typed)
-    if (this.#placings) addOwnPositions(this.#placings, part)
-    if (part.tree) this.#treeTouched = null
-    if (part.isDetaching) this.#made = null
+    if (part.textMessage) this.#textMessages?.push(part.textMessage)
+    if (this.#ownPositions) addOwnPositions(this.#ownPositions, part)
+    if (part.treeChanges) this.#layersMovedOrRemoved = null
+    if (part.isDetaching) this.#detachedLayers = null
   }
 
   /** Returns the unacknowledged parts of all changes. */
   parts(): readonly ChangePart[] {
-    this.#parts ??= this.#changes.flatMap(({ parts, echoed }) => parts.slice(echoed))
+    this.#parts ??= this.#changes.flatMap(({ parts, acknowledgedCount: echoed }) => parts.slice(echoed))
     return this.#parts
   }
 
@@ -261,41 +262,45 @@ export class UnacknowledgedChanges {
    * Whether an unacknowledged change creates, moves, removes or detaches layers, or repeats another client's change.
    */
   get affectsLayers(): boolean {
-    return this.parts().some(({ tree, isAgain, isDetaching }) => tree || isAgain || isDetaching)
+    return this.parts().some(
+      ({ treeChanges, isRepeated, isDetaching }) => treeChanges || isRepeated || isDetaching,
+    )
   }
 
   /** Returns the unacknowledged messages that may change texts. */
   textMessages(): readonly Message[] {
-    this.#typed ??= this.parts().flatMap(({ typed }) => typed ?? [])
-    return this.#typed
+    this.#textMessages ??= this.parts().flatMap(({ textMessage }) => textMessage ?? [])
+    return this.#textMessages
   }
 
   /** Returns the layers with which unacknowledged changes replace the contents of detached instances. */
   detachedLayers(): ReplacementLayers {
-    this.#made ??= this.parts()
+    this.#detachedLayers ??= this.parts()
       .filter(({ isDetaching }) => isDetaching)
       .reduce(
         (made, { message }) => collectReplacementLayers(decodeMessage(message), made),
         new Map() as ReplacementLayers,
       )
-    return this.#made
+    return this.#detachedLayers
   }
 
   /** Returns the layers that unacknowledged changes create or move, and the layers that they remove. */
   layersMovedOrRemoved(): ReturnType<typeof collectPlacedAndRemoved> {
-    this.#treeTouched ??= collectPlacedAndRemoved(this.parts().flatMap(({ tree }) => tree ?? []))
-    return this.#treeTouched
+    this.#layersMovedOrRemoved ??= collectPlacedAndRemoved(
+      this.parts().flatMap(({ treeChanges }) => treeChanges ?? []),
+    )
+    return this.#layersMovedOrRemoved
   }
 
   /** Returns the unacknowledged parts of one change. */
   partsOf(seq: number): ChangePart[] {
     const change = this.#changes.find((each) => each.seq === seq)
-    return change ? change.parts.slice(change.echoed) : []
+    return change ? change.parts.slice(change.acknowledgedCount) : []
   }
 
   /** Returns the acknowledged parts of changes that have other, unacknowledged parts. */
   acknowledgedParts(): ChangePart[] {
-    return this.#changes.flatMap(({ parts, echoed }) => parts.slice(0, echoed))
+    return this.#changes.flatMap(({ parts, acknowledgedCount: echoed }) => parts.slice(0, echoed))
   }
 
   /** The journal number of the oldest unacknowledged change. */
@@ -310,20 +315,23 @@ export class UnacknowledgedChanges {
 
   /** Returns the fields that unacknowledged changes set, by layer. */
   changedFields(): ChangedFieldsByLayer {
-    this.#touched ??= this.parts().reduce(
+    this.#changedFields ??= this.parts().reduce(
       (touched, part) => collectChangedFields(decodedPart(part), touched),
       new Map() as ChangedFieldsByLayer,
     )
-    return this.#touched
+    return this.#changedFields
   }
 
   /** Returns the fields that unacknowledged changes set in existing layers, without texts. */
   changedFieldsByOrigin(): ChangedFields {
-    this.#given ??= this.parts().reduce((given, part) => addChangedFields(given, decodedPart(part)), {
-      own: new Map(),
-      again: new Map(),
-    } as ChangedFields)
-    return this.#given
+    this.#changedFieldsByOrigin ??= this.parts().reduce(
+      (given, part) => addChangedFields(given, decodedPart(part)),
+      {
+        own: new Map(),
+        again: new Map(),
+      } as ChangedFields,
+    )
+    return this.#changedFieldsByOrigin
   }
 
   /**
@@ -331,25 +339,25 @@ export class UnacknowledgedChanges {
    * too, undo restores that client's value instead of the one before this first change.
    */
   firstValues(): FirstValues {
-    this.#firsts ??= this.parts().reduce(
+    this.#firstValues ??= this.parts().reduce(
       (firsts, part) => addFirstValues(firsts, decodedPart(part)),
       new Map() as FirstValues,
     )
-    return this.#firsts
+    return this.#firstValues
   }
 
   /** Returns the positions that unacknowledged changes give to layers. */
   ownPositions(): OwnPositions {
-    this.#placings ??= ownPositionsIn(this.parts())
-    return this.#placings
+    this.#ownPositions ??= ownPositionsIn(this.parts())
+    return this.#ownPositions
   }
 }
 
 /** Returns the positions that parts of changes give to layers. */
-export const ownPositionsIn = (parts: readonly Pick<ChangePart, 'places'>[]): OwnPositions =>
+export const ownPositionsIn = (parts: readonly Pick<ChangePart, 'positions'>[]): OwnPositions =>
   parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
-function addOwnPositions(ownPositions: OwnPositions, { places }: Pick<ChangePart, 'places'>) {
+function addOwnPositions(ownPositions: OwnPositions, { positions: places }: Pick<ChangePart, 'positions'>) {
   if (places) addPositionsFromMessage(ownPositions.all, places)
   if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE))
     addPositionsFromMessage(ownPositions.own, places)

@@ -67,7 +67,7 @@ export class SimulatedUser {
   async mergeRoomChange({ from, seq, message }: Frame, roomSeq = 0) {
     this.heard++
     if (from === this) return void this.#merge.acknowledge(seq, roomSeq)
-    for (const entry of await this.#merge.take(message, this.#readRoom, true, undefined, roomSeq))
+    for (const entry of await this.#merge.mergeChange(message, this.#readRoom, true, undefined, roomSeq))
       this.#add(entry.message, entry.kind === 'merge')
   }
 
