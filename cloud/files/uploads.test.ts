@@ -49,9 +49,9 @@ async function computer(
       randomText: randomCharacters,
       setDeviceOrdinal: async () => {},
       file: (fileKey) => ({
-        kept: async () => ({ own: [], heard: 0 }),
+        readJournalTail: async () => ({ own: [], lastReceivedSeq: 0 }),
         hasOwn: async () => false,
-        journal: async () => 0,
+        addToJournal: async () => 0,
         checkAccess: async () => false,
         finishUpload: () => uploads.resumeUpload(fileKey),
       }),

@@ -63,7 +63,7 @@ export interface Journals {
   correctionsForLateChange: (
     change: LateChange,
     readMissed: () => Promise<MissedEntry[]>,
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
   ) => Promise<MergeEntry[]>
   changesAfter(fileKey: string, after: number): Promise<ChangesAfter>
   hasOwnChangesAfter(fileKey: string, after: number): Promise<boolean>
@@ -73,7 +73,10 @@ export interface Journals {
    * Adds the entries that `make` returns to the journal, with no other change in between. Returns the number of the
    * journal's last entry.
    */
-  merge(fileKey: string, make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
+  merge(
+    fileKey: string,
+    make: (readDocumentWithout: ReadDocumentWithout) => Promise<MergeEntry[]>,
+  ): Promise<number>
   /** Returns the last change of each edit session that a file's document contains. */
   editSessionsOf(fileKey: string): Promise<EditSessions>
   /**

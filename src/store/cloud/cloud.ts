@@ -92,7 +92,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
-        kept: (after) => readJournalTail(journals, fileKey, after),
+        readJournalTail: (after) => readJournalTail(journals, fileKey, after),
         hasOwn: (after) => journals.hasOwnChangesAfter(fileKey, after),
         async hasImage(ids, isShown) {
           const here = await blobs.has(ids)
@@ -100,7 +100,7 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
           const shown = new Set((await content(fileKey)).images)
           return ids.some((id, i) => here[i] && shown.has(id))
         },
-        journal: (make) => journals.merge(fileKey, make),
+        addToJournal: (make) => journals.merge(fileKey, make),
         finishUpload: () => alone(fileKey, () => uploads.resumeUpload(fileKey)),
         sendImages: (ids) => owed.uploadChangeImages(fileKey, ids),
         fetchImages: (ids) => images.downloadChangeImages(fileKey, ids),
@@ -389,8 +389,9 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     else if (links.hasLostAccess(fileKey))
       void links.handleLostAccess(fileKey).catch((error) => log('error', 'a lost copy', error))
   })
-  journals.correctionsForLateChange = async (change, readMissed, readRoom) =>
-    links.connectionOf(change.fileKey)?.correctionsForLateChange(change, readMissed, readRoom) ?? []
+  journals.correctionsForLateChange = async (change, readMissed, readDocumentWithout) =>
+    links.connectionOf(change.fileKey)?.correctionsForLateChange(change, readMissed, readDocumentWithout) ??
+    []
   blobs.whenMissing = (id) => images.downloadFromAnywhere(id)
   place.newFiles(drafts)
   ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null

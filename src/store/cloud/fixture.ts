@@ -49,7 +49,7 @@ export function openCopy(disk: Disk, hostOptions: Outside) {
     disk.table.apply(decodeMessage(message))
     if (isOwn) link.queueLocalChange(seq, message, undefined, sessionID !== 0)
   }
-  const readRoom: ReadDocumentWithout = async (without) =>
+  const readDocumentWithout: ReadDocumentWithout = async (without) =>
     messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without)
   const addAll = (entries: readonly MergeEntry[]) => {
     for (const { kind, message, batchSeq, label } of entries)
@@ -62,16 +62,16 @@ export function openCopy(disk: Disk, hostOptions: Outside) {
     client: disk.record.copy.slice(0, 8),
     uploadSchema: async () => undefined,
     schemaConverter: async () => (message) => message,
-    kept: (after) =>
+    readJournalTail: (after) =>
       line.run(() => {
         const entries = disk.journal.filter(({ seq }) => seq > after)
         const last = entries.findLast(({ batchSeq }) => batchSeq > 0)
         const own = entries.filter(({ isOwn }) => isOwn)
-        return { own, heard: last?.batchSeq ?? 0, ...(last?.label && { mark: last.label }) }
+        return { own, lastReceivedSeq: last?.batchSeq ?? 0, ...(last?.label && { mark: last.label }) }
       }),
-    journal: (make) =>
+    addToJournal: (make) =>
       line.run(async () => {
-        addAll(await make(readRoom))
+        addAll(await make(readDocumentWithout))
         return disk.journal.length
       }),
     checkAccess: async () => false,
@@ -91,7 +91,13 @@ export function openCopy(disk: Disk, hostOptions: Outside) {
       add(true, message, 0, 1)
       const late = { seq: disk.journal.length, seen, sessionID: 1, message }
       const frames = disk.journal.map((each) => ({ sessionID: 0, ...each }))
-      addAll(await link.correctionsForLateChange(late, async () => findMissedEntries(late, frames), readRoom))
+      addAll(
+        await link.correctionsForLateChange(
+          late,
+          async () => findMissedEntries(late, frames),
+          readDocumentWithout,
+        ),
+      )
     })
   return { disk, link, ends, edit, editLate }
 }

@@ -20,7 +20,7 @@ export async function readJournalTail(
   const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
   return {
     own: changes.filter(({ kind }) => kind !== 'remote'),
-    heard: last?.batchSeq ?? 0,
+    lastReceivedSeq: last?.batchSeq ?? 0,
     ...(last?.label && { mark: last.label }),
   }
 }
@@ -36,8 +36,8 @@ export async function documentWithoutOwnChanges(
 ): Promise<NodeTable | null> {
   const { own } = await readJournalTail(journals, fileKey, afterSeq)
   let table: NodeTable | null = null
-  await journals.merge(fileKey, async (readRoom) => {
-    const messages = await readRoom(own.map(({ seq }) => seq))
+  await journals.merge(fileKey, async (readDocumentWithout) => {
+    const messages = await readDocumentWithout(own.map(({ seq }) => seq))
     table = messages && buildTable(messages)
     return []
   })
@@ -85,8 +85,11 @@ export async function replaceOpenDocument(
     Number.isFinite(reapplyAfterSeq) ? (await readJournalTail(journals, fileKey, reapplyAfterSeq)).own : []
   const again = (own: JournalTail['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
   const own = await readOwn()
-  const last = await journals.merge(fileKey, async (readRoom) => {
-    const change = diffTables(buildTable((await readRoom([])) ?? []), NodeTable.fromMessage(document))
+  const last = await journals.merge(fileKey, async (readDocumentWithout) => {
+    const change = diffTables(
+      buildTable((await readDocumentWithout([])) ?? []),
+      NodeTable.fromMessage(document),
+    )
     return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
   })
   const turned = last - own.length

@@ -31,9 +31,9 @@ export interface JournalTail {
   /** The changes that were made on this device. */
   own: { seq: number; message: Uint8Array }[]
   /** Number of the last change from the service that the journal contains, or 0. */
-  heard: number
+  lastReceivedSeq: number
   /**
-   * Fingerprint of the change `heard`. It shows whether the service still has the same change under this number, which
+   * Fingerprint of the change `lastReceivedSeq`. It shows whether the service still has the same change under this number, which
    * may not be so after it was restored from a backup. Missing in journals of earlier versions.
    */
   mark?: string
@@ -83,13 +83,13 @@ export interface LinkHost {
   /** Returns a function that converts messages of other clients from the given schema to this client's. */
   schemaConverter(schema: string): Promise<(message: Uint8Array) => Uint8Array>
   /** Returns what the file's journal contains after the entry `after`. */
-  kept(after: number): Promise<JournalTail>
+  readJournalTail(after: number): Promise<JournalTail>
   /**
    * Calls `make` and adds the returned entries to the file's journal. From the call of `make` on, no other change may
    * enter the journal, and the connection must already know all changes in it. Otherwise a change that is made during
    * the call would be lost on this device, but kept on all others. Returns the number of the journal's last entry.
    */
-  journal(make: (readRoom: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
+  addToJournal(make: (readDocumentWithout: ReadDocumentWithout) => Promise<MergeEntry[]>): Promise<number>
   /**
    * Uploads the file's first content if that hasn't succeeded yet. Apart from 'done', the result can be:
    * - 'later': the upload will be tried again automatically

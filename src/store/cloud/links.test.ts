@@ -41,9 +41,9 @@ function start(
       randomText: (length) => `${++count}`.padStart(length, 'r'),
       setDeviceOrdinal: async (ordinal) => void ordinals.push(ordinal),
       file: () => ({
-        kept: async () => ({ own: [], heard: 0 }),
+        readJournalTail: async () => ({ own: [], lastReceivedSeq: 0 }),
         hasOwn: async () => false,
-        journal: async () => 0,
+        addToJournal: async () => 0,
         checkAccess: async () => false,
         async finishUpload() {
           disk.uploads++

@@ -25,8 +25,8 @@ export interface CloudState {
 /** Access to a file's journal, images and uploads for its connection. */
 export type FileHost = Pick<
   LinkHost,
-  | 'kept'
-  | 'journal'
+  | 'readJournalTail'
+  | 'addToJournal'
   | 'finishUpload'
   | 'sendImages'
   | 'fetchImages'
@@ -736,7 +736,7 @@ export class CloudLinks {
     this.client.abortRequests()
     const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
     this.reconnectOfflineFiles()
-    for (const link of live) link.rehello()
+    for (const link of live) link.reconnectWithNewHello()
   }
 
   /** Uploads the schema in which this client encodes changes, and returns its SHA-1. */

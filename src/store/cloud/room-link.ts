@@ -125,8 +125,8 @@ export class RoomLink {
   refused = false
 
   /** The changes of this device that the service hasn't acknowledged yet. */
-  readonly #waiting = new UnacknowledgedChanges()
-  readonly #merge: ChangeMerger
+  readonly #unacknowledged = new UnacknowledgedChanges()
+  readonly #merger: ChangeMerger
   /** Processes messages from the service one after the other. */
   readonly #inbox = new SerialQueue()
   /**
@@ -141,8 +141,8 @@ export class RoomLink {
    * collected for at least that long before the page is updated again.
    */
   #timerLag = 0
-  readonly #patience: ConnectionWatchdog
-  readonly #compaction: SnapshotSchedule
+  readonly #watchdog: ConnectionWatchdog
+  readonly #snapshotSchedule: SnapshotSchedule
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
@@ -150,7 +150,7 @@ export class RoomLink {
    * The last change from the service that was in the journal when it was first read. The saved record may be older than
    * the journal.
    */
-  #heard: Pick<JournalTail, 'heard' | 'mark'> = { heard: 0 }
+  #journalAtStart: Pick<JournalTail, 'lastReceivedSeq' | 'mark'> = { lastReceivedSeq: 0 }
   /**
    * Journal entries that the store added by itself while the file wasn't connected. After a backup was restored, the
    * service may already have them under other numbers.
@@ -162,7 +162,7 @@ export class RoomLink {
    */
   readonly #ownSessionIDs = new Set<number>()
   #attempt = 0
-  #unanswered = 0
+  #failedConnections = 0
   #session = 0
   /** The last entry of the journal that this link knows of. */
   #lastKnownEntry = 0
@@ -171,7 +171,7 @@ export class RoomLink {
    * Whether unacknowledged changes of this device will replace changes of others that were received since the
    * connection ended.
    */
-  #writesOver = false
+  #willOverwriteOthers = false
   /** How many times in a row saving a version of others' work has failed. */
   #failedSavepoints = 0
   /**
@@ -180,33 +180,33 @@ export class RoomLink {
    */
   #lastMoveEntry: number | null = null
   /** Whether the changes that were unacknowledged at the start were checked against the current layer tree. */
-  #checked = false
+  #hasCheckedTree = false
   // Converts received messages to this client's schema.
-  #read = (message: Uint8Array) => message
+  #toOwnSchema = (message: Uint8Array) => message
   /** The changes, or parts of them, that were sent on the current connection. */
   #sent = new WeakSet<ChangePart>()
   #sending = false
   /** The change that the service rejected last, and how many times in a row. */
-  #refused = { seq: 0, times: 0 }
-  readonly #stranded = new LostLayers()
+  #lastRejected = { seq: 0, times: 0 }
+  readonly #lostLayers = new LostLayers()
   #cancelRetry = () => {}
   /**
    * When the next connection attempt is due. Null if none is planned, or if the service has set the time, so that the
    * attempt can't be made earlier.
    */
-  #nextTry: number | null = null
-  #cancelLook = () => {}
+  #nextAttemptAt: number | null = null
+  #cancelLostLayersCheck = () => {}
   // Cancels the planned notification of pages about pointer movements.
-  #telling: (() => void) | null = null
+  #cancelNotification: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
-    this.#merge = new ChangeMerger(this.#waiting, host.log)
+    this.#merger = new ChangeMerger(this.#unacknowledged, host.log)
     const giveUp = (reason: string) => {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
       this.#closeConnection(BROKEN_CLOSE_CODE, reason, true)
     }
-    this.#patience = new ConnectionWatchdog(host.time, giveUp, () => this.#inbox.busy)
-    this.#compaction = new SnapshotSchedule(
+    this.#watchdog = new ConnectionWatchdog(host.time, giveUp, () => this.#inbox.busy)
+    this.#snapshotSchedule = new SnapshotSchedule(
       host.time,
       () => this.#clientState(),
       (seq) => this.#inbox.run(() => this.#uploadSnapshot(seq)),
@@ -221,12 +221,12 @@ export class RoomLink {
   }
 
   get pendingCount(): number {
-    return this.#waiting.size
+    return this.#unacknowledged.size
   }
 
   /** Whether the service can't be reached at present, so that waiting for it is pointless. */
   get isServiceUnreachable(): boolean {
-    return this.#unanswered >= MAX_FAILED_CONNECTIONS
+    return this.#failedConnections >= MAX_FAILED_CONNECTIONS
   }
 
   get #canWrite(): boolean {
@@ -238,7 +238,7 @@ export class RoomLink {
    * copy.
    */
   get hasLostEditRights(): boolean {
-    return this.host.record.role === 'viewer' && this.connection !== 'live' && this.#waiting.size > 0
+    return this.host.record.role === 'viewer' && this.connection !== 'live' && this.#unacknowledged.size > 0
   }
 
   start(): void {
@@ -247,7 +247,7 @@ export class RoomLink {
 
   stop(): void {
     this.#stopped = true
-    this.#nextTry = null
+    this.#nextAttemptAt = null
     this.#cancelRetry()
     this.#closeConnection(1000, 'closing')
   }
@@ -256,7 +256,7 @@ export class RoomLink {
    * Reconnects, because what this client can do has changed. The service receives that only at the start of a
    * connection.
    */
-  rehello(): void {
+  reconnectWithNewHello(): void {
     if (!this.#socket) return
     this.#closeConnection(1000, 'hello again')
     void this.#connect()
@@ -280,8 +280,8 @@ export class RoomLink {
     )
       return
     // a page may send one more change before it learns that its user can only view the file now
-    if (this.connection === 'live' && this.host.record.role === 'viewer') this.#end({ why: 'read-only' })
-    else this.#flush()
+    if (this.connection === 'live' && this.host.record.role === 'viewer') this.#endLink({ why: 'read-only' })
+    else this.#sendChanges()
   }
 
   #noteMoves(seq: number, message: Message): void {
@@ -296,21 +296,21 @@ export class RoomLink {
   async correctionsForLateChange(
     { seq, seen, message, decoded = decodeMessage(message) }: Omit<LateChange, 'fileKey'>,
     readMissed: () => Promise<MissedEntry[]>,
-    readRoom: ReadDocumentWithout,
+    readDocumentWithout: ReadDocumentWithout,
   ): Promise<MergeEntry[]> {
     if (this.#stopped || !this.#canWrite || !affectsPositions(decoded)) return []
     if (this.#lastMoveEntry !== null && seen >= this.#lastMoveEntry) return []
     const missed = await readMissed()
     this.#lastMoveEntry ??= missed.at(-1)?.seq ?? seen
     return missed.length > 0
-      ? this.#merge.correctLateChange(seq, missed, readRoom, this.host.record.since)
+      ? this.#merger.correctLateChange(seq, missed, readDocumentWithout, this.host.record.since)
       : []
   }
 
   async #checkTree(): Promise<void> {
     if (!this.#canWrite) return
     await this.host
-      .journal((readRoom) => this.#merge.check(readRoom))
+      .addToJournal((readDocumentWithout) => this.#merger.check(readDocumentWithout))
       .catch((error) => this.host.log('error', "the tree wasn't checked", error))
   }
 
@@ -328,7 +328,7 @@ export class RoomLink {
   }
 
   #isRetryDueIn(ms: number): boolean {
-    return this.#nextTry !== null && this.#nextTry - this.host.time.now() > ms
+    return this.#nextAttemptAt !== null && this.#nextAttemptAt - this.host.time.now() > ms
   }
 
   /**
@@ -349,12 +349,12 @@ export class RoomLink {
   #addUnacknowledged(seq: number, message: Uint8Array, decoded?: Message): boolean {
     const parts = splitChange(message, SIZES.change)
     if (!parts) {
-      this.#end({ why: 'too-large' })
+      this.#endLink({ why: 'too-large' })
       return false
     }
     const { partial } = this.host.record
     const isPartial = partial?.batch === seq && partial.parts === parts.length
-    this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0, decoded)
+    this.#unacknowledged.add(seq, parts, isPartial ? partial.echoed : 0, decoded)
     this.#lastKnownEntry = Math.max(this.#lastKnownEntry, seq)
     this.#updateUnackedSince()
     return true
@@ -373,20 +373,20 @@ export class RoomLink {
       if (host.record.pendingUpload) {
         const finish = await host.finishUpload?.()
         if (this.#socket !== ahead) return
-        if (finish === 'elsewhere') return this.#end({ why: 'too-old' })
+        if (finish === 'elsewhere') return this.#endLink({ why: 'too-old' })
         if (finish === 'refused') {
           this.refused = true
           return this.#resetConnection()
         }
-        if (finish !== 'done') return this.#lost(BROKEN_CLOSE_CODE)
+        if (finish !== 'done') return this.#handleDisconnection(BROKEN_CLOSE_CODE)
       }
       if (!this.#loaded) {
-        const { own, heard, mark } = await host.kept(host.record.acked)
-        if (host.record.isShort) return this.#end({ why: 'too-old' })
-        this.#heard = { heard, mark }
+        const { own, lastReceivedSeq, mark } = await host.readJournalTail(host.record.acked)
+        if (host.record.isShort) return this.#endLink({ why: 'too-old' })
+        this.#journalAtStart = { lastReceivedSeq, mark }
         const { texts, returned, places } = host.record
         for (const { seq, message } of own) if (!this.#addUnacknowledged(seq, message)) return
-        this.#merge.restoreSaved(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
+        this.#merger.restoreSaved(own.length > 0 ? texts : {}, returned, own.length > 0 ? places : [])
         this.#storeMergeState()
       }
       this.#loaded = true
@@ -397,24 +397,24 @@ export class RoomLink {
       socket = host.connect(address, {
         // first finish merging changes from the last connection, since the hello message says which changes this copy
         // has
-        open: () => void this.#inbox.run(() => isCurrent() && this.#hello(schema)).catch(() => {}),
+        open: () => void this.#inbox.run(() => isCurrent() && this.#sendHello(schema)).catch(() => {}),
         message: (data) => isCurrent() && this.#receive(data, isCurrent),
-        close: (code) => void (isCurrent() && this.#lost(code)),
+        close: (code) => void (isCurrent() && this.#handleDisconnection(code)),
       })
       this.#socket = socket
       this.#sent = new WeakSet()
-      this.#patience.recordReceived('')
+      this.#watchdog.recordReceived('')
     } catch (error) {
       // The journal is damaged, so it's unknown which changes the service lacks. End the connection for good, so that
       // the copy is replaced.
       if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
-        return this.#end({ why: 'too-old' })
+        return this.#endLink({ why: 'too-old' })
       host.log('warn', "the room wasn't reached", error)
-      if (this.#socket === ahead) this.#lost(BROKEN_CLOSE_CODE)
+      if (this.#socket === ahead) this.#handleDisconnection(BROKEN_CLOSE_CODE)
     }
   }
 
-  #hello(schema: string | undefined): void {
+  #sendHello(schema: string | undefined): void {
     const { record, client } = this.host
     const hello: ToRoom = {
       t: 'hello',
@@ -429,16 +429,16 @@ export class RoomLink {
     this.#socket?.send(JSON.stringify(hello))
     // Start the heartbeat before the service responds, because the device may fall asleep in between. After each failed
     // attempt, the service gets twice as much time, since a large change may take long on a slow connection.
-    this.#patience.recordReceived('')
+    this.#watchdog.recordReceived('')
     this.#startHeartbeat(ROOM_TIMES.deadAfter * 2 ** Math.min(this.#attempt, 5))
   }
 
   #startHeartbeat(longest?: number): void {
-    this.#patience.startHeartbeat((text) => this.#socket?.send(text), longest)
+    this.#watchdog.startHeartbeat((text) => this.#socket?.send(text), longest)
   }
 
   #receive(data: string | Uint8Array, isCurrent: () => boolean): void {
-    this.#patience.recordReceived(data)
+    this.#watchdog.recordReceived(data)
     if (data === HEARTBEAT_REPLY) return
     const message =
       typeof data === 'string' ? (parseJsonObject(data) as FromRoom | null) : decodeServerChange(data)
@@ -474,26 +474,26 @@ export class RoomLink {
   #handleError(refusal: Extract<FromRoom, { t: 'error' }>): void {
     const { code, message, gate } = refusal
     this.host.log('warn', `the room refused: ${code} ${message}`)
-    if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
-    if (code === 'too-old' || code === 'parted') return this.#end({ why: code })
+    if (closesFile(code)) return this.#endLink({ why: 'closed', code, gate })
+    if (code === 'too-old' || code === 'parted') return this.#endLink({ why: code })
     if (code === 'unknown-schema') return this.host.schemaLost?.()
     this.host.onMessage(refusal)
     if (code !== 'bad-frame') return
-    const { firstSeq: seq = 0 } = this.#waiting
-    this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
+    const { firstSeq: seq = 0 } = this.#unacknowledged
+    this.#lastRejected = { seq, times: this.#lastRejected.seq === seq ? this.#lastRejected.times + 1 : 1 }
     // End the connection for good. Otherwise the service would reject the same change again and again, and no later
     // change would get through.
-    if (seq > 0 && this.#refused.times >= MAX_REJECTIONS) this.#end({ why: 'too-large' })
+    if (seq > 0 && this.#lastRejected.times >= MAX_REJECTIONS) this.#endLink({ why: 'too-large' })
   }
 
   async #handleMessage(message: FromRoom, isCurrent: () => boolean): Promise<void> {
     const { host } = this
     switch (message.t) {
       case 'welcome':
-        await this.#welcome(message)
+        await this.#handleWelcome(message)
         break
       case 'schema':
-        this.#read = await host.schemaConverter(message.sha1)
+        this.#toOwnSchema = await host.schemaConverter(message.sha1)
         return
       case 'ready':
         return this.#handleReady(isCurrent)
@@ -510,10 +510,10 @@ export class RoomLink {
         // whether a user has the file open is also shown in other places, so notify all pages at once
         if (next && hasFileOpen(next) !== hasFileOpen(peer)) break
         // the service sends a message for each person's pointer: collect them and notify the pages once
-        this.#telling ??= host.time.after(
+        this.#cancelNotification ??= host.time.after(
           Math.min(MAX_PRESENCE_DELAY, this.peers.size * PRESENCE_DELAY_PER_PEER),
           () => {
-            this.#telling = null
+            this.#cancelNotification = null
             host.changed(true)
           },
         )
@@ -530,16 +530,16 @@ export class RoomLink {
     host.changed()
   }
 
-  async #welcome(message: Extract<FromRoom, { t: 'welcome' }>): Promise<void> {
+  async #handleWelcome(message: Extract<FromRoom, { t: 'welcome' }>): Promise<void> {
     const { host } = this
     const { record } = host
-    this.#unanswered = 0
+    this.#failedConnections = 0
     const { last } = message
     // The service has another change under this number: it was restored from a backup, or people worked with a copy of
     // it. Its later changes don't fit this copy.
     if (last !== undefined && record.last?.seq === record.since && record.last.mark !== last)
-      return this.#end({ why: 'parted' })
-    if (message.isEmpty && message.role !== 'viewer') return this.#end({ why: 'parted' })
+      return this.#endLink({ why: 'parted' })
+    if (message.isEmpty && message.role !== 'viewer') return this.#endLink({ why: 'parted' })
     if (last !== undefined) record.last = { seq: record.since, mark: last }
     this.#session = message.sessionID
     this.#ownSessionIDs.add(message.sessionID)
@@ -554,7 +554,7 @@ export class RoomLink {
     this.peers.clear()
     for (const peer of message.peers) if (peer.client !== host.client) this.peers.set(peer.sessionID, peer)
     this.snapshotSeq = message.snapshotSeq ?? 0
-    this.#read = message.schema ? await host.schemaConverter(message.schema) : (bytes) => bytes
+    this.#toOwnSchema = message.schema ? await host.schemaConverter(message.schema) : (bytes) => bytes
     host.onMessage(message)
     await host.save(false)
   }
@@ -562,13 +562,14 @@ export class RoomLink {
   async #handleReady(isCurrent: () => boolean): Promise<void> {
     const { host } = this
     // the journal contains changes that the service no longer has, because it was restored from a backup
-    if (host.record.since < this.#heard.heard) return this.#end({ why: 'parted' })
-    if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
-    if (this.#waiting.size > 0 && this.#canWrite) await this.#saveOthersWork()
+    if (host.record.since < this.#journalAtStart.lastReceivedSeq) return this.#endLink({ why: 'parted' })
+    if (host.record.role === 'viewer' && this.#unacknowledged.size > 0)
+      return this.#endLink({ why: 'read-only' })
+    if (this.#unacknowledged.size > 0 && this.#canWrite) await this.#saveOthersWork()
     // the program may have ended before a change was checked against others' changes to the layer tree
-    if (!this.#checked && this.#waiting.parts().some(({ treeChanges }) => treeChanges))
+    if (!this.#hasCheckedTree && this.#unacknowledged.parts().some(({ treeChanges }) => treeChanges))
       await this.#checkTree()
-    this.#checked = true
+    this.#hasCheckedTree = true
     if (!isCurrent()) return
     this.#attempt = 0
     this.#offlineSince = null
@@ -576,10 +577,10 @@ export class RoomLink {
     this.connection = 'live'
     this.sessionID = this.#session
     this.#noteSynchronised()
-    this.#planStrandedCheck()
+    this.#planLostLayersCheck()
     this.#startHeartbeat()
     host.changed()
-    this.#flush()
+    this.#sendChanges()
   }
 
   /**
@@ -588,7 +589,7 @@ export class RoomLink {
    */
   async #saveOthersWork(): Promise<void> {
     const { host } = this
-    const isOver = this.#writesOver || this.#merge.hasTextConflicts()
+    const isOver = this.#willOverwriteOthers || this.#merger.hasTextConflicts()
     const offline = host.time.now() - (this.#offlineSince ?? Number.NEGATIVE_INFINITY)
     if (isOver || offline >= ROOM_TIMES.savepointEvery)
       try {
@@ -599,7 +600,7 @@ export class RoomLink {
         if (isOver && isTemporaryError(error) && ++this.#failedSavepoints < MAX_SAVEPOINT_TRIES) throw error
         host.log('warn', 'no savepoint before the changes', error)
       }
-    this.#writesOver = false
+    this.#willOverwriteOthers = false
     this.#failedSavepoints = 0
   }
 
@@ -623,10 +624,10 @@ export class RoomLink {
       this.#timerLag = Math.min(MAX_GATHER_MS, time.now() - end)
     }
     if (this.#mergeBatch === arrived) this.#mergeBatch = null
-    if (arrived.length >= LEARN_TEXTS_FROM && isCurrent()) await this.#learnTyped(arrived)
+    if (arrived.length >= LEARN_TEXTS_FROM && isCurrent()) await this.#loadOftenEditedTexts(arrived)
     for (let at = 0; at < arrived.length && isCurrent(); ) {
       const typed = await this.#mergeTyping(arrived.slice(at))
-      if (typed === 0 && isCurrent()) await this.#take(arrived[at]!)
+      if (typed === 0 && isCurrent()) await this.#mergeNext(arrived[at]!)
       at += typed || 1
     }
   }
@@ -635,16 +636,16 @@ export class RoomLink {
    * Reads the texts that many of the received changes edit from the document, so that these changes can be merged
    * together even if this device has no unacknowledged changes.
    */
-  async #learnTyped(arrived: readonly ReceivedChange[]): Promise<void> {
+  async #loadOftenEditedTexts(arrived: readonly ReceivedChange[]): Promise<void> {
     const { host } = this
     // after a restart the journal already contains the first changes, which the service sends again
-    if (arrived[0]!.change.seq <= this.#heard.heard) return
+    if (arrived[0]!.change.seq <= this.#journalAtStart.lastReceivedSeq) return
     const others = arrived.filter(({ change }) => !this.#ownSessionIDs.has(change.sessionID))
     const frames = others.flatMap((each) => this.#decodeOnce(each)?.decoded ?? [])
-    const places = this.#merge.findOftenEditedTexts(frames, LEARN_TEXTS_FROM)
+    const places = this.#merger.findOftenEditedTexts(frames, LEARN_TEXTS_FROM)
     if (places.length === 0) return
-    await host.journal(async (readRoom) => {
-      await this.#merge.loadTexts(places, readRoom)
+    await host.addToJournal(async (readDocumentWithout) => {
+      await this.#merger.loadTexts(places, readDocumentWithout)
       return []
     })
     if (this.#stopped) return
@@ -663,11 +664,11 @@ export class RoomLink {
     const { host } = this
     const isTyped = (each: ReceivedChange) => {
       const read = this.#decodeOnce(each)
-      return read !== null && this.#merge.canBatchTextChange(read.decoded)
+      return read !== null && this.#merger.canBatchTextChange(read.decoded)
     }
     const isKnown = ({ change }: ReceivedChange) => this.#ownEntryOf(change) !== null
     const [first] = arrived as [ReceivedChange]
-    if (first.change.seq <= Math.max(host.record.since, this.#heard.heard)) return 0
+    if (first.change.seq <= Math.max(host.record.since, this.#journalAtStart.lastReceivedSeq)) return 0
     if (isKnown(first) || !isTyped(first)) return 0
     const end = arrived.findIndex((each) => !isKnown(each) && !isTyped(each))
     if (end > 0) arrived = arrived.slice(0, end)
@@ -679,7 +680,7 @@ export class RoomLink {
       known: number | null
       echo: ReturnType<ChangeMerger['acknowledge']>
     }[] = []
-    const head = await host.journal(async () => {
+    const head = await host.addToJournal(async () => {
       if (this.#stopped) return []
       for (const each of arrived) {
         const { change } = each
@@ -688,17 +689,17 @@ export class RoomLink {
           if (!isTyped(each)) break
           const { decoded } = each.read!
           if (this.connection !== 'live')
-            this.#writesOver ||= isOverwrittenByOwnChanges(this.#waiting, decoded)
-          this.#merge.batchTextChange(decoded, change.seq)
-          this.#stranded.trackChange(decoded)
+            this.#willOverwriteOthers ||= isOverwrittenByOwnChanges(this.#unacknowledged, decoded)
+          this.#merger.batchTextChange(decoded, change.seq)
+          this.#lostLayers.trackChange(decoded)
         }
         taken.push({
           change,
           known,
-          echo: known === null ? null : this.#merge.acknowledge(known, change.seq),
+          echo: known === null ? null : this.#merger.acknowledge(known, change.seq),
         })
       }
-      const entry = this.#merge.takeBatchedChanges()
+      const entry = this.#merger.takeBatchedChanges()
       const last = taken.findLast(({ known }) => known === null)
       if (!entry || !last) return entry ? [entry] : []
       return [{ ...entry, batchSeq: last.change.seq, label: frameFingerprint(last.change) }]
@@ -714,25 +715,31 @@ export class RoomLink {
     return taken.length
   }
 
-  async #take(arrived: ReceivedChange): Promise<void> {
+  async #mergeNext(arrived: ReceivedChange): Promise<void> {
     const { change } = arrived
     const { seq } = change
     const { record } = this.host
     if (seq <= record.since) return
     const mark = frameFingerprint(change)
     const known = this.#ownEntryOf(change)
-    const echo = known === null ? null : this.#merge.acknowledge(known, seq)
+    const echo = known === null ? null : this.#merger.acknowledge(known, seq)
     if (known === null) {
       const read = this.#decodeOnce(arrived)
-      if (read) this.#stranded.trackChange(read.decoded)
-      if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
-        return this.#end({ why: 'parted' })
+      if (read) this.#lostLayers.trackChange(read.decoded)
+      if (seq === this.#journalAtStart.lastReceivedSeq && (this.#journalAtStart.mark ?? mark) !== mark)
+        return this.#endLink({ why: 'parted' })
       // the journal contains this change already, and merging it again would double typed letters
-      if (read && seq <= this.#heard.heard) this.#merge.trackJournaledChange(read.decoded, seq)
-      else if (read && !(await this.#enter(seq, mark, read))) return
+      if (read && seq <= this.#journalAtStart.lastReceivedSeq)
+        this.#merger.trackJournaledChange(read.decoded, seq)
+      else if (read && !(await this.#mergeIntoJournal(seq, mark, read))) return
     }
     // after a restart, correct texts only when all changes that the journal already contained have been received again
-    if (seq >= this.#heard.heard && this.#merge.needsTextCorrection && !(await this.#settleTexts())) return
+    if (
+      seq >= this.#journalAtStart.lastReceivedSeq &&
+      this.#merger.needsTextCorrection &&
+      !(await this.#correctTexts())
+    )
+      return
     if (known !== null) this.#handleAcknowledgement(known, echo)
     await this.#noteMerged(change)
   }
@@ -742,9 +749,9 @@ export class RoomLink {
    * because after a restart only texts with unacknowledged changes are corrected. Returns false if the link was stopped
    * before the correction was complete.
    */
-  async #settleTexts(): Promise<boolean> {
-    const head = await this.host.journal(async () => {
-      const entry = this.#stopped ? null : this.#merge.takeBatchedChanges()
+  async #correctTexts(): Promise<boolean> {
+    const head = await this.host.addToJournal(async () => {
+      const entry = this.#stopped ? null : this.#merger.takeBatchedChanges()
       return entry ? [entry] : []
     })
     if (this.#stopped) return false
@@ -761,8 +768,8 @@ export class RoomLink {
     this.#raiseAcknowledged()
     this.#storeMergeState()
     await this.host.save(false)
-    if (this.connection === 'live') this.#compaction.scheduleUpload()
-    this.#planStrandedCheck()
+    if (this.connection === 'live') this.#snapshotSchedule.scheduleUpload()
+    this.#planLostLayersCheck()
   }
 
   /**
@@ -770,15 +777,19 @@ export class RoomLink {
    * uploads snapshots does this. If it doesn't know of these layers, because it has just opened the file, the other
    * clients do it later.
    */
-  #planStrandedCheck(isSecond = false): void {
-    this.#cancelLook()
-    this.#cancelLook = this.host.time.after(STRANDED_DELAY, () => {
+  #planLostLayersCheck(isSecond = false): void {
+    this.#cancelLostLayersCheck()
+    this.#cancelLostLayersCheck = this.host.time.after(STRANDED_DELAY, () => {
       const standing = this.#clientState()
-      const stranded = standing && this.#canWrite ? this.#stranded.layers() : []
+      const stranded = standing && this.#canWrite ? this.#lostLayers.layers() : []
       if (stranded.length === 0) return
-      if (!isSecond && !isSnapshotUploader(standing!)) return this.#planStrandedCheck(true)
+      if (!isSecond && !isSnapshotUploader(standing!)) return this.#planLostLayersCheck(true)
       void this.#inbox
-        .run(() => this.host.journal((readRoom) => this.#merge.createRescueEntries(stranded, readRoom)))
+        .run(() =>
+          this.host.addToJournal((readDocumentWithout) =>
+            this.#merger.createRescueEntries(stranded, readDocumentWithout),
+          ),
+        )
         .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
     })
   }
@@ -787,16 +798,27 @@ export class RoomLink {
    * Merges a received change into the journal. Returns false if this link was stopped before the change was merged. The
    * next link then receives the change again.
    */
-  async #enter(batchSeq: number, label: string, { frame, decoded }: DecodedChange): Promise<boolean> {
+  async #mergeIntoJournal(
+    batchSeq: number,
+    label: string,
+    { frame, decoded }: DecodedChange,
+  ): Promise<boolean> {
     const { host } = this
     await host.fetchImages?.([...messageImageHashes(decoded)])
     let isIn = false
     while (!isIn) {
-      const head = await host.journal(async (readRoom) => {
-        if (this.connection !== 'live') this.#writesOver ||= isOverwrittenByOwnChanges(this.#waiting, decoded)
-        isIn = !this.#stopped && !(await this.#merge.loadConflictingTexts(decoded, readRoom))
+      const head = await host.addToJournal(async (readDocumentWithout) => {
+        if (this.connection !== 'live')
+          this.#willOverwriteOthers ||= isOverwrittenByOwnChanges(this.#unacknowledged, decoded)
+        isIn = !this.#stopped && !(await this.#merger.loadConflictingTexts(decoded, readDocumentWithout))
         if (!isIn) return []
-        const entries = await this.#merge.mergeChange(frame, readRoom, this.#canWrite, decoded, batchSeq)
+        const entries = await this.#merger.mergeChange(
+          frame,
+          readDocumentWithout,
+          this.#canWrite,
+          decoded,
+          batchSeq,
+        )
         // Save the change's number with the last of its entries. If that entry is in the journal, all others are, too.
         const last = entries.at(-1)
         return last ? [...entries.slice(0, -1), { ...last, batchSeq, label }] : []
@@ -814,7 +836,7 @@ export class RoomLink {
 
   #storeMergeState(): void {
     const { record } = this.host
-    const { textsToSave, restoredLayersToSave, positionsToSave } = this.#merge
+    const { textsToSave, restoredLayersToSave, positionsToSave } = this.#merger
     record.texts = textsToSave
     if (restoredLayersToSave.length > 0) record.returned = restoredLayersToSave
     if (positionsToSave.length > 0) record.places = positionsToSave
@@ -832,18 +854,19 @@ export class RoomLink {
   #ownEntryOf({ sessionID, batch, message }: ServerChange): number | null {
     // If the original device has sent the same change before, the change is already acknowledged. This second copy is
     // then merged like another user's change, because all clients receive it twice.
-    if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
-    const { firstSeq } = this.#waiting
+    if (this.#ownSessionIDs.has(sessionID))
+      return this.#unacknowledged.partsOf(batch).length > 0 ? batch : null
+    const { firstSeq } = this.#unacknowledged
     // the service receives changes in order, so only the first unacknowledged one can match
     if (firstSeq === undefined || (batch !== firstSeq && !this.#automaticEntries.has(firstSeq))) return null
     // an update may have converted the journal since the change was sent, so compare both in the current format
     const frame = this.#decode(message)?.frame ?? message
-    return bytesEqual(this.#waiting.partsOf(firstSeq)[0]!.message, frame) ? firstSeq : null
+    return bytesEqual(this.#unacknowledged.partsOf(firstSeq)[0]!.message, frame) ? firstSeq : null
   }
 
   async #uploadSnapshot(seq: number): Promise<boolean> {
     const { host } = this
-    const isAsInRoom = () => host.record.since === seq && this.#waiting.size === 0
+    const isAsInRoom = () => host.record.since === seq && this.#unacknowledged.size === 0
     try {
       if (!isAsInRoom() || !(await host.sendSnapshot?.(seq, isAsInRoom))) return false
     } catch (error) {
@@ -865,7 +888,7 @@ export class RoomLink {
    */
   #decode(message: Uint8Array): DecodedChange | null {
     try {
-      const frame = this.#read(message.slice())
+      const frame = this.#toOwnSchema(message.slice())
       return { frame, decoded: decodeMessage(frame) }
     } catch (error) {
       this.host.log('error', "a colleague's change can't be read", error)
@@ -877,9 +900,9 @@ export class RoomLink {
   #handleAcknowledgement(batch: number, echo: ReturnType<ChangeMerger['acknowledge']>): void {
     const { record } = this.host
     if (!echo) return
-    if (echo.part.positions) this.#stranded.trackChange(echo.part.positions)
-    this.#patience.recordAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
-    this.#refused = { seq: 0, times: 0 }
+    if (echo.part.positions) this.#lostLayers.trackChange(echo.part.positions)
+    this.#watchdog.recordAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
+    this.#lastRejected = { seq: 0, times: 0 }
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
     else {
       delete record.partial
@@ -895,13 +918,13 @@ export class RoomLink {
   #raiseAcknowledged(): void {
     const { record } = this.host
     // after a restart, the service sends some changes again, and their entries must still be found in the journal
-    if (record.since < this.#heard.heard) return
-    const { firstSeq } = this.#waiting
+    if (record.since < this.#journalAtStart.lastReceivedSeq) return
+    const { firstSeq } = this.#unacknowledged
     record.acked = Math.max(record.acked, firstSeq === undefined ? this.#lastKnownEntry : firstSeq - 1)
   }
 
   /** Sends all changes that weren't sent on this connection yet, in order. */
-  #flush(): void {
+  #sendChanges(): void {
     if (this.#sending || this.connection !== 'live' || !this.#canWrite) return
     const socket = this.#socket!
     this.#sending = true
@@ -909,13 +932,13 @@ export class RoomLink {
       this.#sending = false
       this.host.log('error', "a frame wasn't sent", error)
       if (this.#socket === socket) this.#closeConnection(BROKEN_CLOSE_CODE, 'send failed', true)
-      else this.#flush()
+      else this.#sendChanges()
     })
   }
 
   async #sendAll(socket: Socket): Promise<void> {
     for (;;) {
-      const parts = this.#waiting.parts().filter((part) => !this.#sent.has(part))
+      const parts = this.#unacknowledged.parts().filter((part) => !this.#sent.has(part))
       if (parts.length === 0) {
         this.#sending = false
         return
@@ -925,11 +948,11 @@ export class RoomLink {
         if (this.#socket !== socket) {
           this.#sending = false
           // a new connection may be ready by now
-          return this.#flush()
+          return this.#sendChanges()
         }
         socket.send(encodeClientChange({ batch: part.seq, message: part.message }))
         this.#sent.add(part)
-        this.#patience.recordSent(part.seq, part.message.length, socket)
+        this.#watchdog.recordSent(part.seq, part.message.length, socket)
       }
     }
   }
@@ -937,7 +960,7 @@ export class RoomLink {
   /** Closes the connection without waiting for the service. With `again`, connects again later. */
   #closeConnection(code: number, reason: string, again = false): void {
     const socket = this.#socket
-    if (again) this.#lost(code)
+    if (again) this.#handleDisconnection(code)
     else this.#resetConnection()
     try {
       socket?.close(code, reason)
@@ -948,11 +971,11 @@ export class RoomLink {
 
   #resetConnection(): void {
     this.#mergeBatch = null
-    this.#patience.stop()
-    this.#compaction.stop()
-    this.#cancelLook()
-    this.#telling?.()
-    this.#telling = null
+    this.#watchdog.stop()
+    this.#snapshotSchedule.stop()
+    this.#cancelLostLayersCheck()
+    this.#cancelNotification?.()
+    this.#cancelNotification = null
     if (this.connection === 'live') {
       this.#offlineSince = this.host.time.now()
       this.#noteSynchronised()
@@ -964,11 +987,11 @@ export class RoomLink {
     this.host.changed()
   }
 
-  #lost(code: number): void {
+  #handleDisconnection(code: number): void {
     this.#resetConnection()
-    this.#unanswered = SERVICE_CLOSE_CODES.has(code) ? 0 : this.#unanswered + 1
-    if (code === CLOSE.unshared) this.#end({ why: 'unshared' })
-    else if (code === CLOSE.tooOld) this.#end({ why: 'too-old' })
+    this.#failedConnections = SERVICE_CLOSE_CODES.has(code) ? 0 : this.#failedConnections + 1
+    if (code === CLOSE.unshared) this.#endLink({ why: 'unshared' })
+    else if (code === CLOSE.tooOld) this.#endLink({ why: 'too-old' })
     else if (code === CLOSE.replaced || code === CLOSE.full) this.#planReconnect(ROOM_TIMES.fullRetry)
     else if (code === CLOSE.moving && this.#attempt < MAX_QUICK_RETRIES)
       this.#planReconnect(ROOM_TIMES.movingRetry)
@@ -988,26 +1011,26 @@ export class RoomLink {
     this.#attempt++
     this.#connectAfter(delay ?? reconnectDelay(this.#attempt))
     // the service has set this time, so nothing may shorten it
-    if (delay !== undefined) this.#nextTry = null
+    if (delay !== undefined) this.#nextAttemptAt = null
   }
 
   #connectAfter(ms: number): void {
     this.#cancelRetry()
-    this.#nextTry = this.host.time.now() + ms
+    this.#nextAttemptAt = this.host.time.now() + ms
     this.#cancelRetry = this.host.time.after(ms, () => {
-      this.#nextTry = null
+      this.#nextAttemptAt = null
       void this.#connect()
     })
   }
 
-  #end(end: LinkEnd): void {
+  #endLink(end: LinkEnd): void {
     if (this.#stopped) return
     this.stop()
     this.host.onEnd(end)
   }
 
   #updateUnackedSince(): void {
-    const isWaiting = this.#waiting.size > 0
+    const isWaiting = this.#unacknowledged.size > 0
     if (isWaiting === (this.unackedSince !== null)) return
     // pages compute from this how long changes have been unacknowledged, so it must come from the system clock
     const now = Date.now()

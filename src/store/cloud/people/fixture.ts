@@ -34,7 +34,8 @@ export class SimulatedUser {
     this.engine.loadKiwi(start)
   }
 
-  readonly #readRoom = async (without: readonly number[]) => messagesOf(this.start, this.#journal, without)
+  readonly #readDocumentWithout = async (without: readonly number[]) =>
+    messagesOf(this.start, this.#journal, without)
 
   #add(message: Uint8Array, isOwn: boolean): number {
     const seq = this.#journal.length + 1
@@ -58,7 +59,7 @@ export class SimulatedUser {
       const missed = this.#journal.filter(({ seq, isOwn }) => seq > this.#seen && !isOwn)
       const seq = this.#add(event.bytes, true)
       if (missed.length === 0) continue
-      const entries = await this.#merge.correctLateChange(seq, missed, this.#readRoom, this.heard)
+      const entries = await this.#merge.correctLateChange(seq, missed, this.#readDocumentWithout, this.heard)
       for (const { message } of entries) this.#add(message, true)
     }
   }
@@ -67,7 +68,13 @@ export class SimulatedUser {
   async mergeRoomChange({ from, seq, message }: Frame, roomSeq = 0) {
     this.heard++
     if (from === this) return void this.#merge.acknowledge(seq, roomSeq)
-    for (const entry of await this.#merge.mergeChange(message, this.#readRoom, true, undefined, roomSeq))
+    for (const entry of await this.#merge.mergeChange(
+      message,
+      this.#readDocumentWithout,
+      true,
+      undefined,
+      roomSeq,
+    ))
       this.#add(entry.message, entry.kind === 'merge')
   }
 
