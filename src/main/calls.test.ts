@@ -8,16 +8,16 @@ import type { Role, View } from './platform/types.ts'
 const strip = ['tabbar'] as const
 const calls = defineCallGroup('lamp', ['editor', 'tabbar'], {
   turn: {
-    takes: {
+    args: {
       to: oneOf('on', 'off'),
       why: optional(text()),
       parts: optional(list(bytes())),
       more: optional(anything()),
     },
-    answers: typed<object>(),
+    result: typed<object>(),
   },
   dim: { note: true, from: strip },
-  onTurned: { from: strip, tells: typed<boolean>() },
+  onTurned: { from: strip, event: typed<boolean>() },
 })
 
 function page(role: Role) {

@@ -35,7 +35,7 @@ export function registerCallHandlers<G extends CallGroup>(
   handlers: CallHandlers<G>,
 ): void {
   for (const [name, call] of Object.entries(group.calls)) {
-    if ('tells' in call) continue
+    if ('event' in call) continue
     const channel = `${group.name}:${name}`
     const answer = handlers[name as keyof typeof handlers] as (given: unknown, view: View) => unknown
     const check = createArgumentParser(channel, call)
@@ -45,8 +45,8 @@ export function registerCallHandlers<G extends CallGroup>(
   }
 }
 
-function createArgumentParser(channel: string, { takes = {} }: Call) {
-  const taken = argumentsSchema(takes)
+function createArgumentParser(channel: string, { args = {} }: Call) {
+  const taken = argumentsSchema(args)
   return (value: unknown): Record<string, unknown> => {
     const given = typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
     const wrong = findArgumentProblem(taken, given)
@@ -59,7 +59,7 @@ function createArgumentParser(channel: string, { takes = {} }: Call) {
 type EventName<G extends CallGroup> = {
   [N in keyof G['calls']]: G['calls'][N] extends MainEvent ? N : never
 }[keyof G['calls']]
-type EventValue<E> = E extends { tells: { of?: () => infer T } } ? T : never
+type EventValue<E> = E extends { event: { of?: () => infer T } } ? T : never
 
 /** Sends an event to all open pages whose role may receive it. */
 export function sendEventToPages<G extends CallGroup, N extends EventName<G> & string>(

@@ -2,8 +2,8 @@ import { anything, flag, oneOf, optional, text } from '../calls/arguments.ts'
 import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { AccountResponse, AccountState, IdleNotice, SignInResult } from './state.ts'
 
-const state = { answers: typed<AccountState>() }
-const signedIn = { answers: typed<SignInResult>() }
+const state = { result: typed<AccountState>() }
+const signedIn = { result: typed<SignInResult>() }
 
 /**
  * Calls with which pages sign users in and out. Only the desktop application can keep several accounts and connect to
@@ -12,7 +12,7 @@ const signedIn = { answers: typed<SignInResult>() }
 export const accountCalls = defineCallGroup('account', ['editor', 'home', 'welcome'], {
   get: state,
   signIn: {
-    takes: {
+    args: {
       /** Id of an organisation, to log in with its single sign-on. */
       tenant: optional(text()),
       method: optional(oneOf('google', 'sso')),
@@ -22,21 +22,21 @@ export const accountCalls = defineCallGroup('account', ['editor', 'home', 'welco
     ...signedIn,
   },
   cancelSignIn: state,
-  switchTo: { takes: { userId: text() }, ...state },
+  switchTo: { args: { userId: text() }, ...state },
   signOut: state,
   signOutAll: state,
   staySignedIn: state,
   /** Logs in to another server, which then replaces the current one. */
-  connect: { takes: { server: text() }, ...signedIn },
+  connect: { args: { server: text() }, ...signedIn },
   /** Logs out of all accounts and continues without a server. */
   disconnect: state,
   /** Sends a request to the account's server. Only the paths in `isAllowedAccountRequest` are allowed. */
   request: {
-    takes: { method: oneOf('GET', 'POST', 'PATCH', 'DELETE'), path: text(), body: optional(anything()) },
-    answers: typed<AccountResponse>(),
+    args: { method: oneOf('GET', 'POST', 'PATCH', 'DELETE'), path: text(), body: optional(anything()) },
+    result: typed<AccountResponse>(),
   },
-  onChanged: { tells: typed<AccountState>() },
-  onIdle: { tells: typed<IdleNotice>() },
+  onChanged: { event: typed<AccountState>() },
+  onIdle: { event: typed<IdleNotice>() },
 })
 export type DesktopAccountCalls = CallsOf<typeof accountCalls>
 

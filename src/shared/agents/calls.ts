@@ -64,79 +64,79 @@ const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
  * only exist in editors.
  */
 export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
-  mcp: { answers: typed<McpState>() },
-  onMcpState: { tells: typed<McpState>() },
-  clients: { answers: typed<ConnectableApp[]>() },
+  mcp: { result: typed<McpState>() },
+  onMcpState: { event: typed<McpState>() },
+  clients: { result: typed<ConnectableApp[]>() },
   /**
    * Returns the settings with which users can connect a program by hand: the text to add, and the path of the program's
    * settings file.
    */
-  clientConfig: { takes: client, answers: typed<{ path: string; text: string }>() },
+  clientConfig: { args: client, result: typed<{ path: string; text: string }>() },
   /** Connects a program to the MCP server, after asking the user for permission. */
-  connect: { takes: client, answers: typed<ConnectResult>() },
-  disconnect: { takes: client, answers: typed<ConnectResult>() },
-  settings: { answers: typed<AgentSettings>() },
+  connect: { args: client, result: typed<ConnectResult>() },
+  disconnect: { args: client, result: typed<ConnectResult>() },
+  settings: { result: typed<AgentSettings>() },
   /** Changes the given settings. `models` is merged with the stored models, while `team` replaces the stored team. */
   setSettings: {
-    takes: {
+    args: {
       providerId: optionalAnything('a text or null'),
       models: optional(valuesByName(text())),
       manager: optionalAnything('what changes of the manager'),
       team: optionalAnything('the whole one'),
     },
-    answers: typed<AgentSettings>(),
+    result: typed<AgentSettings>(),
   },
   /** Sends the new settings after every change, also to the page that made it. */
-  onSettings: { tells: typed<AgentSettings>() },
+  onSettings: { event: typed<AgentSettings>() },
 
   // providers: agent programs and model servers that respond in chats
-  providers: { takes: { fresh: optional(flag()) }, answers: typed<ProviderInfo[]>() },
+  providers: { args: { fresh: optional(flag()) }, result: typed<ProviderInfo[]>() },
   /** Sends the providers found so far, while `providers` still waits for the others. */
-  onProviders: { tells: typed<ProviderInfo[]>() },
-  test: { takes: provider, answers: typed<ProviderTest>() },
+  onProviders: { event: typed<ProviderInfo[]>() },
+  test: { args: provider, result: typed<ProviderTest>() },
   addServer: {
-    takes: { label: text(), baseUrl: text(), apiKey: optional(text()) },
-    answers: typed<AgentSettings>(),
+    args: { label: text(), baseUrl: text(), apiKey: optional(text()) },
+    result: typed<AgentSettings>(),
   },
-  removeServer: { takes: { id: text() }, answers: typed<AgentSettings>() },
-  auth: { takes: provider, answers: typed<AuthState>() },
-  signIn: { takes: provider, answers: typed<AuthState>() },
-  signOut: { takes: provider, answers: typed<AuthState>() },
+  removeServer: { args: { id: text() }, result: typed<AgentSettings>() },
+  auth: { args: provider, result: typed<AuthState>() },
+  signIn: { args: provider, result: typed<AuthState>() },
+  signOut: { args: provider, result: typed<AuthState>() },
   /** Runs the provider's own installer. The page has to ask the user for permission first. */
-  install: { takes: provider, answers: typed<InstallResult>() },
+  install: { args: provider, result: typed<InstallResult>() },
 
   // connectors: external MCP servers whose tools agents may use in chats
-  connectors: { answers: typed<ConnectorView[]>() },
+  connectors: { result: typed<ConnectorView[]>() },
   /** Sent after every change of the connectors. Pages then request the list again. */
-  onConnectors: { tells: typed<null>() },
+  onConnectors: { event: typed<null>() },
   addConnector: {
-    takes: {
+    args: {
       name: text(),
       transport: anything('{kind: "http", url, key?} or {kind: "stdio", command, args}'),
     },
-    answers: typed<ConnectorView[]>(),
+    result: typed<ConnectorView[]>(),
   },
   updateConnector: {
-    takes: {
+    args: {
       id: text(),
       enabled: optional(flag()),
       policies: optionalAnything('"allow", "ask" or "off" by tool'),
     },
-    answers: typed<ConnectorView[]>(),
+    result: typed<ConnectorView[]>(),
   },
-  removeConnector: { takes: connector, answers: typed<ConnectorView[]>() },
-  testConnector: { takes: connector, answers: typed<ConnectorView>() },
+  removeConnector: { args: connector, result: typed<ConnectorView[]>() },
+  testConnector: { args: connector, result: typed<ConnectorView>() },
   /** Opens the browser so that the user can log in to the connector. Returns when they have finished. */
-  signInConnector: { takes: connector, answers: typed<ConnectorView>() },
-  signOutConnector: { takes: connector, answers: typed<ConnectorView[]>() },
+  signInConnector: { args: connector, result: typed<ConnectorView>() },
+  signOutConnector: { args: connector, result: typed<ConnectorView[]>() },
 
   /**
    * Returns how much of the user's plan with this provider is used. Figures from the last minute are reused unless
    * `fresh` is set.
    */
   usage: {
-    takes: { ...provider, fresh: optional(flag()) },
-    answers: typed<UsageInfo | null>(),
+    args: { ...provider, fresh: optional(flag()) },
+    result: typed<UsageInfo | null>(),
     from: ['editor'],
   },
 
@@ -145,7 +145,7 @@ export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
    * any event, tool call or question of the response arrives.
    */
   turn: {
-    takes: {
+    args: {
       ...chat,
       providerId: text(),
       prompt: text(),
@@ -163,14 +163,14 @@ export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
       managerTools: optionalAnything('its own'),
       member: optionalAnything('of the team'),
     },
-    answers: typed<{ turnId: string }>(),
+    result: typed<{ turnId: string }>(),
     from: ['editor'],
   },
-  stop: { takes: { turnId: text() }, from: ['editor'] },
-  onEvent: { tells: typed<TurnEvent>(), from: ['editor'] },
-  onConsent: { tells: typed<ConsentRequest>(), from: ['editor'] },
+  stop: { args: { turnId: text() }, from: ['editor'] },
+  onEvent: { event: typed<TurnEvent>(), from: ['editor'] },
+  onConsent: { event: typed<ConsentRequest>(), from: ['editor'] },
   answerConsent: {
-    takes: { reqId: number(), allow: flag(), remember: optional(flag()), windowId: optional(text()) },
+    args: { reqId: number(), allow: flag(), remember: optional(flag()), windowId: optional(text()) },
     note: true,
     from: ['editor'],
   },
@@ -179,23 +179,23 @@ export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
    * their files are safe. Returns a text for the agent with the files' paths.
    */
   saveFiles: {
-    takes: { reqId: number(), files: list(anything('{name, data}')) },
-    answers: typed<string>(),
+    args: { reqId: number(), files: list(anything('{name, data}')) },
+    result: typed<string>(),
     from: ['editor'],
   },
   attach: {
-    takes: { ...chat, files: list(anything('{name, bytes}')) },
-    answers: typed<AttachResult>(),
+    args: { ...chat, files: list(anything('{name, bytes}')) },
+    result: typed<AttachResult>(),
     from: ['editor'],
   },
-  pickAttachments: { takes: chat, answers: typed<AttachResult>(), from: ['editor'] },
-  attachClipboard: { takes: chat, answers: typed<AttachResult>(), from: ['editor'] },
+  pickAttachments: { args: chat, result: typed<AttachResult>(), from: ['editor'] },
+  attachClipboard: { args: chat, result: typed<AttachResult>(), from: ['editor'] },
   /** Returns the URL of a PNG preview, or null if the file isn't an image in a chat's folder. */
-  attachmentPreview: { takes: { path: text() }, answers: typed<string | null>(), from: ['editor'] },
+  attachmentPreview: { args: { path: text() }, result: typed<string | null>(), from: ['editor'] },
   /** Deletes a file that the user removed from a message before sending it. */
-  detach: { takes: { path: text() }, from: ['editor'] },
+  detach: { args: { path: text() }, from: ['editor'] },
   /** Deletes a chat's folder. Files that were exported to it are moved to the user's downloads. */
-  forgetChat: { takes: chat, from: ['editor'] },
+  forgetChat: { args: chat, from: ['editor'] },
 })
 
 /** Tool calls that the main process sends to an editor page, which runs them. */

@@ -11,35 +11,35 @@ const model = { id: text('of a model') }
 
 /** Calls from pages to the main process about AI. */
 export const aiCalls = defineCallGroup('ai', ['editor', 'home'], {
-  settings: { answers: typed<AiSettingsView>() },
+  settings: { result: typed<AiSettingsView>() },
   /** Sends the new settings after every change, whichever page made it. */
-  onSettings: { tells: typed<AiSettingsView>() },
+  onSettings: { event: typed<AiSettingsView>() },
   /** Changes the settings given in `patch` and keeps the others. */
-  setSettings: { takes: { patch: anything() }, answers: typed<AiSettingsView>() },
+  setSettings: { args: { patch: anything() }, result: typed<AiSettingsView>() },
   /** Stores a provider's API key. Without `key`, the stored one is deleted. */
   setImageKey: {
-    takes: { provider: oneOf(...IMAGE_KEY_PROVIDERS), key: optional(text()) },
-    answers: typed<AiSettingsView>(),
+    args: { provider: oneOf(...IMAGE_KEY_PROVIDERS), key: optional(text()) },
+    result: typed<AiSettingsView>(),
   },
 
   // models that run on this device
-  models: { answers: typed<{ info: AiModelInfo[]; state: AiModelState[] }>() },
+  models: { result: typed<{ info: AiModelInfo[]; state: AiModelState[] }>() },
   /**
    * Downloads a model. Returns when the download has succeeded, failed or stopped. If the model is already being
    * downloaded, waits for that download instead of starting another one.
    */
-  modelDownload: { takes: model, answers: typed<AiModelState>() },
+  modelDownload: { args: model, result: typed<AiModelState>() },
   /** Stops a download. The received part is kept, and the next download continues from there. */
-  modelStop: { takes: model },
-  modelRemove: { takes: model },
-  onModelState: { tells: typed<AiModelState>() },
+  modelStop: { args: model },
+  modelRemove: { args: model },
+  onModelState: { event: typed<AiModelState>() },
 
   // runs: one prompt to a model, and its response
   /**
    * Starts a run with the arguments of an `AiRunRequest`. Returns when it has started; the results arrive as events.
    */
   run: {
-    takes: {
+    args: {
       runId: text('at most 100 characters'),
       action: typedAs<AiAction>(text()),
       system: text(),
@@ -54,14 +54,14 @@ export const aiCalls = defineCallGroup('ai', ['editor', 'home'], {
   },
 
   // images that a provider generates
-  imageRoutes: { answers: typed<ImageRouteEntry[]>() },
+  imageRoutes: { result: typed<ImageRouteEntry[]>() },
   /** Starts generating an image. Returns when the run has started; the results arrive as events. */
-  image: { takes: { request: anything('an ImageRequest') } },
-  cancel: { takes: { runId: text() } },
+  image: { args: { request: anything('an ImageRequest') } },
+  cancel: { args: { runId: text() } },
   /**
    * Sends the events of all text and image runs. Each page uses the run's id to recognise the runs that it has started.
    */
-  onEvent: { tells: typed<{ runId: string; event: AiEvent | ImageEvent }>() },
+  onEvent: { event: typed<{ runId: string; event: AiEvent | ImageEvent }>() },
 })
 export type AiCalls = CallsOf<typeof aiCalls>
 export type { ImageRequest }

@@ -13,9 +13,9 @@ export interface Typed<T> {
 export const typed = <T>(): Typed<T> => ({})
 
 export interface Call {
-  readonly takes?: ArgumentShape
+  readonly args?: ArgumentShape
   /** Type of the result. Without it, the caller only learns whether the call succeeded. */
-  readonly answers?: Typed<unknown>
+  readonly result?: Typed<unknown>
   /** Whether the caller doesn't wait for a response and isn't notified of errors. */
   readonly note?: true
   /** Kinds of pages that may make the call. By default, all pages that may use the group. */
@@ -23,7 +23,7 @@ export interface Call {
 }
 /** An event that the main process sends to pages. Its name begins with "on". */
 export interface MainEvent {
-  readonly tells: Typed<unknown>
+  readonly event: Typed<unknown>
   readonly from?: readonly PageRole[]
 }
 export interface CallGroup {
@@ -39,17 +39,17 @@ export const defineCallGroup = <N extends string, R extends PageRole, C extends 
 ) => ({ name, from: roles, calls })
 
 type TypeOf<T> = T extends Typed<infer Of> ? Of : never
-export type ArgumentsOf<C> = C extends { takes: infer S extends ArgumentShape }
+export type ArgumentsOf<C> = C extends { args: infer S extends ArgumentShape }
   ? ArgumentValues<S>
   : Record<string, never>
-export type ResultOf<C> = C extends { answers: infer T } ? TypeOf<T> : void
+export type ResultOf<C> = C extends { result: infer T } ? TypeOf<T> : void
 
-type Arguments<C> = C extends { takes: ArgumentShape }
+type Arguments<C> = C extends { args: ArgumentShape }
   ? Record<string, never> extends ArgumentsOf<C>
     ? [given?: ArgumentsOf<C>]
     : [given: ArgumentsOf<C>]
   : []
-type Member<C> = C extends { tells: infer T }
+type Member<C> = C extends { event: infer T }
   ? (listener: (value: TypeOf<T>) => void) => () => void
   : (...given: Arguments<C>) => C extends { note: true } ? void : Promise<ResultOf<C>>
 
@@ -65,7 +65,7 @@ export type CallsOf<G extends CallGroup, R extends PageRole = G['from'][number]>
 }
 
 const callKindOf = (call: Call | MainEvent): CallKind =>
-  'tells' in call ? 'event' : call.note ? 'note' : 'call'
+  'event' in call ? 'event' : call.note ? 'note' : 'call'
 
 /**
  * Returns the names and kinds of all calls that a page with this role may make. Pages need no other information to make

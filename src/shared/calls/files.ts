@@ -33,20 +33,20 @@ export interface PreviewParts {
 export const fileCalls = defineCallGroup('files', ['editor', 'home'], {
   /** Imports files. Without `paths`, the user picks them in a dialog. Without `folderId`, they are added to Drafts. */
   import: {
-    takes: { folderId: optional(text()), paths: optional(list(text())) },
-    answers: typed<ImportAnswer>(),
+    args: { folderId: optional(text()), paths: optional(list(text())) },
+    result: typed<ImportAnswer>(),
   },
   saveLocalCopy: {
-    takes: {
+    args: {
       fileKey: text(),
       /** Whether to save the copy even if some images can't be loaded. */
       partial: optional(flag()),
     },
-    answers: typed<SavedCopy | Cancelled>(),
+    result: typed<SavedCopy | Cancelled>(),
   },
   exportPreview: {
-    takes: { fileKey: text(), snapshot: bytes(), options: typedAs<PreviewParts>(valuesByName(anything())) },
-    answers: typed<{ path: string; bytes: number; lacking?: MissingContent } | Cancelled>(),
+    args: { fileKey: text(), snapshot: bytes(), options: typedAs<PreviewParts>(valuesByName(anything())) },
+    result: typed<{ path: string; bytes: number; lacking?: MissingContent } | Cancelled>(),
   },
   revealDataFolder: { note: true },
 })

@@ -6,12 +6,12 @@ export interface OpenedTab {
   existing: boolean
 }
 
-const opened = { answers: typed<OpenedTab>() }
+const opened = { result: typed<OpenedTab>() }
 
 /** Calls with which pages open files and other tabs in their window. */
 export const navCalls = defineCallGroup('nav', ['editor', 'home'], {
   openFile: {
-    takes: {
+    args: {
       fileKey: text(),
       title: optional(text()),
       background: optional(flag()),
@@ -23,17 +23,17 @@ export const navCalls = defineCallGroup('nav', ['editor', 'home'], {
     ...opened,
   },
   newFile: {
-    takes: {
+    args: {
       name: optional(text()),
       /** Folder for the new file. Default: Drafts. */
       folderId: optional(text()),
       editorType: optional(oneOf('buzz')),
     },
-    answers: typed<{ fileKey: string; tabId: string }>(),
+    result: typed<{ fileKey: string; tabId: string }>(),
   },
   openPrototype: {
     from: ['editor'],
-    takes: {
+    args: {
       fileKey: text(),
       pageId: text(),
       startNodeId: optional(text()),
@@ -42,6 +42,6 @@ export const navCalls = defineCallGroup('nav', ['editor', 'home'], {
     ...opened,
   },
   /** Shows Home. With `revealFileKey`, it opens the folder that contains this file. */
-  goHome: { from: ['editor'], note: true, takes: { revealFileKey: optional(text()) } },
+  goHome: { from: ['editor'], note: true, args: { revealFileKey: optional(text()) } },
   openDeveloper: { from: ['home'], note: true },
 })

@@ -51,21 +51,21 @@ const at = { x: number(), y: number() }
 
 /** Calls about the tabs of the page's own window. */
 export const tabCalls = defineCallGroup('tabs', ['tabbar', 'home'], {
-  get: { answers: typed<TabsSnapshot>() },
-  activate: { note: true, takes: tab },
+  get: { result: typed<TabsSnapshot>() },
+  activate: { note: true, args: tab },
   reopen: { note: true, from: ['home'] },
-  close: { note: true, from: strip, takes: tab },
+  close: { note: true, from: strip, args: tab },
   /** Moves a tab to another position. Home has index 0. */
-  move: { note: true, from: strip, takes: { ...tab, index: number() } },
+  move: { note: true, from: strip, args: { ...tab, index: number() } },
   newTab: { note: true, from: strip },
-  renameGroup: { note: true, from: strip, takes: { groupId: text(), name: text() } },
-  listMenu: { note: true, from: strip, takes: at },
-  groupMenu: { note: true, from: strip, takes: { groupId: text(), ...at } },
-  contextMenu: { note: true, from: strip, takes: { ...tab, ...at } },
-  mainMenu: { note: true, from: strip, takes: at },
+  renameGroup: { note: true, from: strip, args: { groupId: text(), name: text() } },
+  listMenu: { note: true, from: strip, args: at },
+  groupMenu: { note: true, from: strip, args: { groupId: text(), ...at } },
+  contextMenu: { note: true, from: strip, args: { ...tab, ...at } },
+  mainMenu: { note: true, from: strip, args: at },
   /** Shows a preview card for the tab under the pointer. Without `tabId`, hides the card. */
-  hover: { note: true, from: strip, takes: { tabId: optional(text()), x: number(), keyboard: flag() } },
-  onState: { tells: typed<TabsSnapshot>() },
-  onEditGroup: { from: strip, tells: typed<{ groupId: string }>() },
-  onPreview: { from: strip, tells: typed<TabPreviewCard | null>() },
+  hover: { note: true, from: strip, args: { tabId: optional(text()), x: number(), keyboard: flag() } },
+  onState: { event: typed<TabsSnapshot>() },
+  onEditGroup: { from: strip, event: typed<{ groupId: string }>() },
+  onPreview: { from: strip, event: typed<TabPreviewCard | null>() },
 })

@@ -13,7 +13,7 @@ export interface UpdaterStatus {
 }
 
 export const updateCalls = defineCallGroup('updates', ['tabbar'], {
-  get: { answers: typed<UpdaterStatus>() },
+  get: { result: typed<UpdaterStatus>() },
   restart: { note: true },
-  onState: { tells: typed<UpdaterStatus>() },
+  onState: { event: typed<UpdaterStatus>() },
 })

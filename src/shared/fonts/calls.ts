@@ -34,31 +34,31 @@ const editor = ['editor'] as const
 
 /** Requests that pages send to the main process about fonts. */
 export const fontCalls = defineCallGroup('fonts', ['editor', 'home'], {
-  list: { from: editor, answers: typed<FontIndex>() },
+  list: { from: editor, result: typed<FontIndex>() },
   /** Returns the font file that contains a face. */
-  read: { takes: id, answers: typed<Uint8Array>() },
+  read: { args: id, result: typed<Uint8Array>() },
   /** Returns an installed face that contains this character. */
-  withSign: { from: editor, takes: { codePoint: number() }, answers: typed<FontFaceEntry | null>() },
+  withSign: { from: editor, args: { codePoint: number() }, result: typed<FontFaceEntry | null>() },
   /** Returns a small font that contains only the characters of `text`. */
-  preview: { from: editor, takes: { family: text(), text: text() }, answers: typed<Uint8Array>() },
-  uploaded: { answers: typed<UploadedFace[]>() },
-  upload: { answers: typed<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },
-  removeUploaded: { takes: id, answers: typed<UploadedFace[]>() },
-  sharedList: { takes: scope, answers: typed<{ faces: SharedFontFace[] }>() },
-  sharedPick: { takes: scope, answers: typed<PickedFonts | Cancelled>() },
+  preview: { from: editor, args: { family: text(), text: text() }, result: typed<Uint8Array>() },
+  uploaded: { result: typed<UploadedFace[]>() },
+  upload: { result: typed<{ fonts: UploadedFace[]; failed: string[] } | Cancelled>() },
+  removeUploaded: { args: id, result: typed<UploadedFace[]>() },
+  sharedList: { args: scope, result: typed<{ faces: SharedFontFace[] }>() },
+  sharedPick: { args: scope, result: typed<PickedFonts | Cancelled>() },
   sharedUpload: {
-    takes: {
+    args: {
       ...scope,
       tokens: list(text()),
       licenceConfirmed: flag(),
       choices: valuesByName(oneOf('skip', 'replace'), 'by families'),
     },
-    answers: typed<SharedUpload>(),
+    result: typed<SharedUpload>(),
   },
   sharedRemove: {
-    takes: { ...scope, ids: optional(list(text())), family: optional(text()) },
-    answers: typed<{ faces: SharedFontFace[] }>(),
+    args: { ...scope, ids: optional(list(text())), family: optional(text()) },
+    result: typed<{ faces: SharedFontFace[] }>(),
   },
-  onChanged: { from: editor, tells: typed<{ version: number }>() },
+  onChanged: { from: editor, event: typed<{ version: number }>() },
 })
 export type FontCalls = CallsOf<typeof fontCalls, 'home'>

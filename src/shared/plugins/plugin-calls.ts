@@ -46,25 +46,25 @@ export type StorageCall = ArgumentValues<typeof storageArguments>
 
 /** Functions of the main process that the editor calls for plugins. */
 export const pluginCalls = defineCallGroup('plugins', ['editor'], {
-  listDevelopment: { answers: typed<DevelopmentPlugin[]>() },
-  importManifest: { answers: typed<ImportAnswer>() },
-  removeDevelopment: { takes: { id: text() } },
-  read: { takes: { id: text() }, answers: typed<PluginBundle>() },
-  newPlugin: { takes: { name: text(), template: oneOf(...TEMPLATE_IDS) }, answers: typed<ImportAnswer>() },
-  beginRun: { takes: accessArguments },
-  endRun: { takes: runArguments },
-  openUi: { takes: { ...accessArguments, html: text() }, answers: typed<{ url: string }>() },
-  closeUi: { takes: runArguments },
+  listDevelopment: { result: typed<DevelopmentPlugin[]>() },
+  importManifest: { result: typed<ImportAnswer>() },
+  removeDevelopment: { args: { id: text() } },
+  read: { args: { id: text() }, result: typed<PluginBundle>() },
+  newPlugin: { args: { name: text(), template: oneOf(...TEMPLATE_IDS) }, result: typed<ImportAnswer>() },
+  beginRun: { args: accessArguments },
+  endRun: { args: runArguments },
+  openUi: { args: { ...accessArguments, html: text() }, result: typed<{ url: string }>() },
+  closeUi: { args: runArguments },
   fetch: {
-    takes: { ...runArguments, url: text(), init: optional(anything()) },
-    answers: typed<FetchAnswer>(),
+    args: { ...runArguments, url: text(), init: optional(anything()) },
+    result: typed<FetchAnswer>(),
   },
-  storage: { takes: storageArguments, answers: typed<unknown>() },
+  storage: { args: storageArguments, result: typed<unknown>() },
   openConsole: {},
   /**
    * Sent when the files of a plugin in development have changed, or without an id when the list of these plugins has
    * changed.
    */
-  onChanged: { tells: typed<{ id: string | null }>() },
+  onChanged: { event: typed<{ id: string | null }>() },
 })
 export type PluginCalls = CallsOf<typeof pluginCalls>

@@ -17,13 +17,13 @@ export interface ShortcutSettings {
   layoutPicked: boolean
 }
 
-const settings = { answers: typed<ShortcutSettings>() }
+const settings = { result: typed<ShortcutSettings>() }
 
 export const shortcutCalls = defineCallGroup('shortcuts', ['editor'], {
   get: settings,
   /** Changes the given settings. Omitted ones keep their values. */
   set: {
-    takes: {
+    args: {
       bindings: optional(typedAs<Record<string, KeyCombo[]>>(valuesByName(list(anything())))),
       used: optional(list(text())),
       layout: optional(text()),
@@ -35,6 +35,6 @@ export const shortcutCalls = defineCallGroup('shortcuts', ['editor'], {
    * Reports the layout of the system's keyboard, so that menus show the characters printed on its keys. Omitted for
    * keyboards with the same characters as a US keyboard.
    */
-  keyboard: { takes: { layout: optional(text()) }, note: true },
-  onChanged: { tells: typed<ShortcutSettings>() },
+  keyboard: { args: { layout: optional(text()) }, note: true },
+  onChanged: { event: typed<ShortcutSettings>() },
 })

@@ -29,19 +29,19 @@ export interface VuzirImages {
 
 export type VuzirProgress = (done: number, total: number) => void
 
-const status = { answers: typed<VuzirStatus>() }
+const status = { result: typed<VuzirStatus>() }
 
 /** Requests to the service from which the user has copied layers. It provides the images of these layers. */
 export const vuzirCalls = defineCallGroup('vuzir', ['editor', 'home'], {
   status,
   /** Saves the access token. Fails if it can't be stored securely on this device. */
-  connect: { takes: { token: text() }, answers: typed<VuzirOutcome<VuzirStatus>>() },
+  connect: { args: { token: text() }, result: typed<VuzirOutcome<VuzirStatus>>() },
   disconnect: status,
   images: {
     from: ['editor'],
     /** `job` identifies the request in progress events. */
-    takes: { job: number(), fileKey: text(), hashes: list(text()) },
-    answers: typed<VuzirOutcome<VuzirImages>>(),
+    args: { job: number(), fileKey: text(), hashes: list(text()) },
+    result: typed<VuzirOutcome<VuzirImages>>(),
   },
-  onProgress: { from: ['editor'], tells: typed<{ job: number; done: number; total: number }>() },
+  onProgress: { from: ['editor'], event: typed<{ job: number; done: number; total: number }>() },
 })
