@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   copyFileSync,
@@ -26,6 +26,7 @@ import type { AgentCalls } from '../src/shared/agents/calls.ts'
 import type { HomeBridge, TabbarBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { waitForEditorOf } from './editor.ts'
+import { startXvfb } from './virtual-display.ts'
 
 // Agents that users run outside the application, played by a client of the standard protocol. Each test continues where
 // the previous one ended.
@@ -33,22 +34,17 @@ import { waitForEditorOf } from './editor.ts'
 const home = mkdtempSync(join(tmpdir(), 'mirelo-owner-'))
 const clients: Client[] = []
 const CLIPBOARD_TOOLS = ['Xvfb', 'xclip']
-let screen: ChildProcess
-let display = ''
+let screen: Awaited<ReturnType<typeof startXvfb>> | undefined
 let app: Application
 beforeAll(async () => {
   // only the tests of the clipboard need a display
-  if (missingTools(...CLIPBOARD_TOOLS).length === 0) {
-    // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
-    screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
-    display = `:${await new Promise((done) => screen.stdout!.once('data', (line) => done(String(line).trim())))}`
-  }
-  app = await startApplication({ env: { HOME: home, DISPLAY: display, QUORIX_TEST_KEY: '42'.repeat(32) } })
+  if (missingTools(...CLIPBOARD_TOOLS).length === 0) screen = await startXvfb()
+  app = await startApplication({ env: { HOME: home, ...screen?.env, QUORIX_TEST_KEY: '42'.repeat(32) } })
 })
 afterAll(async () => {
   await Promise.all(clients.map((client) => client.close().catch(() => {})))
   await app?.stop()
-  screen?.kill()
+  screen?.server.kill()
   rmSync(home, { recursive: true, force: true })
 })
 
@@ -384,7 +380,7 @@ test('chosen files, copied files and a screenshot become attachments of a messag
 
   const copy = (type: string, file: string) =>
     execFileSync('xclip', ['-selection', 'clipboard', '-in', '-target', type, file], {
-      env: { ...process.env, DISPLAY: display },
+      env: { ...process.env, ...screen!.env },
       stdio: 'ignore',
     })
   writeFileSync(join(home, 'list'), `file://${photo}\r\nfile://${home}/a%20b.pdf\r\n`)

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,6 +13,7 @@ import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
 import { captureSvg, saveAndDecodePng } from './shots.ts'
 import { SVG_SAMPLES } from './svg-samples.ts'
+import { startXvfb } from './virtual-display.ts'
 
 const SIZE = { width: 200, height: 200 }
 const SQUARE = '/MediaBox [0 0 200 200]'
@@ -62,25 +63,18 @@ describe('a PDF page looks the same as in another program', () => {
 const CLIPBOARD_TOOLS = ['Xvfb', 'xclip']
 describe('on the system’s clipboard', () => {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-artwork-'))
-  let screen: ChildProcess
-  let env: Record<string, string>
+  let screen: Awaited<ReturnType<typeof startXvfb>>
   let app: Application
   let editor: EditorControls
   beforeAll(async () => {
     if (missingTools(...CLIPBOARD_TOOLS).length > 0) return
-    // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
-    screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
-    const number = await new Promise<string>((done, fail) => {
-      screen.once('error', fail)
-      screen.stdout!.once('data', (line) => done(String(line).trim()))
-    })
-    env = { DISPLAY: `:${number}` }
-    app = await startApplication({ env })
+    screen = await startXvfb()
+    app = await startApplication({ env: screen.env })
     editor = await openEditor(app, 'Artwork')
   })
   afterAll(async () => {
     await app?.stop()
-    screen?.kill()
+    screen?.server.kill()
     rmSync(folder, { recursive: true })
   })
 
@@ -88,7 +82,7 @@ describe('on the system’s clipboard', () => {
     const file = join(folder, 'copied')
     writeFileSync(file, content)
     const args = ['-selection', 'clipboard', '-in', '-target', type, file]
-    execFileSync('xclip', args, { env: { ...process.env, ...env }, stdio: 'ignore' })
+    execFileSync('xclip', args, { env: { ...process.env, ...screen.env }, stdio: 'ignore' })
   }
 
   it('pastes artwork that is on the clipboard only as PDF, and reports what was left out', async () => {

@@ -8,7 +8,8 @@
  *   await screen.click(button)
  *   await screen.stop()
  */
-import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -103,32 +104,33 @@ export interface VirtualDisplay {
   stop(): void
 }
 
+/**
+ * Starts an X server without a screen. Returns its process, and the environment variable for programs that should use
+ * it.
+ */
+export async function startXvfb(...options: string[]) {
+  // with -displayfd, Xvfb chooses a free display number and writes it to this descriptor
+  const args = ['-displayfd', '1', '-nolisten', 'tcp', ...options]
+  const server = spawn('Xvfb', args, { stdio: ['ignore', 'pipe', 'ignore'] })
+  const number = await new Promise<string>((done, fail) => {
+    server.once('error', fail)
+    server.once('exit', (code) => fail(new Error(`Xvfb ended with ${code}`)))
+    server.stdout.once('data', (line) => done(String(line).trim()))
+  })
+  return { server, env: { DISPLAY: `:${number}` } }
+}
+
 /** The programs that must be installed to use a screen. */
 export const REQUIRED_PROGRAMS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
 
 export async function startVirtualDisplay(): Promise<VirtualDisplay> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-screen-'))
-  const started: ChildProcess[] = []
-  const start = (program: string, args: string[], env = process.env) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'ignore'], env })
-    started.push(child)
-    return child
-  }
-  // With -displayfd, Xvfb chooses a free display number and writes it to this descriptor. With -fbdir it stores its
-  // image in a file
-  const size = `${WIDTH}x${HEIGHT}x24`
-  const options = ['-displayfd', '1', '-nolisten', 'tcp', '-screen', '0', size, '-fbdir', folder]
-  const display = start('Xvfb', options)
-  const number = await new Promise<string>((done, fail) => {
-    display.once('error', fail)
-    display.stdout!.once('data', (line) => done(String(line).trim()))
-  })
-  const env = { DISPLAY: `:${number}` }
+  // with -fbdir, Xvfb stores its image in a file
+  const { server, env } = await startXvfb('-screen', '0', `${WIDTH}x${HEIGHT}x24`, '-fbdir', folder)
   const whole = { ...process.env, ...env }
   // a window manager gives dialogs the keyboard focus, and windows a title bar with buttons
-  await new Promise<void>((done, fail) => {
-    start('openbox', [], whole).once('spawn', done).once('error', fail)
-  })
+  const manager = spawn('openbox', [], { stdio: 'ignore', env: whole })
+  await once(manager, 'spawn')
 
   const run = async (program: string, ...args: string[]) =>
     (await promisify(execFile)(program, args, { env: whole })).stdout
@@ -204,7 +206,8 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
       }),
     clipboardText: () => run('xclip', '-selection', 'clipboard', '-out'),
     stop() {
-      for (const child of started.reverse()) child.kill()
+      manager.kill()
+      server.kill()
       rmSync(folder, { recursive: true, force: true })
     },
   }
