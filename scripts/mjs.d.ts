@@ -19,5 +19,6 @@ declare module '*/setup.mjs' {
   export function needBrowser(): string
   export function installCommand(names: string[]): string
   export function missingTools(...names: string[]): string[]
+  export function provideTools(options: { withServers: boolean }): string[]
   export function installPackages(folder?: string): void
 }

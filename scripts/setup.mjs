@@ -175,6 +175,11 @@ function packagesOf(names) {
 /** Installs tools. This only works for root on Debian, and does nothing otherwise. */
 function installTools(names) {
   if (names.length === 0 || !isDebian || process.getuid() !== 0 || !isOnPath('apt-get')) return
+  // Don't update apt each time if this release lacks the packages, as Ubuntu lacks Chromium
+  const trial = spawnSync('apt-get', ['-s', 'install', '--no-install-recommends', ...packagesOf(names)], {
+    encoding: 'utf8',
+  })
+  if (trial.status === 0 && !/^Inst /m.test(trial.stdout)) return
   console.error(`Installing ${names.join(', ')} ...`)
   const apt = (...args) => {
     const { status, stderr } = spawnSync('apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=600', ...args], {
@@ -184,20 +189,27 @@ function installTools(names) {
     })
     if (status !== 0) process.stderr.write(stderr)
   }
-  apt('update')
+  // apt otherwise reports success without a connection
+  apt('update', '-o', 'APT::Update::Error-Mode=any')
   apt('install', '-y', '--no-install-recommends', ...packagesOf(names))
+}
+
+/** Returns the command that installs packages with the rights that the current user can get. */
+function aptCommand(packages) {
+  const sudo = process.getuid() !== 0 && isOnPath('sudo') ? 'sudo ' : ''
+  const command = `${sudo}apt-get update && ${sudo}apt-get install ${packages.join(' ')}`
+  return process.getuid() === 0 || sudo ? command : `su - -c '${command}'`
 }
 
 /** Returns the command with which the user can install the tools. */
 export function installCommand(names) {
   if (isDebian) {
     const packages = packagesOf(names)
-    const install = 'sudo apt-get update && sudo apt-get install'
-    if (!names.includes('Chromium') || packages.includes('chromium'))
-      return `${install} ${packages.join(' ')}`
+    if (!names.includes('Chromium') || packages.includes('chromium')) return aptCommand(packages)
     // Ubuntu offers Chromium only as a snap, which may not use the application's hidden folder
     const chrome = 'google-chrome-stable_current_amd64.deb'
-    return `wget https://dl.google.com/linux/direct/${chrome} && ${install} ${packages.join(' ')} ./${chrome}`
+    const download = `wget -P /tmp https://dl.google.com/linux/direct/${chrome}`
+    return `${download} && ${aptCommand([...packages, `/tmp/${chrome}`])}`
   }
   const browser = { darwin: 'brew install --cask chromium', win32: 'winget install Google.Chrome' }
   return (
