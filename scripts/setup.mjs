@@ -145,7 +145,8 @@ export const TOOLS = {
   Swift: {
     packages: ['swift-account', 'swift-container', 'swift-object', 'swift-proxy'],
     isServer: true,
-    isHere: () => isOnPath('swift-proxy-server'),
+    isHere: () =>
+      ['account', 'container', 'object', 'proxy'].every((kind) => isOnPath(`swift-${kind}-server`)),
   },
   memcached: { packages: ['memcached'], isServer: true },
   SimpleSAMLphp: {
