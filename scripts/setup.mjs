@@ -25,14 +25,32 @@ export function installPackages(folder = root) {
   const wanted = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8')).packages
   if (isInstalled(folder, wanted)) return
   console.error('Installing packages ...')
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const run = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: folder,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    shell: process.platform === 'win32',
-  })
-  if (run.status !== 0) fail("The packages couldn't be installed. Check the connection and try again.")
+  let run = runNpmInstall(folder)
+  if (run.status !== 0 && run.stderr?.includes('node-gyp')) {
+    const compilers = missingTools('python3', 'make', 'g++')
+    installTools(compilers)
+    const lacking = missingTools(...compilers)
+    if (lacking.length > 0)
+      fail(`A package must be compiled for this system. Install what that needs: ${installCommand(lacking)}`)
+    if (compilers.length > 0) run = runNpmInstall(folder)
+  }
+  if (run.status === 0) return
+  if (run.stderr) console.error(run.stderr)
+  fail("The packages couldn't be installed. Check the connection and try again.")
 }
+
+const runNpmInstall = (folder) =>
+  spawnSync(
+    process.platform === 'win32' ? 'npm.cmd' : 'npm',
+    ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+    {
+      cwd: folder,
+      encoding: 'utf8',
+      stdio: ['ignore', 'ignore', 'pipe'],
+      maxBuffer: Number.POSITIVE_INFINITY,
+      shell: process.platform === 'win32',
+    },
+  )
 
 function isInstalled(folder, wanted) {
   // in this file, npm lists the packages that it has installed
@@ -109,7 +127,7 @@ const hasHebrewFont = () =>
 /**
  * Programs that the application or its tests need, with their Debian packages. `isHere` checks whether a program is
  * installed if it isn't on the PATH. `isServer` marks servers, which are only installed in CI, because Debian starts
- * them in the background.
+ * them in the background. `isCompiler` marks those that are only installed if an npm package must be compiled.
  */
 export const TOOLS = {
   // the browser that shows the application. Its package comes without fonts and fast graphics
@@ -135,6 +153,8 @@ export const TOOLS = {
   ffprobe: { packages: ['ffmpeg'] },
   unzip: { packages: ['unzip'] },
   python3: { packages: ['python3'] },
+  make: { packages: ['make'], isCompiler: true },
+  'g++': { packages: ['g++'], isCompiler: true },
   // lists running processes, so that tests can check those of agents
   ps: { packages: ['procps'] },
   // programs that open links and files with the application
@@ -235,7 +255,9 @@ export function needBrowser() {
 
 /** Installs the tools that tests need, if that is possible without a password. Returns those that are still missing. */
 export function provideTools({ withServers }) {
-  const wanted = Object.keys(TOOLS).filter((name) => withServers || !TOOLS[name].isServer)
+  const wanted = Object.keys(TOOLS).filter(
+    (name) => !TOOLS[name].isCompiler && (withServers || !TOOLS[name].isServer),
+  )
   installTools(missingTools(...wanted))
   return missingTools(...wanted)
 }
