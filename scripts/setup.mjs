@@ -2,6 +2,7 @@
 // installed.
 import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -23,7 +24,7 @@ export function checkNode() {
 /** Installs a folder's packages if some are missing or have another version than in the lock file. */
 export function installPackages(folder = root) {
   const wanted = JSON.parse(readFileSync(join(folder, 'package-lock.json'), 'utf8')).packages
-  if (isInstalled(folder, wanted)) return
+  if (isInstalled(folder, wanted) && canOpenDatabase(folder, wanted)) return
   console.error('Installing packages ...')
   let run = runNpmInstall(folder)
   if (run.status !== 0 && run.stderr?.includes('node-gyp')) {
@@ -60,6 +61,22 @@ function isInstalled(folder, wanted) {
   return Object.entries(wanted).every(
     ([path, entry]) => path === '' || entry.optional || have[path]?.version === entry.version,
   )
+}
+
+/**
+ * Whether this version of Node.js can load the service's database, which is compiled for one version. Also returns true
+ * for a folder without that package.
+ */
+function canOpenDatabase(folder, wanted) {
+  const name = 'better-sqlite3'
+  if (!wanted[`node_modules/${name}`]) return true
+  try {
+    const Database = createRequire(join(folder, 'package.json'))(name)
+    new Database(':memory:').close()
+    return true
+  } catch {
+    return false
+  }
 }
 
 const NAMES = [
