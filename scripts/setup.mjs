@@ -1,8 +1,9 @@
 // Checks and installs what the other scripts need. It uses nothing but Node.js, because it runs before any package is
 // installed.
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -136,10 +137,11 @@ export function findPostgres() {
 }
 
 const FONTS = '/usr/share/fonts'
+const hasFont = (file) =>
+  existsSync(FONTS) && readdirSync(FONTS, { recursive: true }).some((path) => file.test(path))
 /** Matches the font files with Hebrew characters that the engine looks for on Linux. */
 const HEBREW = /(NotoSansHebrew|DejaVuSans)[^/]*$/
-const hasHebrewFont = () =>
-  existsSync(FONTS) && readdirSync(FONTS, { recursive: true }).some((path) => HEBREW.test(path))
+const isDebian = existsSync('/etc/debian_version')
 
 /**
  * Programs that the application or its tests need, with their Debian packages. `isHere` checks whether a program is
@@ -152,8 +154,10 @@ export const TOOLS = {
     packages: ['chromium', 'chromium-sandbox', 'fonts-liberation', 'libgl1-mesa-dri'],
     isHere: () => findBrowser() !== null,
   },
+  // without any font, the browser's texts are empty. Other systems may have their fonts in other folders
+  'a font': { packages: ['fonts-liberation'], isHere: () => !isDebian || hasFont(/\.(ttf|otf|ttc)$/i) },
   // tests compare the layout of Hebrew texts with the browser's
-  'a Hebrew font': { packages: ['fonts-noto-core'], isHere: hasHebrewFont },
+  'a Hebrew font': { packages: ['fonts-noto-core'], isHere: () => hasFont(HEBREW) },
   // a virtual screen with a window manager, and programs that control the mouse, keys, clipboard and windows
   Xvfb: { packages: ['xvfb'] },
   openbox: { packages: ['openbox'] },
@@ -195,8 +199,6 @@ export const TOOLS = {
 
 /** Returns the tools that aren't installed. */
 export const missingTools = (...names) => names.filter((name) => !(TOOLS[name].isHere?.() ?? isOnPath(name)))
-
-const isDebian = existsSync('/etc/debian_version')
 
 /**
  * Returns the Debian packages of the tools. Packages that this version of Debian doesn't have are left out, because apt
@@ -268,6 +270,23 @@ export function needBrowser() {
       `Mirelo shows its window with an installed Chromium-family browser, and none was found.\nInstall one: ${installCommand(['Chromium'])}`,
     )
   )
+}
+
+/**
+ * Starts the browser without a window, and returns whether that succeeds. In a container, it often can't isolate its
+ * pages for an ordinary user, and then refuses to start.
+ */
+export function canStartBrowser() {
+  const profile = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const { status, stderr } = spawnSync(
+    findBrowser(),
+    ['--headless=new', `--user-data-dir=${profile}`, ...asRoot, '--dump-dom', 'about:blank'],
+    { encoding: 'utf8', timeout: 60_000, killSignal: 'SIGKILL' },
+  )
+  rmSync(profile, { recursive: true, force: true, maxRetries: 10 })
+  if (status !== 0) console.error(stderr)
+  return status === 0
 }
 
 /** Installs the tools that tests need, if that is possible without a password. Returns those that are still missing. */

@@ -6,6 +6,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join, relative } from 'node:path'
 import {
+  canStartBrowser,
   checkNode,
   findBrowser,
   installCommand,
@@ -175,8 +176,12 @@ if (projects.has('unit')) await runTests('unit')
 if (projects.has('cloud')) await runTests('cloud')
 // the tests of the cloud service again, this time with a database server and an object store
 if (canRun('cloud-servers', 'PostgreSQL', 'Swift', 'memcached')) await runTests('cloud-servers')
-if (projects.has('e2e')) await step('build', join(root, 'scripts/build.mjs'), [])
-if (canRun('e2e', 'Chromium')) await runTests('e2e')
+const isBuilt = projects.has('e2e') && (await step('build', join(root, 'scripts/build.mjs'), []))
+if (isBuilt && canRun('e2e', 'Chromium', 'a font')) {
+  // otherwise each test file would fail for the same reason
+  if (canStartBrowser()) await runTests('e2e')
+  else leftOut.set('e2e tests', ['a Chromium that starts'])
+}
 await endChecks()
 
 if (leftOut.size > 0) {
