@@ -16,15 +16,15 @@ export function backdropReachOfInstance(instance: DocNode): number {
   const { content } = resolvedInstanceOf(instance)
   // if the component is missing, only the instance's own effects count
   if (!content) return backdropReach(instance)
-  const { doc, main, levels, assigned, scale } = content
-  let reach = Math.max(main.backdropReach, backdropReachOfOverrides(levels.flat(), doc))
+  const { doc, main, overrideLevels, propertyValues, scale } = content
+  let reach = Math.max(main.backdropReach, backdropReachOfOverrides(overrideLevels.flat(), doc))
   const swapIn = (id: string | null) => {
     const other = findComponentOrDefaultVariant(doc, id)
     if (other) reach = Math.max(reach, componentDataOf(other, doc).backdropReach)
   }
-  for (const { overriddenSymbolID } of levels.flat())
+  for (const { overriddenSymbolID } of overrideLevels.flat())
     if (overriddenSymbolID) swapIn(idText(overriddenSymbolID))
-  for (const [id, value] of assigned)
+  for (const [id, value] of propertyValues)
     if (main.propertyDefs.get(id)?.type === 'INSTANCE_SWAP') swapIn(String(value))
   return reach * scale
 }

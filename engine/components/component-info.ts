@@ -237,7 +237,7 @@ function slotContentByProperty(layer: Layer): Map<string, string[]> {
     if (id) found.set(id, [each.id])
     if (filling) {
       const owner = contentOf(layer)!
-      for (const [prop, value] of owner.assigned) if (value === each.id) found.set(prop, [each.id])
+      for (const [prop, value] of owner.propertyValues) if (value === each.id) found.set(prop, [each.id])
       return
     }
     for (const child of each.children) visit(child)

@@ -166,12 +166,12 @@ function detachedFieldsOf(sharedLayer: SharedLayer): Fields {
     componentPropAssignments: merged.rec.componentPropAssignments?.map((each) => {
       const id = idText(each.defID) ?? ''
       const def = each.varValue?.value?.propRefValue && inner.main.propertyDefs.get(id)
-      return def ? { defID: each.defID, ...toStoredPropertyValue(def, inner.assigned.get(id)) } : each
+      return def ? { defID: each.defID, ...toStoredPropertyValue(def, inner.propertyValues.get(id)) } : each
     }),
     symbolData: {
       ...merged.rec.symbolData,
       symbolID: inner.main.node.guid,
-      symbolOverrides: combineOverrides(inner.levels),
+      symbolOverrides: combineOverrides(inner.overrideLevels),
       uniformScaleFactor: inner.scale === 1 ? undefined : inner.scale,
     },
   }

@@ -104,7 +104,7 @@ export class InnerLayer implements Layer {
         ...sharedLayer.merged.rec.symbolData,
         ...(content && {
           symbolID: content.main.node.guid,
-          symbolOverrides: content.levels.flat(),
+          symbolOverrides: content.overrideLevels.flat(),
         }),
       }
       record.overriddenSymbolID = undefined

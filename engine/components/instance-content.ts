@@ -72,11 +72,11 @@ export class InstanceContent implements PropertyOwner {
   readonly ownFields: Partial<Fields>
   /** The instance's own visible fields, without defaults. */
   readonly ownRecord: Partial<NodeChange>
-  readonly place: BindingContext
-  readonly #bodies = new Map<string, SharedLayerTree>()
-  #last: SharedLayerTree | null = null
-  readonly #changes = new Map<DocNode, Rec[]>()
-  readonly #below = new Map<DocNode, Rec[][]>()
+  readonly valueContext: BindingContext
+  readonly #layerTreesBySize = new Map<string, SharedLayerTree>()
+  #lastLayerTree: SharedLayerTree | null = null
+  readonly #overridesByLayer = new Map<DocNode, Rec[]>()
+  readonly #overridesInsideInstance = new Map<DocNode, Rec[][]>()
   /** Number of instances that show this content, including nested instances. At 0, it can be freed. */
   userCount = 0
   isDiscarded = false
@@ -84,11 +84,11 @@ export class InstanceContent implements PropertyOwner {
   constructor(
     readonly doc: Doc,
     readonly main: ComponentData,
-    readonly levels: readonly InstanceOverrides[],
-    readonly assigned: ReadonlyMap<string, unknown>,
+    readonly overrideLevels: readonly InstanceOverrides[],
+    readonly propertyValues: ReadonlyMap<string, unknown>,
     place: BindingContext,
     readonly scale: number,
-    readonly around: readonly DocNode[],
+    readonly outerMains: readonly DocNode[],
     /**
      * The nested instance that this content belongs to. Null for instances on a page, and for content that equal
      * instances share.
@@ -98,9 +98,9 @@ export class InstanceContent implements PropertyOwner {
     readonly key = '',
   ) {
     const { node } = main
-    this.place = new BindingContext(place.scope, this)
+    this.valueContext = new BindingContext(place.scope, this)
     let root: OverriddenRecord = { rec: inheritedRootRecordOf(node), fixed: null }
-    for (const level of levels)
+    for (const level of overrideLevels)
       for (const entry of this.#sortOverridesByLayer(level)) root = applyOverrides(root, entry)
     const bindings = root.rec.parameterConsumptionMap?.entries
     if (bindings?.some(isUninheritedBinding)) {
@@ -113,7 +113,7 @@ export class InstanceContent implements PropertyOwner {
   }
 
   property(id: string, given: boolean, place: BindingContext): unknown {
-    return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
+    return this.propertyValues.has(id) ? this.propertyValues.get(id) : this.main.property(id, given, place)
   }
 
   /** Sorts an instance's overrides by the layers to which they apply. Returns those for the component's root. */
@@ -150,9 +150,9 @@ export class InstanceContent implements PropertyOwner {
         else below.set(at, [shortened])
         continue
       }
-      const list = this.#changes.get(at)
+      const list = this.#overridesByLayer.get(at)
       if (list) list.push(entry)
-      else this.#changes.set(at, [entry])
+      else this.#overridesByLayer.set(at, [entry])
       if (at.rec.type !== 'INSTANCE') continue
       // overrides of a nested instance's own appearance apply to the root of its component
       const look = { ...pickRootOverrides(entry), guidPath: { guids: [] } }
@@ -161,9 +161,9 @@ export class InstanceContent implements PropertyOwner {
       else below.set(at, [look])
     }
     for (const [at, entries] of below) {
-      const list = this.#below.get(at)
+      const list = this.#overridesInsideInstance.get(at)
       if (list) list.push(entries)
-      else this.#below.set(at, [entries])
+      else this.#overridesInsideInstance.set(at, [entries])
     }
     return root
   }
@@ -171,17 +171,18 @@ export class InstanceContent implements PropertyOwner {
   /** Returns a layer of the component with its overrides, applied from the innermost instance to the outermost. */
   recordWithOverrides(componentLayer: DocNode): OverriddenRecord {
     let merged: OverriddenRecord = { rec: componentLayer.rec, fixed: null }
-    for (const entry of this.#changes.get(componentLayer) ?? []) merged = applyOverrides(merged, entry)
+    for (const entry of this.#overridesByLayer.get(componentLayer) ?? [])
+      merged = applyOverrides(merged, entry)
     return merged
   }
 
   /** Returns the overrides that apply to layers inside a nested instance. */
   overridesInside(source: DocNode): readonly InstanceOverrides[] {
-    return this.#below.get(source) ?? []
+    return this.#overridesInsideInstance.get(source) ?? []
   }
 
   /** Returns the fields that a layer shows, with variables, styles and property values applied. */
-  resolveFields({ rec, fixed }: OverriddenRecord, valueContext = this.place): Partial<NodeChange> {
+  resolveFields({ rec, fixed }: OverriddenRecord, valueContext = this.valueContext): Partial<NodeChange> {
     const patch = resolveBoundFields(rec, valueContext, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
@@ -199,60 +200,75 @@ export class InstanceContent implements PropertyOwner {
    * The animation delays of this content and of the instances around it, outermost first. Empty while no animation is
    * shown.
    */
-  phase = ''
-  readonly #phases = new Map<string, InstanceContent>()
+  animationDelays = ''
+  readonly #animatedCopies = new Map<string, InstanceContent>()
 
   /** Returns a copy of the content for an animation with these delays. Instances with equal delays share one copy. */
   withAnimationDelays(delays: string): InstanceContent {
     if (!delays) return this
-    let content = this.#phases.get(delays)
+    let content = this.#animatedCopies.get(delays)
     if (!content) {
-      const { doc, main, levels, assigned, place, scale, around, outer, key } = this
-      content = new InstanceContent(doc, main, levels, assigned, place, scale, around, outer, key)
-      content.phase = delays
-      this.#phases.set(delays, content)
+      const { doc, main, overrideLevels, propertyValues, valueContext, scale, outerMains, outer, key } = this
+      content = new InstanceContent(
+        doc,
+        main,
+        overrideLevels,
+        propertyValues,
+        valueContext,
+        scale,
+        outerMains,
+        outer,
+        key,
+      )
+      content.animationDelays = delays
+      this.#animatedCopies.set(delays, content)
     }
     return content
   }
 
   discardAnimatedCopies() {
-    for (const content of this.#phases.values()) content.discard()
-    this.#phases.clear()
+    for (const content of this.#animatedCopies.values()) content.discard()
+    this.#animatedCopies.clear()
   }
 
   /** Whether the layers were already laid out for this size. */
   hasLayoutFor({ x, y }: Vector): boolean {
-    return this.#bodies.has(`${x} ${y}`)
+    return this.#layerTreesBySize.has(`${x} ${y}`)
   }
 
   layersAtSize(size: Vector): SharedLayerTree {
     // fast path: most instances have the same size as the one before
-    let body = this.#last
-    if (body?.root.laid.size.x !== size.x || body.root.laid.size.y !== size.y || body.isDiscarded)
-      this.#last = body = this.#bodies.get(`${size.x} ${size.y}`) ?? this.#createLayersAtSize(size)
-    body.isUsed = true
-    return body
+    let layerTree = this.#lastLayerTree
+    if (
+      layerTree?.root.laid.size.x !== size.x ||
+      layerTree.root.laid.size.y !== size.y ||
+      layerTree.isDiscarded
+    )
+      this.#lastLayerTree = layerTree =
+        this.#layerTreesBySize.get(`${size.x} ${size.y}`) ?? this.#createLayersAtSize(size)
+    layerTree.isUsed = true
+    return layerTree
   }
 
   #createLayersAtSize(size: Vector): SharedLayerTree {
     // resizing an instance creates new layers for each size in between, so discard the oldest
-    if (this.#bodies.size >= MAX_UNUSED_SIZES + 2 * this.userCount)
-      this.#bodies.values().next().value!.discard()
-    const body = this.#spare ?? new SharedLayerTree(this)
-    this.#spare = null
-    this.#bodies.set(`${size.x} ${size.y}`, body)
-    body.layOut(size)
-    return body
+    if (this.#layerTreesBySize.size >= MAX_UNUSED_SIZES + 2 * this.userCount)
+      this.#layerTreesBySize.values().next().value!.discard()
+    const layerTree = this.#unlaidLayerTree ?? new SharedLayerTree(this)
+    this.#unlaidLayerTree = null
+    this.#layerTreesBySize.set(`${size.x} ${size.y}`, layerTree)
+    layerTree.layOut(size)
+    return layerTree
   }
 
   /** Layers that were created only to measure the content, so they have no layout. */
-  #spare: SharedLayerTree | null = null
+  #unlaidLayerTree: SharedLayerTree | null = null
   /** Returns the content's layers at any size, to measure them. Creates them if there are none. */
   get layerTreeForMeasuring(): SharedLayerTree {
-    const laid = this.#bodies.values().next().value
+    const laid = this.#layerTreesBySize.values().next().value
     if (laid) return laid
-    this.#spare ??= new SharedLayerTree(this)
-    return this.#spare
+    this.#unlaidLayerTree ??= new SharedLayerTree(this)
+    return this.#unlaidLayerTree
   }
   readonly naturalHeights = new Map<number, number>()
   naturalWidth = -1
@@ -265,19 +281,19 @@ export class InstanceContent implements PropertyOwner {
     if (--this.userCount === 0) sharedLayerRegistryOf(this.doc).idle.add(this)
   }
 
-  forgetLayers(body: SharedLayerTree) {
-    if (this.#spare === body) this.#spare = null
-    if (this.#last === body) this.#last = null
-    const { x, y } = body.root.laid.size
-    if (this.#bodies.get(`${x} ${y}`) === body) this.#bodies.delete(`${x} ${y}`)
+  forgetLayers(layerTree: SharedLayerTree) {
+    if (this.#unlaidLayerTree === layerTree) this.#unlaidLayerTree = null
+    if (this.#lastLayerTree === layerTree) this.#lastLayerTree = null
+    const { x, y } = layerTree.root.laid.size
+    if (this.#layerTreesBySize.get(`${x} ${y}`) === layerTree) this.#layerTreesBySize.delete(`${x} ${y}`)
   }
 
   discard() {
     this.isDiscarded = true
     this.discardAnimatedCopies()
     if (this.main.contents.get(this.key) === this) this.main.contents.delete(this.key)
-    for (const body of [...this.#bodies.values(), this.#spare]) body?.discard()
-    this.#bodies.clear()
+    for (const layerTree of [...this.#layerTreesBySize.values(), this.#unlaidLayerTree]) layerTree?.discard()
+    this.#layerTreesBySize.clear()
   }
 }
 
@@ -402,14 +418,14 @@ export function resolveInstance(
  */
 export function resolveTopInstance(doc: Doc, rec: Rec, valueContext: BindingContext): ResolvedInstance {
   const { symbolID, symbolOverrides, uniformScaleFactor } = rec.symbolData ?? {}
-  const says =
+  const hasOwnSettings =
     symbolOverrides?.length ||
     uniformScaleFactor ||
     rec.componentPropAssignments ||
     rec.overriddenSymbolID ||
     rec.parameterConsumptionMap ||
     rec.variableModeBySetMap
-  const node = says ? null : doc.node(symbolID)
+  const node = hasOwnSettings ? null : doc.node(symbolID)
   const main = node?.rec.type === 'SYMBOL' ? componentDataOf(node, doc) : null
   const { scope } = valueContext
   const last = main?.lastPlainInstance

@@ -102,10 +102,14 @@ class OverhangMeasurer {
  * component's measurement doesn't apply to it.
  */
 function differsFromComponent({ size }: DocNode, content: InstanceContent): boolean {
-  const { assigned, levels, main } = content
+  const { propertyValues, overrideLevels, main } = content
   const { x, y } = main.node.size
   return (
-    levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || usesOtherVariableModes(content)
+    overrideLevels.length > 0 ||
+    propertyValues.size > 0 ||
+    size.x !== x ||
+    size.y !== y ||
+    usesOtherVariableModes(content)
   )
 }
 
@@ -118,10 +122,10 @@ const inOtherModes = new WeakMap<InstanceContent, boolean>()
 function usesOtherVariableModes(content: InstanceContent): boolean {
   let answer = inOtherModes.get(content)
   if (answer === undefined) {
-    const { main, place } = content
+    const { main, valueContext } = content
     const own = modeScopeOf(main.node, main.node.doc)
     answer = main.collections.some(
-      (id) => !deepEqual(place.scope.chosenMode(id)?.mode, own.chosenMode(id)?.mode),
+      (id) => !deepEqual(valueContext.scope.chosenMode(id)?.mode, own.chosenMode(id)?.mode),
     )
     inOtherModes.set(content, answer)
   }

@@ -61,14 +61,14 @@ export function propertyValueOf(
 ): { value: unknown; isOwn: boolean } {
   const id = idText(def.id)!
   const type = def.type ?? 'TEXT'
-  const changed = content.assigned.has(id)
-    ? content.assigned.get(id)
+  const changed = content.propertyValues.has(id)
+    ? content.propertyValues.get(id)
     : overriddenPropertyValue(content, id, type)
-  return { value: changed ?? defaultPropertyValue(def, content.place), isOwn: changed !== undefined }
+  return { value: changed ?? defaultPropertyValue(def, content.valueContext), isOwn: changed !== undefined }
 }
 
 function overriddenPropertyValue(content: InstanceContent, id: string, type: ComponentPropType): unknown {
-  if (!content.levels.length) return undefined
+  if (!content.overrideLevels.length) return undefined
   for (const source of content.main.layersByKey.values())
     for (const entry of source.rec.parameterConsumptionMap?.entries ?? []) {
       if (boundPropertyId(entry as never) !== id) continue

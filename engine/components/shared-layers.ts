@@ -121,7 +121,7 @@ export class SharedLayer implements DerivedLayer {
   }
   /** The variable modes that apply to this layer. Layers of a component can select their own. */
   get bindingContext(): BindingContext {
-    if (!this.parent) return this.content.place
+    if (!this.parent) return this.content.valueContext
     const { bindingContext } = this.parent
     const scope = this.isInstance
       ? bindingContext.scope
@@ -146,7 +146,7 @@ export class SharedLayer implements DerivedLayer {
     if (!this.#expansion) {
       const { content, merged, source } = this
       const scaled = scaleRecord(merged, content.scale)
-      this.#expansion = resolveInstance(content.doc, scaled, this.bindingContext, content.around, {
+      this.#expansion = resolveInstance(content.doc, scaled, this.bindingContext, content.outerMains, {
         content,
         source,
       })
@@ -214,11 +214,11 @@ export class SharedLayer implements DerivedLayer {
 
   /** If this layer is a nested instance: the layers that it shows, at its size in this component. */
   get nestedTree(): SharedLayerTree | null {
-    const { phase } = this.content
+    const { animationDelays } = this.content
     const { content } = this.resolvedInstance
     const shown =
-      phase && content
-        ? content.withAnimationDelays(`${phase} ${animationDelayOf(this.merged.rec)}`)
+      animationDelays && content
+        ? content.withAnimationDelays(`${animationDelays} ${animationDelayOf(this.merged.rec)}`)
         : content
     return shown?.layersAtSize(this.laid.size) ?? null
   }
@@ -245,7 +245,7 @@ export class SharedLayer implements DerivedLayer {
   get #slotContent(): DocNode | null {
     const { rec } = this.merged
     const def = rec.isSlot && slotPropertyId(rec)
-    const id = rec.isSlot && (def ? this.content.assigned.get(def) : orphanedSlotContentId(rec))
+    const id = rec.isSlot && (def ? this.content.propertyValues.get(def) : orphanedSlotContentId(rec))
     const node = typeof id === 'string' ? this.content.doc.node(id) : null
     return node?.rec.isSlotContent ? node : null
   }

@@ -133,7 +133,7 @@ export const variableCalls = {
     engine.updateDerivedState()
     const layer = engine.doc.layer(ref)
     if (!layer) return []
-    const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
+    const scope = contentOf(layer)?.valueContext.scope ?? variableModesOf(layer)
     const own = chosenModes(visibleRecordOf(layer))
     const registry = assetRegistryOf(engine.doc)
     return collectionsOf(engine.doc, true).map((node) => {

@@ -187,7 +187,7 @@ function setInstanceProperty(
     if (!variant) engine.refuse({ code: 'no-such-variant' })
     if (variant === main && variantValues(main.rec, defs).get(name) === value) return
     // if a variable has selected the variant until now, remove it
-    if (property && contentOf(layer)!.assigned.has(property.id))
+    if (property && contentOf(layer)!.propertyValues.has(property.id))
       setPropertyValue(engine.steps.write!, layer, property.id, null)
     swapInstanceComponent(engine, layer, variant)
     return

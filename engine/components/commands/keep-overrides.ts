@@ -94,7 +94,7 @@ interface PassedOnValue {
 function* passedOnValues(holder: Layer, given: PropertyValues): Generator<PassedOnValue> {
   const content = given?.length ? contentOf(holder) : null
   if (!content) return
-  const { main, assigned } = content
+  const { main, propertyValues } = content
   const values = matchPropertyAssignments(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.layersByKey) {
@@ -108,7 +108,7 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
       if (!value) continue
       // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
       const plain = refersToProperty(value)
-        ? toStoredPropertyValue(main.propertyDefs.get(id)!, assigned.get(id))
+        ? toStoredPropertyValue(main.propertyDefs.get(id)!, propertyValues.get(id))
         : value
       yield { layer, id, assignment: { ...plain, defID } }
     }

@@ -135,7 +135,7 @@ function findOverridesPredatingProperty(
           : null
         const content = shown?.node === layer ? contentOf(shown.holder) : null
         const type = content?.main.propertyDefs.get(propertyId)?.type
-        if (!type || content.assigned.has(propertyId) || !shown!.sharedLayer.merged.fixed?.has(field))
+        if (!type || content.propertyValues.has(propertyId) || !shown!.sharedLayer.merged.fixed?.has(field))
           return []
         const value = propertyValueFromFields(visibleRecordOf(shown!), type)
         return value ? { holder: shown!.holder, value } : []
@@ -260,7 +260,7 @@ function storeOverrideAsProperty(engine: EngineInstance, top: DocNode, entry: No
     )
     const from = boundPropertyId({ variableData: given?.varValue })
     const value = propertyValueFromFields(entry, type)
-    if (given && value && !(from && outer?.assigned.has(from)))
+    if (given && value && !(from && outer?.propertyValues.has(from)))
       setPropertyValue(engine.steps.write!, holder, id, { value })
   }
 }

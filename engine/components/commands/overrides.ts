@@ -219,7 +219,7 @@ function pushOverridesToComponent(engine: EngineInstance, topInstance: DocNode) 
     // property values that are set on the instance aren't pushed, so they don't become the default
     const held = new Set(
       at.rec.parameterConsumptionMap?.entries?.flatMap((entry) =>
-        content.assigned.has(boundPropertyId(entry as never) ?? '')
+        content.propertyValues.has(boundPropertyId(entry as never) ?? '')
           ? FIELDS_BY_PROPERTY[entry.variableField!]
           : [],
       ),
