@@ -80,13 +80,13 @@ const COMMON_FILES = [
   {
     name: 'design',
     test: new RegExp(
-      `src.(renderer.(${USED_BY_HOME_AND_EDITOR.join('|')})|store.page.index|shared.json\\.ts)`,
+      `src.(renderer.(${USED_BY_HOME_AND_EDITOR.join('|')})|store.page.index\\.ts|shared.json\\.ts)`,
     ),
   },
   { name: 'home', test: /src.renderer.home.FileBrowser/ },
   {
     name: 'document',
-    test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts|fflate/,
+    test: /src.shared.(schema|document|container).index|src.shared.*(look.network|xml)\.ts|fflate/,
   },
   { name: 'engine', test: /engine.(index|module.assets-page)\.ts/ },
 ]
