@@ -21,7 +21,7 @@ export class DecodeError extends Error {
  * only a few kilobytes.
  */
 export class TooManyRecordsError extends DecodeError {
-  override name = 'OverfullError'
+  override name = 'TooManyRecordsError'
 }
 
 /**

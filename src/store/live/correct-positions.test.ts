@@ -238,7 +238,7 @@ test('a layer keeps the position a colleague gave it in its former frame, even a
   expect(answers).toEqual([change(LAYER, { ...into(NEW), ...at(0, 10) })])
 })
 
-test('the example in the comment of `inSight` is true', () => {
+test('the example in the comment of `correctPositions` is true', () => {
   const [card, photo, badge, corner] = [1, 2, 3, 4]
   const wide = (x: number) => ({ size: { x, y: 100 } })
   const start: Message = {

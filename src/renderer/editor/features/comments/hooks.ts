@@ -14,7 +14,7 @@ import type { CommentsView } from './view.ts'
  */
 export function useCommentsController(): CommentsController {
   const comments = commentsOf(useEditor())
-  if (!comments) throw new Error('useComments: this file has none')
+  if (!comments) throw new Error('useCommentsController: this file has no comments')
   return comments
 }
 
