@@ -54,7 +54,6 @@ afterAll(async () => {
 
 const chatPage = (name: string) => openEditorWithAgentRecording(app, name)
 let design: EditorControls
-let closed: string
 
 /** Calls a tool with the token of an answer that has ended, and returns the response. */
 const callWithExpiredToken = ({ server: { url, headers } }: LogEntry) =>
@@ -124,6 +123,8 @@ const STUBBORN: Step[] = [
  * processes.
  */
 async function startStubbornAgent(hands: EditorControls, words: string) {
+  // the application finds the detached process with it
+  needs('ps')
   programs.setScenario({ turns: { [words]: STUBBORN } })
   const { turnId } = await sendChatPrompt(hands, words, { chatId: 'stubborn' })
   const { pid } = await programs.started(words)
@@ -140,7 +141,6 @@ const waitForProcessesToEnd = ({ all }: { all: number[] }) =>
   waitUntil('the end of its programs', () => !all.some(isProcessAlive))
 
 test('Stop, a reload, closing the tab and quitting each end an agent that ignores interrupts', async () => {
-  needs('ps')
   const first = await startStubbornAgent(design, 'Stop me')
   await stopTurn(design, first.turnId)
   // the token is invalid at once, although the process lives on for a while
@@ -173,7 +173,6 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
 
   const second = await startStubbornAgent(design, 'Reload me')
   const other = await chatPage('Closed')
-  closed = other.fileKey
   const third = await startStubbornAgent(other, 'Close me')
   await design.page.evaluate(() => setTimeout(() => location.reload(), 50))
   await app.window.keyboard.press('Control+w')
@@ -182,16 +181,17 @@ test('Stop, a reload, closing the tab and quitting each end an agent that ignore
 })
 
 test('an agent can put files into Trash only if the user allows it', async () => {
+  const { fileKey } = await openEditor(app, 'Old')
   design = await openEditor(app, 'Poster', design.fileKey)
   await recordAgentEvents(design)
   const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
-    const args = { action: 'trash', fileKey: closed }
+    const args = { action: 'trash', fileKey }
     programs.setScenario({ turns: { [words]: [{ call: 'file_action', args }] } })
     const { turnId } = await sendChatPrompt(design, words)
     const question = await waitUntil('the question', async () =>
       (await readRecordedEvents(design)).questions.find((one) => one.turnId === turnId),
     )
-    expect(question.confirm?.target).toBe('1 file: “Closed”')
+    expect(question.confirm?.target).toBe('1 file: “Old”')
     await decide(question.reqId)
     await waitForAnswer(design, turnId)
     return waitUntil('the tool’s answer', () => {
@@ -211,7 +211,7 @@ test('an agent can put files into Trash only if the user allows it', async () =>
   })
   expect(refused).toMatchObject({ isError: true, text: expect.stringContaining("didn't allow file_action") })
   const allowed = await trashing('Trash it now', (reqId) => say(design, reqId, true))
-  expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(closed) })
+  expect(allowed).toMatchObject({ isError: false, text: expect.stringContaining(fileKey) })
 })
 
 test('an agent that opens a new file still works in the file of its chat', async () => {
