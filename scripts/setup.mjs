@@ -181,6 +181,7 @@ export const TOOLS = {
   // programs that open links and files with the application
   'xdg-mime': { packages: ['xdg-utils'] },
   gio: { packages: ['libglib2.0-bin'] },
+  'update-mime-database': { packages: ['shared-mime-info'] },
   // servers for testing the cloud service: a database, an object store with its cache, and single sign-on
   PostgreSQL: { packages: ['postgresql'], isServer: true, isHere: () => findPostgres() !== null },
   Swift: {

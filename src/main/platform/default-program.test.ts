@@ -15,7 +15,7 @@ afterEach(() => {
 test.skipIf(process.platform !== 'linux')(
   'the desktop opens links and files with the program, even if its path contains special characters',
   async () => {
-    needs('xdg-mime', 'gio')
+    needs('xdg-mime', 'gio', 'update-mime-database')
     for (const [name, inside] of [
       ['XDG_DATA_HOME', 'data'],
       ['XDG_CONFIG_HOME', 'config'],
