@@ -206,6 +206,11 @@ export interface Hooks {
   /** Whether the current write resizes containers, so that layout will move or resize their children. */
   resizesContainers(doc: Doc): boolean
   /**
+   * Sets the size of a container to which the recorded positions of its children belong, if undo is about to change the
+   * container's own recorded size. The children's constraints are applied relative to it.
+   */
+  setConstraintReference(container: DocNode, size: Vector): void
+  /**
    * Returns the layers whose positions and sizes, as computed by layout, must be stored in their records together with
    * the user's write.
    */
@@ -469,6 +474,7 @@ export const hooks: Hooks = {
   beforeWrite() {},
   keepInstanceSizes() {},
   resizesContainers: () => false,
+  setConstraintReference() {},
   layout() {},
   layoutResultsToStore: () => [],
   findDropPosition: () => null,

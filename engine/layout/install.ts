@@ -11,6 +11,7 @@ import { spacingHandles } from './spacing-handles.ts'
 import {
   containersResizedByWrite,
   findLayersWithUnstoredLayout,
+  setConstraintReferenceSize,
   storeLayoutBeforeWrite,
 } from './store-layout.ts'
 
@@ -20,6 +21,7 @@ export function installLayout(coreHooks: Hooks) {
   coreHooks.beforeWrite = storeLayoutBeforeWrite
   coreHooks.keepInstanceSizes = storeFormerInstanceSizes
   coreHooks.resizesContainers = (doc) => !!containersResizedByWrite(doc)?.size
+  coreHooks.setConstraintReference = setConstraintReferenceSize
   coreHooks.layoutResultsToStore = findLayersWithUnstoredLayout
   coreHooks.findDropPosition = findDropSlot
   coreHooks.resizeFields = fieldsForResize

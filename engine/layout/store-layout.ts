@@ -64,6 +64,11 @@ export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
   )
 }
 
+export function setConstraintReferenceSize(container: DocNode, size: Vector) {
+  const { trace } = container.doc
+  if (trace) resizedContainersIn(trace).set(container, size)
+}
+
 /**
  * Returns the size that a container had when the positions of its children were stored, if the write in progress hasn't
  * resized it. This can differ from the size that `get` returns. In an instance's slot, `get` returns the slot's size.

@@ -91,6 +91,22 @@ test('undo moves layers out of an auto layout although an agent has changed its 
   ])
 })
 
+test('undo of a card’s height doesn’t squeeze its content again after an agent has narrowed the column', () => {
+  const engine = start()
+  const size = (x: number, y: number) => ({ size: { x, y } })
+  put(
+    engine,
+    column({ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED', ...size(500, 500) }),
+    layer('5:2', '5:1', '!', { type: 'FRAME', stackChildAlignSelf: 'STRETCH', ...size(500, 100) }),
+    layer('5:3', '5:2', '!', { horizontalConstraint: 'STRETCH', ...at(10, 10), ...size(480, 20) }),
+  )
+  set(engine, '5:2', size(500, 130))
+  answer(engine, () => set(engine, '5:1', size(400, 500)))
+  engine.undo()
+  expect(seen(engine, '5:2')).toEqual(['5:1', 900, 0, 400, 100])
+  expect(seen(engine, '5:3')).toEqual(['5:2', 910, 10, 380, 20])
+})
+
 test.each<[string, ((engine: TestEngine) => void)[]]>([
   ['after the agent’s step', [(engine) => set(engine, '1:1', at(-2950, 45))]],
   [
@@ -201,6 +217,25 @@ test('undo of an agent’s auto layout restores a frame’s size although the us
   set(engine, '1:1', { size: { x: 120, y: 160 } })
   undoAnswer(engine)
   expect(seen(engine, '1:3')).toEqual(['0:1', 3000, 0, 500, 500])
+})
+
+test('undo of auto layout restores the positions of layers at the bottom of a frame that has grown since', () => {
+  const bottom = { verticalConstraint: 'MAX' }
+  const engine = start()
+  set(engine, '1:3', { size: { x: 500, y: 200 } })
+  put(
+    engine,
+    layer('5:1', '1:3', '!', { ...bottom, ...at(0) }),
+    layer('5:2', '1:3', '"', { ...bottom, ...at(0, 100) }),
+  )
+  set(engine, '1:3', {
+    stackMode: 'VERTICAL',
+    stackPrimarySizing: 'RESIZE_TO_FIT',
+    stackCounterSizing: 'FIXED',
+  })
+  answer(engine, () => set(engine, '5:1', { size: { x: 100, y: 180 } }))
+  engine.undo()
+  expect(seen(engine, '5:2')).toEqual(['1:3', 3000, 100, 100, 100])
 })
 
 test.each<[string, (engine: TestEngine) => void, number]>([

@@ -152,6 +152,7 @@ export function revertEdits(
     const fields = plan.get(node) ?? {}
     return 'transform' in fields || 'parentIndex' in fields
   })
+  keepConstraintReferences(doc, plan, edits, back)
   let moving = 0
   for (const fields of plan.values()) if ('parentIndex' in fields) moving++
   doc.batchIfManyMoves(moving, () => {
@@ -382,6 +383,32 @@ function withExistingParent(doc: Doc, edit: NodeEdit, edits: Edits): NodeChange 
 
 const changesParent = ({ rec }: DocNode, fields: Record<string, unknown>): boolean =>
   !!fields.parentIndex && hasOtherParent(rec, fields)
+
+/**
+ * Runs before undo changes the sizes of containers. If layout has changed a container's width since the step, but the
+ * step itself hadn't, the recorded positions of its children belong to the present width. Their constraints must be
+ * applied relative to that width, or layout would resize the children twice. The same applies to the height. Containers
+ * into which undo returns layers are exempt, because the old positions of these layers belong to the old size.
+ */
+function keepConstraintReferences(
+  doc: Doc,
+  plan: PlannedFields,
+  edits: Edits,
+  restoredNodes: ReadonlySet<DocNode>,
+) {
+  const refilled = new Set([...restoredNodes].map(({ parent }) => parent))
+  for (const [node, fields] of plan)
+    if (changesParent(node, fields)) refilled.add(doc.node((fields.parentIndex as ParentIndex).guid))
+  for (const [node, fields] of plan) {
+    const newSize = fields.size as Vector | undefined
+    const { before, after, still } = edits.get(node.key) ?? {}
+    const [present, old, left] = [node.rec.size, before?.size, after?.size]
+    if (!newSize || !present || !old || !left || still || !node.nodes.length || refilled.has(node)) continue
+    const x = old.x === left.x ? present.x : newSize.x
+    const y = old.y === left.y ? present.y : newSize.y
+    if (x !== newSize.x || y !== newSize.y) hooks.setConstraintReference(node, { x, y })
+  }
+}
 
 /**
  * Finds layers that undo returns to their old parent, although other users have moved them on the page since. They must
