@@ -2,7 +2,13 @@ import { deepEqual, isNearlySameTransform } from '../../src/shared/document/inde
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { invert, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
-import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
+import {
+  type GuidText,
+  guidKey,
+  type Matrix,
+  type NodeChange,
+  type Vector,
+} from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { IndexedChangeLog } from '../doc/trace.ts'
@@ -15,6 +21,7 @@ import {
   pageTransformFinder,
   recordBeforeWrite,
 } from './node-edits.ts'
+import { type UnpackedStep, unpackStepsOf } from './overwritten-values.ts'
 import type { Step } from './steps.ts'
 
 /*
@@ -24,13 +31,16 @@ import type { Step } from './steps.ts'
  * Ben put it, and not where it was before Ada's steps.
  */
 
-/** A layer that another user moved or resized while auto layout was off. */
+/**
+ * A layer that another user moved or resized while auto layout was off, or that the restored auto layout has resized.
+ */
 interface ChangeWhileLayoutOff {
   key: string
   /** The id of the container that has auto layout again: the layer's parent, or the layer itself. */
   flow: string
   /** The layer's position on the page, as the other user chose it. */
   place?: Matrix
+  /** The layer's size while auto layout was off. */
   size?: Vector
 }
 
@@ -63,9 +73,29 @@ export function savePositionsToEarlierSteps(
     if (known) known.push(freed)
     else found.set(held, [freed])
   }
-  for (const [step, freed] of found)
-    step.edits = new CompactEdits(replaceOldPositions(doc, step.edits.unpack(), freed))
+  for (const [step, freed] of found) {
+    const resized = new Set(freed.flatMap(({ key, size }) => (size ? (key as GuidText) : [])))
+    const steps =
+      resized.size > 0 ? unpackStepsOf(earlierSteps.slice(earlierSteps.indexOf(step)), resized) : []
+    const layers = freed.map((each) => ({
+      ...each,
+      size: each.size && sizeBeforeSteps(steps, each.key, each.size),
+    }))
+    step.edits = new CompactEdits(replaceOldPositions(doc, step.edits.unpack(), layers))
+  }
 }
+
+/**
+ * Returns the size that undo of `steps` must give a layer, if it has the size `size` after them. A width or height that
+ * one of the steps chose is replaced by the one from before that step. Any other was chosen by another user, and stays.
+ */
+const sizeBeforeSteps = (steps: readonly UnpackedStep[], key: string, size: Vector): Vector =>
+  steps.reduceRight((now, { edits }) => {
+    const { before, after } = edits.get(key) ?? {}
+    if (!before?.size || !after?.size) return now
+    const undo = (axis: 'x' | 'y') => (now[axis] === after.size![axis] ? before.size! : now)[axis]
+    return { x: undo('x'), y: undo('y') }
+  }, size)
 
 const recordBeforeUndo = (node: DocNode, undoLog: IndexedChangeLog): NodeChange => {
   const notes = undoLog.get(node)
@@ -109,8 +139,10 @@ function findChangesWhileLayoutOff(
     const { still, before, after } = edit
     if (still && removedAutoLayout(edit)) {
       const node = doc.node(key)
-      for (const child of node?.nodes ?? [])
+      for (const child of node?.nodes ?? []) {
         if (child.key in still || !undoneEdits.has(child.key)) note(child.key, node, still[child.key])
+        noteSize(child.key, undoneEdits.get(child.key)?.after?.size)
+      }
       const size = node && (undoLog.get(node)?.before.size ?? node.rec.size)
       if (size && !deepEqual(size, after!.size)) found.push({ key, flow: key, size })
     }
@@ -130,7 +162,10 @@ function replaceOldPositions(doc: Doc, edits: Edits, layers: readonly ChangeWhil
   for (const { key, flow, place, size } of layers) {
     const [edit, holder] = [edits.get(key), edits.get(flow)]
     if (size && !(edit?.created || edit?.removed)) {
-      const after = { size: doc.node(key)!.rec.size, ...edit?.after }
+      const node = doc.node(key)!
+      // The step didn't resize the layer. If its old and new size are equal, undo knows this, and applies the constraints
+      // of the layer's children. In a text, equal sizes would mean that undo must ignore them
+      const after = { size: node.type === 'TEXT' ? node.rec.size : size, ...edit?.after }
       edits.set(key, { ...edit, before: { ...edit?.before, size }, after })
     }
     const home = doc.node(edit?.before?.parentIndex?.guid ?? flow)

@@ -20,14 +20,14 @@ import type { Edits } from './node-edits.ts'
 import type { Step } from './steps.ts'
 
 /** An undo step whose edits are unpacked, so that many values in them can be replaced at once. */
-interface UnpackedStep {
+export interface UnpackedStep {
   step: Step
   edits: Edits
   isChanged: boolean
 }
 
 /** Unpacks the edits of those steps that changed one of these layers. */
-const unpackStepsOf = (history: readonly Step[], layerIds: ReadonlySet<GuidText>): UnpackedStep[] =>
+export const unpackStepsOf = (history: readonly Step[], layerIds: ReadonlySet<GuidText>): UnpackedStep[] =>
   history.flatMap((step) =>
     step.edits.changesAnyOf(layerIds) ? [{ step, edits: step.edits.unpack(), isChanged: false }] : [],
   )

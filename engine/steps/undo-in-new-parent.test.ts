@@ -161,6 +161,24 @@ test('after all steps are undone, a frame has the size that a colleague gave it 
   expect(box(engine, '1:3')).toEqual([900, 0, 640, 610])
 })
 
+test('after all steps are undone, layers have their sizes from while auto layout was off, which stretches them', () => {
+  const engine = start()
+  engine.setProps(['1:4', '1:5'], { size: { x: 440, y: 100 } })
+  engine.setProps(['1:5'], { transform: translation(30, 160) })
+  engine.setSelection(['1:3'])
+  engine.runCommand('ADD_AUTO_LAYOUT')
+  engine.runCommand('REMOVE_AUTO_LAYOUT')
+  colleague(engine, (other) => {
+    other.setProps(['1:4'], { size: { x: 200, y: 70 } })
+    other.setProps(['1:3'], { size: { x: 400, y: 500 } })
+  })
+  engine.undo()
+  expect(box(engine, '1:4')).toEqual([930, 20, 340, 70])
+  engine.undo()
+  expect(box(engine, '1:4')).toEqual([930, 20, 200, 70])
+  expect(box(engine, '1:5')).toEqual([930, 160, 440, 100])
+})
+
 test('after all steps are undone, a layer is where a colleague drew it while auto layout was off', () => {
   const engine = start()
   engine.setSelection(['1:3'])
