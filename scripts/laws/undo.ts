@@ -44,16 +44,20 @@ interface State {
 function captureState(stage: TestStage): State {
   const { it } = stage
   it.updateDerivedState()
+  return {
+    records: recordsAsJson(it.encode()),
+    shown: stage.readAllLayers(),
+    view: describeView(stage),
+  }
+}
+
+function describeView({ it }: TestStage): string {
   const isOuter = (ref: string) => {
     for (let up = it.doc.layer(ref)?.parent; up; up = up.parent)
       if (it.selection.includes(up.id)) return false
     return true
   }
-  return {
-    records: recordsAsJson(it.encode()),
-    shown: stage.readAllLayers(),
-    view: `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`,
-  }
+  return `page ${it.pageKey}, selected ${it.selection.filter(isOuter).sort().join(' ')}`
 }
 
 function expectSameState(faultPrefix: string, expected: State, actual: State, ignoreView: boolean) {
@@ -84,7 +88,11 @@ export const undo: PropertyTest<Play> = {
         performCalls(stage, [call])
         if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
         // Continue until the drag or transaction has ended.
-        if (it.steps.open || it.mode || call[0] === 'ids') continue
+        if (it.steps.open || it.mode || call[0] === 'ids') {
+          // A click that starts text editing also selects the text, before the next step begins.
+          if (!it.steps.open) before = { ...before, view: describeView(stage) }
+          continue
+        }
         const after = captureState(stage)
         // Undo can only be tested if this call added exactly one step. Some calls change nothing or extend the previous
         // step.
