@@ -1,5 +1,5 @@
 import { isEquivalentToAbsent, valueOrDefault } from '../../src/shared/document/index.ts'
-import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
+import type { Effect, LayoutGrid, NodeChange, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 
@@ -36,6 +36,15 @@ export function isApproximatelyEqual(a: unknown, b: unknown): boolean {
 }
 
 /**
+ * The tolerance for sizes. Layout computes some sizes from others, such as the width of a photo from its height, which
+ * adds up their rounding errors.
+ */
+const SIZE_TOLERANCE = 0.001
+
+const isSameSize = (a: Vector, b: Vector | undefined) =>
+  !!b && Math.abs(a.x - b.x) <= SIZE_TOLERANCE && Math.abs(a.y - b.y) <= SIZE_TOLERANCE
+
+/**
  * Reduces a write to the fields that really change. Returns null if there are none, for example when a panel writes
  * back the paints that it has read. If a new value replaces one from a style or variable, the layer is detached from
  * that style or variable, and keeps its other values as plain ones. `visibleRecord` contains the values that the layer
@@ -68,7 +77,11 @@ export function reduceToEffectiveChanges(
       rebound ||
       STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && styleControlsField(slot, field))
     // don't store a default value over an absent field, so that an instance still follows its component
-    const isSame = old === undefined ? isEquivalentToAbsent(name, value) : isApproximatelyEqual(old, value)
+    const isSame =
+      old === undefined
+        ? isEquivalentToAbsent(name, value)
+        : isApproximatelyEqual(old, value) ||
+          (field === 'size' && isSameSize(old as Vector, value as Vector | undefined))
     if (freed || !isSame) out[field] = value
   }
   for (const slot of STYLE_SLOTS) {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rotation } from '../../src/shared/geometry/matrix.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { workCounts } from '../work-counts.ts'
 import { requireLayerByName, runCommandOrThrow, solidFill } from './fixture.ts'
@@ -66,6 +67,26 @@ test('setting a value that a layer already has creates no override', () => {
   const other = { textDecoration: 'UNDERLINE', strokeCap: 'ROUND' } as const
   engine.setProps(['1:3'], other)
   expect(engine.readNode(label)).toMatchObject(other)
+})
+
+test('writing back the sizes of a photo in a component and in its instance creates no override', () => {
+  // layout computes the photo's height from that of the rotated layer, and its width from its height
+  const photo = { proportionsConstrained: true, stackChildAlignSelf: 'STRETCH', size: { x: 124, y: 82 } }
+  const row = { type: 'SYMBOL', stackMode: 'HORIZONTAL', stackCounterSizing: 'RESIZE_TO_FIT' }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', row),
+      layer('1:2', '1:1', '!', { size: { x: 254, y: 29 }, transform: rotation(Math.PI / 6) }),
+      layer('1:3', '1:1', '"', photo),
+      layer('1:4', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+    ),
+  )
+  const refs = ['1:3', 'I1:4;1:3']
+  const sizes = () => refs.map((ref) => engine.readNode(ref)!.size!)
+  const read = sizes()
+  engine.setEach(refs.map((ref, i) => ({ refs: [ref], fields: { size: read[i]! } })))
+  engine.setProps(['1:3'], { proportionsConstrained: false, size: { x: 300, y: 82 } })
+  expect(sizes().map(({ x }) => x)).toEqual([300, 300])
 })
 
 test('overrides are kept when a part of the component becomes a component, even if they are older than the property', () => {
