@@ -280,7 +280,7 @@ export class EngineInstance implements StepsHost {
       return this.#shownLayersCache.layers
     const layers = this.layers(refs)
     // layers inside instances get new objects when the instance changes, so they can't be cached
-    this.#shownLayersCache = layers.some(({ holder }) => holder)
+    this.#shownLayersCache = layers.some(({ containingInstance }) => containingInstance)
       ? null
       : { refs, population: nodesVersion, layers }
     return layers

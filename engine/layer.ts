@@ -42,11 +42,11 @@ export interface AnimationState {
   /** Animated field values. They replace all other values of the layer. */
   readonly fields: Partial<Fields> | null
   /** The position that layout gives the layer, without animation. */
-  rest: Matrix
+  restingTransform: Matrix
   /**
    * The layer's size without animation, if animation changes it. The children's recorded positions refer to this size.
    */
-  readonly space: Vector | null
+  readonly sizeWithoutAnimation: Vector | null
   /** Animated characters, words or lines of a text. Null if the layer moves as a whole. */
   readonly elements: readonly TextElementAnimation[] | null
   /** Adds the animated movement to the position `rest`, which layout computed. */
@@ -103,7 +103,7 @@ export interface Layer {
   /** The stored node behind the layer. Inside an instance, that is the layer of the main component. */
   readonly node: DocNode
   /** The instance that contains the layer, or null outside instances. */
-  readonly holder: Layer | null
+  readonly containingInstance: Layer | null
   /** Discards the layer's cached pixels, although none of its fields changed. Only for layers inside instances. */
   redraw?(): void
   readonly parent: Layer | null
@@ -120,11 +120,11 @@ export interface Layer {
    * A record with all values that `get` returns, for reading many fields quickly. Absent fields aren't filled in with
    * default values. Null if the values must first be combined with variables, styles or overrides.
    */
-  readonly whole?: Readonly<Partial<NodeChange>> | null
+  readonly visibleRecord?: Readonly<Partial<NodeChange>> | null
   /** The effect of animation on this layer; null or absent if it isn't animated at the moment. */
-  readonly posed?: AnimationState | null
-  /** The fields that layout has read from `whole`, cached. */
-  boxed?: LayoutFields | null
+  readonly animationState?: AnimationState | null
+  /** The fields that layout has read from `visibleRecord`, cached. */
+  layoutFields?: LayoutFields | null
   readonly laid: LayoutResult
   /** Whether this layer is shared by all equal instances, and so has no position on a page. */
   readonly shared?: true
@@ -132,12 +132,12 @@ export interface Layer {
    * The real layer, if this object temporarily replaces it while a prototype animates a change. Nothing may be cached
    * for the replacement itself.
    */
-  readonly standsFor?: Layer
+  readonly animatedLayer?: Layer
   /**
    * Whether the layer's shadow has the shape of all the content that the layer shows, instead of the shape of the
    * layer's outline.
    */
-  readonly castsPicture?: boolean
+  readonly castsContentShadow?: boolean
   /** Whether no instance shows this shared layer any more, so that everything cached for it can be freed. */
-  readonly ended?: boolean
+  readonly isDiscarded?: boolean
 }

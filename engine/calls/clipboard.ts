@@ -467,7 +467,9 @@ function prepareTargetInContainer(
   containerId: string | undefined,
 ): { parent: DocNode; index: number } | null {
   const layer = containerId ? engine.doc.layer(containerId) : null
-  const parent = layer?.holder ? hooks.getOrCreateSlotContent(engine, layer) : engine.doc.node(containerId)
+  const parent = layer?.containingInstance
+    ? hooks.getOrCreateSlotContent(engine, layer)
+    : engine.doc.node(containerId)
   return parent?.page && canContainPasted(parent) ? { parent, index: parent.nodes.length } : null
 }
 
@@ -488,7 +490,8 @@ function preparePasteTarget(
   copiesAndOriginals: readonly DocNode[],
 ): { parent: DocNode; index: number } {
   const [first] = engine.selected
-  const slot = first?.holder && engine.selection.length === 1 && hooks.getOrCreateSlotContent(engine, first)
+  const slot =
+    first?.containingInstance && engine.selection.length === 1 && hooks.getOrCreateSlotContent(engine, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
   const inSlot = prepareTargetInSlot(engine)
   if (inSlot) return inSlot
@@ -538,7 +541,7 @@ function findCoveredScreen(
 function prepareTargetInSlot(engine: EngineInstance): { parent: DocNode; index: number } | null {
   const before = engine.selected
   const after = hooks.copySlotLayersForEditing(engine, before)
-  const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.holder))
+  const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.containingInstance))
   const parent = [...moved][0]?.node.parent
   if (!parent || !canContainPasted(parent)) return null
   return { parent, index: parent.nodes.findLastIndex((node) => moved.has(node)) + 1 }

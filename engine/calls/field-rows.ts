@@ -164,7 +164,8 @@ function optionalColumn(field: 'count' | 'starInnerScale' | 'stackCounterSpacing
     kind: 'optional',
     field,
     // read the stored record if it is complete, as combining all fields of the layer for one value is slow
-    read: (layer) => ((!layer.holder && layer.whole) || hooks.visibleRecordOf(layer))[field],
+    read: (layer) =>
+      ((!layer.containingInstance && layer.visibleRecord) || hooks.visibleRecordOf(layer))[field],
     write: (row, value) => {
       row[field] = value
     },

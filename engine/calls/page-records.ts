@@ -98,15 +98,16 @@ export function readResolvedRecord(
   changedFields?: Set<string>,
 ): NodeRecord {
   const known = fieldNames ? readResolvedFields(layer, fieldNames) : readWholeRecord(layer, changedFields)
-  const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
-  if (!fieldNames && !includeChildIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
+  const slotHost = !!layer.get('isSlotContent') || (!!layer.containingInstance && !!layer.get('isSlot'))
+  if (!fieldNames && !includeChildIds && !layer.containingInstance && !slotHost)
+    return known as unknown as NodeRecord
   const result = (fieldNames ? known : { ...known }) as unknown as NodeRecord
   if (includeChildIds) {
     // the children of an animation style are its animations
     const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
     result.childIds = children.map((child) => child.id)
   }
-  if (layer.holder) result.derived = true
+  if (layer.containingInstance) result.derived = true
   if (slotHost) result.slotHost = true
   return result
 }
@@ -128,7 +129,7 @@ export function readStoredFields(layer: Layer, fieldNames: readonly string[] | n
 function storedRecordOf(layer: Layer): NodeChange {
   const { rec } = layer.node
   // don't use `hooks.visibleRecordOf` here: it would mark a layer inside an instance as read by the user interface
-  if (layer.holder) return (layer.whole ?? rec) as NodeChange
+  if (layer.containingInstance) return (layer.visibleRecord ?? rec) as NodeChange
   return { ...hooks.visibleRecordOf(layer), size: rec.size, transform: rec.transform }
 }
 
@@ -138,8 +139,8 @@ function storedRecordOf(layer: Layer): NodeChange {
  */
 function readResolvedFields(layer: Layer, fieldNames: readonly string[]): Record<string, unknown> {
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
-  const { rec, over } = layer as Partial<DocNode>
-  let record = over === null ? rec : undefined
+  const { rec, differingFields } = layer as Partial<DocNode>
+  let record = differingFields === null ? rec : undefined
   for (const name of fieldNames) {
     if (name === 'guid' || name === 'type' || !fields.has(name)) continue
     // call `hooks.visibleRecordOf` at most once, because it combines all fields of a layer inside an instance each time
@@ -151,7 +152,8 @@ function readResolvedFields(layer: Layer, fieldNames: readonly string[]): Record
     const value = toEngineFieldValue(name, stored)
     if (value !== undefined) result[name] = value
   }
-  if (result.parentIndex && layer.holder) result.parentIndex = withVisibleParent(layer, result.parentIndex)
+  if (result.parentIndex && layer.containingInstance)
+    result.parentIndex = withVisibleParent(layer, result.parentIndex)
   return result
 }
 
@@ -159,16 +161,16 @@ function readWholeRecord(layer: Layer, changedFields?: Set<string>): EngineNodeC
   if (!(layer as Partial<DocNode>).rec) return toEngineRecord(layer, hooks.visibleRecordOf(layer))
   const node = layer as DocNode
   const known = node.lastReadResult as CachedRecord | undefined
-  if (known?.seen === node.seen) return known.record
+  if (known?.seen === node.valueVersion) return known.record
   const shown = hooks.visibleRecordOf(node)
   if (known && tryUpdateCachedRecord(known, shown, changedFields)) {
-    known.seen = node.seen
+    known.seen = node.valueVersion
     return known.record
   }
   changedFields?.add(ANY_FIELD)
   const made = toEngineRecord(node, shown)
   node.lastReadResult = {
-    seen: node.seen,
+    seen: node.valueVersion,
     shown,
     fields: Object.keys(shown).length,
     record: made,
@@ -190,7 +192,8 @@ function toEngineRecord(layer: Layer, schemaRecord: NodeChange, cacheValues = tr
   }
   record.guid = layer.id
   record.type = layer.get('type')
-  if (layer.holder && record.parentIndex) record.parentIndex = withVisibleParent(layer, record.parentIndex)
+  if (layer.containingInstance && record.parentIndex)
+    record.parentIndex = withVisibleParent(layer, record.parentIndex)
   return record as EngineNodeChange
 }
 

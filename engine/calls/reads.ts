@@ -192,7 +192,7 @@ export const readCalls = {
     const add = (layer: Layer, parent: number): number => {
       const { rec } = layer.node
       // most layers look exactly as their record says, so read their fields directly from it
-      const plain = !layer.holder && rec.type !== 'INSTANCE' && !rec.isSlotContent
+      const plain = !layer.containingInstance && rec.type !== 'INSTANCE' && !rec.isSlotContent
       const type = plain ? layer.node.type : layer.get('type')
       let index = typeIndex.get(type)
       if (index === undefined) {
@@ -200,7 +200,7 @@ export const readCalls = {
         types.push(type)
       }
       let flags = 0
-      if (layer.holder) flags |= OUTLINE_FLAGS.derived
+      if (layer.containingInstance) flags |= OUTLINE_FLAGS.derived
       if (isAutoLayoutMode(plain ? rec.stackMode : layer.get('stackMode'))) flags |= OUTLINE_FLAGS.flow
       if (type === 'FRAME') {
         const of = (field: 'resizeToFit' | 'isStateGroup' | 'isSlot' | 'isSlotContent') =>

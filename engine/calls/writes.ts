@@ -112,8 +112,8 @@ export const writeCalls = {
     const asked = engine.doc.layer(parentId)
     if (!asked || engine.readOnly || engine.steps.open === 'gesture') return 0
     // layers can only be added to an instance through its slots
-    const slot = asked.holder && asked.get('isSlot') ? asked : null
-    if (asked.holder && !slot) return 0
+    const slot = asked.containingInstance && asked.get('isSlot') ? asked : null
+    if (asked.containingInstance && !slot) return 0
     const nodes = layerIds
       .flatMap((ref) => engine.doc.node(ref) ?? [])
       .filter((node) => !isPositionedByComponent(node))
@@ -153,7 +153,7 @@ export const writeCalls = {
 
   slotContent(engine, slotId) {
     const slot = engine.doc.layer(slotId)
-    if (!slot?.holder || engine.readOnly || engine.steps.open === 'gesture') return null
+    if (!slot?.containingInstance || engine.readOnly || engine.steps.open === 'gesture') return null
     return engine.steps.run('Edit', () => hooks.getOrCreateSlotContent(engine, slot))?.key ?? null
   },
 

@@ -81,12 +81,12 @@ export function annotatedLayersOf(page: DocNode): readonly Layer[] {
   const noting = new Set(findInstancesWithOwnAnnotations(page))
   const inside = (layer: Layer) => {
     if (layer.get('annotations')?.length) found.push(layer)
-    for (const child of layer.children) if (child.holder) inside(child)
+    for (const child of layer.children) if (child.containingInstance) inside(child)
   }
   if (shows || noting.size)
     for (const instance of shows ? findInstances(page) : noting)
       if (noting.has(instance) || shows?.(instance.rec.symbolData?.symbolID))
-        for (const child of instance.children) if (child.holder) inside(child)
+        for (const child of instance.children) if (child.containingInstance) inside(child)
   pages.set(page, { rev, found })
   return found
 }

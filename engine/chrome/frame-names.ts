@@ -60,8 +60,8 @@ function visibleFrameNames(engine: EngineInstance, screenArea: Box = engine.visi
   for (const layer of scene.titledLayers) {
     if (postIds.has(layer.key)) continue
     // skip layers outside the visible area, because a large page has many of them
-    if (layer.parent !== page) scene.ensureMeasured(layer.at)
-    if (!scene.overlapsArea(layer.at, seen) || !isVisibleInSections(layer)) continue
+    if (layer.parent !== page) scene.ensureMeasured(layer.paintIndex)
+    if (!scene.overlapsArea(layer.paintIndex, seen) || !isVisibleInSections(layer)) continue
     const section = layer.type === 'SECTION'
     const box = boundingBoxOnPage(layer)
     const at = engine.toScreen(box.x, box.y)

@@ -56,8 +56,8 @@ const hasGuides = (layer: DocNode): boolean =>
   layer.type === 'SLICE' || (TYPES_WITH_GUIDES.has(layer.type) && !!layer.get('layoutGrids')?.length)
 
 interface SearchResult {
-  /** The layer's `look` revision when it was checked. */
-  look: number
+  /** The layer's `appearanceVersion` when it was checked. */
+  appearanceVersion: number
   /** Whether the layer certainly contained no guides or slices. */
   hasNone: boolean
   time: number
@@ -80,9 +80,13 @@ function containsNoGuides(layer: DocNode, now: number, shouldCache = true): bool
   if (nodes.length === 0) return true
   const isKept = shouldCache || nodes.length >= MIN_CACHED_CHILDREN
   const last = isKept ? searched.get(layer) : null
-  if (last?.look === layer.look && (last.hasNone || now - last.time < SEARCH_AGAIN_MS)) return last.hasNone
+  if (
+    last?.appearanceVersion === layer.appearanceVersion &&
+    (last.hasNone || now - last.time < SEARCH_AGAIN_MS)
+  )
+    return last.hasNone
   const hasNone = nodes.every((child) => !hasGuides(child) && containsNoGuides(child, now, false))
-  if (isKept) searched.set(layer, { look: layer.look, hasNone, time: now })
+  if (isKept) searched.set(layer, { appearanceVersion: layer.appearanceVersion, hasNone, time: now })
   return hasNone
 }
 

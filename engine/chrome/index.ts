@@ -83,7 +83,7 @@ export function installChrome(hooks: Hooks) {
 
 function outlineColorNameOf(layer: Layer): string {
   for (let up: Layer | null = layer; up; up = up.parent)
-    if (up.holder || isInstantiable(up.node) || isInstance(up.node)) return 'component'
+    if (up.containingInstance || isInstantiable(up.node) || isInstance(up.node)) return 'component'
   return 'selection'
 }
 
@@ -139,7 +139,11 @@ function drawSelection(pen: CanvasPen) {
     // the box has no area, so it has no handles; a dot shows where it is
     const at = cornerOnScreen(it, box, 0, 0)
     pen.drawCircle(at.x, at.y, 2, color, color)
-  } else if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
+  } else if (
+    !it.readOnly &&
+    !dragging &&
+    !box.layers.some((layer) => layer.get('locked') || layer.containingInstance)
+  ) {
     const { angle, height } = sizeOnScreen(it, box)
     if (isSingleLineText(box, height)) drawTextHandles(pen, box, angle, color)
     else

@@ -97,7 +97,7 @@ function visibleArrowsAndIcons(engine: EngineInstance): { links: Arrow[]; signs:
   const found: Arrow[] = []
   const signs: InteractionIcon[] = []
   for (const layer of page ? layersWithInteractions(page) : NONE) {
-    if (layer.node.page !== page && !layer.holder) continue
+    if (layer.node.page !== page && !layer.containingInstance) continue
     let place: Box | null = null
     let unled = 0
     const interactions = liveInteractions(layer.get('prototypeInteractions'))
@@ -239,7 +239,7 @@ function drawFlowNames(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
   for (const layer of page ? layersWithInteractions(page) : NONE) {
-    const name = layer.holder ? undefined : layer.get('prototypeStartingPoint')?.name
+    const name = layer.containingInstance ? undefined : layer.get('prototypeStartingPoint')?.name
     if (!name) continue
     const { x, y, width, height } = screenBoxOf(it, layer)
     if (x > it.viewport.width || x + width < 0 || y - FLOW_LABEL.above > it.viewport.height || y + height < 0)

@@ -30,7 +30,7 @@ function highestNumberInNames({ doc, page }: EngineInstance, baseName: string): 
     if (number > most && Number.isSafeInteger(number)) most = number
   }
   doc.nodesWithNumberedNames.forEach(ask)
-  const unread = page?.unread
+  const unread = page?.openedFile
   if (unread) {
     // layers that the file stores on another page can only be on this page if they were moved, which requires that they
     // were decoded

@@ -32,7 +32,7 @@ function requireLayerOnPage(engine: EngineInstance, layerId: string, page: DocNo
 }
 
 const endFieldsFor = (layer: Layer): Pick<AnnotationMeasurement, 'toNode' | 'toNodeStablePath'> => {
-  if (!layer.holder) return { toNode: layer.node.guid }
+  if (!layer.containingInstance) return { toNode: layer.node.guid }
   const [top, ...path] = layer.id.slice(1).split(';').map(parseGuid)
   return { toNode: top, toNodeStablePath: { guids: path } }
 }
@@ -110,7 +110,7 @@ export const measurementCommands: Record<string, Command> = {
       const page = requirePage(it, args.page)
       const from = requireLayerOnPage(it, args.from, page)
       const to = requireLayerOnPage(it, args.to, page)
-      if (from.holder) it.refuse({ code: 'inside-instance' })
+      if (from.containingInstance) it.refuse({ code: 'inside-instance' })
       const { side, toSameSide = false } = args
       if (from === to && toSameSide) it.refuse({ code: 'wrong-arguments', name: 'to' })
       const id = it.doc.newGuid()

@@ -79,7 +79,8 @@ export function runCommand(
 }
 
 /** Whether a layer isn't on any page, because another user has deleted one of its ancestors. */
-const isOnNoPage = ({ holder, node }: Layer): boolean => (holder ? isOnNoPage(holder) : !node.page)
+const isOnNoPage = ({ containingInstance, node }: Layer): boolean =>
+  containingInstance ? isOnNoPage(containingInstance) : !node.page
 
 export function commandStateFlags(engine: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]

@@ -6,9 +6,9 @@ import type { Layer } from '../layer.ts'
  * Returns how many nested instances a layer is in. An instance counts as being in itself. Layers with a higher depth
  * can take their values from more components.
  */
-function instanceDepthOf({ holder, node }: Layer): number {
+function instanceDepthOf({ containingInstance, node }: Layer): number {
   let depth = node.type === 'INSTANCE' ? 1 : 0
-  for (let up = holder; up; up = up.holder) depth++
+  for (let up = containingInstance; up; up = up.containingInstance) depth++
   return depth
 }
 

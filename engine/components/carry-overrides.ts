@@ -67,7 +67,7 @@ function overrideTargets(instance: DocNode): Map<string, OverrideTarget> {
     const layer = findLayerByPath(instance, guidPath?.guids)
     if (!layer) continue
     const sources: DocNode[] = []
-    for (let up: Layer = layer; up instanceof InnerLayer; up = up.holder) sources.unshift(up.node)
+    for (let up: Layer = layer; up instanceof InnerLayer; up = up.containingInstance) sources.unshift(up.node)
     found.set(pathKey(guidPath?.guids), { sources, main: contentOf(layer)?.main })
   }
   return found

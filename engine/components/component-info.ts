@@ -33,7 +33,7 @@ import { contentOf, propertyValueOf } from './property-values.ts'
  */
 function componentInfo(layer: Layer): ComponentInfo {
   if (layer instanceof InnerLayer) {
-    const around = { source: layer.node.key, holder: layer.holder.id }
+    const around = { source: layer.node.key, holder: layer.containingInstance.id }
     const content = contentOf(layer)
     if (!content)
       return { kind: 'INSTANCE_SUBLAYER', properties: [], ...around, overrides: listOverriddenFields(layer) }

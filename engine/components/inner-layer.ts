@@ -16,37 +16,37 @@ const NO_LAYERS: readonly Layer[] = []
  */
 export class InnerLayer implements Layer {
   readonly id: string
-  boxed: LayoutFields | null = null
-  #sub: SharedLayer
-  #seen: number
-  /** The layer tree of `holder` in which `#sub` was found. If `holder` shows another one now, `#sub` is outdated. */
-  #body: SharedLayerTree | null = null
+  layoutFields: LayoutFields | null = null
+  #sharedLayer: SharedLayer
+  #valueVersion: number
+  /** The layer tree in which `#sharedLayer` was found. If the containing instance shows another one now, `#sharedLayer` is outdated. */
+  #layerTree: SharedLayerTree | null = null
   #children: readonly Layer[] | null = null
 
   constructor(
     /** The outermost instance, which is stored in the document. Its record contains all overrides. */
     readonly top: DocNode,
-    readonly holder: DocNode | InnerLayer,
+    readonly containingInstance: DocNode | InnerLayer,
     /** The keys of the nested instances that contain this layer, outermost first, and of the layer itself. */
     readonly path: readonly string[],
     sub: SharedLayer,
   ) {
     this.id = `I${top.key};${path.join(';')}`
-    this.#sub = sub
-    this.#seen = top.seen
+    this.#sharedLayer = sub
+    this.#valueVersion = top.valueVersion
   }
 
   get sharedLayer(): SharedLayer {
-    if (this.#seen !== this.top.seen || this.#sub.ended) {
-      this.#seen = this.top.seen
-      const body = layerTreeOf(this.holder)
-      if (body && (body !== this.#body || this.#sub.ended)) {
-        this.#body = body
-        this.#sub = findSharedLayer(body, this.path.at(-1)!) ?? this.#sub
+    if (this.#valueVersion !== this.top.valueVersion || this.#sharedLayer.isDiscarded) {
+      this.#valueVersion = this.top.valueVersion
+      const body = layerTreeOf(this.containingInstance)
+      if (body && (body !== this.#layerTree || this.#sharedLayer.isDiscarded)) {
+        this.#layerTree = body
+        this.#sharedLayer = findSharedLayer(body, this.path.at(-1)!) ?? this.#sharedLayer
         this.#children = null
       }
     }
-    return this.#sub
+    return this.#sharedLayer
   }
 
   get node(): DocNode {
@@ -54,9 +54,15 @@ export class InnerLayer implements Layer {
   }
   get parent(): Layer {
     const { parent, content } = this.sharedLayer
-    if (!parent?.parent) return this.holder
-    if (parent.content !== content) return findSlotContaining(this.holder, this) ?? this.holder
-    return getOrCreateInnerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
+    if (!parent?.parent) return this.containingInstance
+    if (parent.content !== content)
+      return findSlotContaining(this.containingInstance, this) ?? this.containingInstance
+    return getOrCreateInnerLayer(
+      this.top,
+      this.containingInstance,
+      [...this.path.slice(0, -1), parent.key],
+      parent,
+    )
   }
   get rev(): number {
     return this.sharedLayer.rev
@@ -64,11 +70,11 @@ export class InnerLayer implements Layer {
   get laid(): LayoutResult {
     return this.sharedLayer.laid
   }
-  get whole(): Partial<NodeChange> {
+  get visibleRecord(): Partial<NodeChange> {
     return this.sharedLayer.visibleFields
   }
-  get posed(): AnimationState | null {
-    return this.sharedLayer.posed
+  get animationState(): AnimationState | null {
+    return this.sharedLayer.animationState
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
     return this.sharedLayer.get(field)
@@ -76,7 +82,7 @@ export class InnerLayer implements Layer {
 
   redraw() {
     this.sharedLayer.redraw()
-    if (this.holder instanceof InnerLayer) this.holder.redraw()
+    if (this.containingInstance instanceof InnerLayer) this.containingInstance.redraw()
   }
 
   get children(): readonly Layer[] {
@@ -84,7 +90,7 @@ export class InnerLayer implements Layer {
     this.#children ??= toInstanceLayers(
       sharedLayer.children,
       this.top,
-      sharedLayer.isInstance ? this : this.holder,
+      sharedLayer.isInstance ? this : this.containingInstance,
     )
     return this.#children
   }
@@ -191,7 +197,7 @@ function getOrCreateInnerLayer(
   if (!own) innerLayersByInstance.set(top, (own = new Map()))
   const key = path.join(';')
   let layer = own.get(key)
-  if (!layer || layer.holder !== holder)
+  if (!layer || layer.containingInstance !== holder)
     own.set(key, (layer = new InnerLayer(top, holder, path, sharedLayer)))
   return layer
 }
@@ -226,7 +232,7 @@ function toInnerLayer(
     holder instanceof InnerLayer &&
     holder.sharedLayer.resolvedInstance.content?.main.node !== sharedLayer.content.main.node
   )
-    holder = holder.holder
+    holder = holder.containingInstance
   return getOrCreateInnerLayer(
     top,
     holder,
@@ -285,7 +291,8 @@ export function slotReplacedBy(slotContent: DocNode): InnerLayer | null {
     const subs = (layer instanceof InnerLayer ? layer.sharedLayer : sharedLayersOf(top)?.root)?.children ?? []
     for (const [i, child] of layer.children.entries()) {
       if (child === slotContent) {
-        const holder = layer instanceof InnerLayer && !layer.sharedLayer.isInstance ? layer.holder : layer
+        const holder =
+          layer instanceof InnerLayer && !layer.sharedLayer.isInstance ? layer.containingInstance : layer
         return toInnerLayer(subs[i] as SharedLayer, top, holder as DocNode | InnerLayer)
       }
       const found = child instanceof InnerLayer && find(child)

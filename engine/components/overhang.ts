@@ -43,14 +43,14 @@ class OverhangMeasurer {
    */
   #hasProtrudingLayers(main: DocNode): boolean {
     const known = this.#mains.get(main)
-    if (known?.look === main.look) return known.sticksOut
+    if (known?.look === main.appearanceVersion) return known.sticksOut
     const room = { x: -0.5, y: -0.5, width: main.size.x + 1, height: main.size.y + 1 }
     const answer = main.nodes.some((child) => {
       if (!this.lines && !child.get('visible')) return false
       const { x, y, width, height } = paintedBoundsOf(child, this.lines)
       return !boxContains(room, transformedBounds(child.transform, x, y, width, height))
     })
-    this.#mains.set(main, { look: main.look, sticksOut: answer })
+    this.#mains.set(main, { look: main.appearanceVersion, sticksOut: answer })
     return answer
   }
 
@@ -58,7 +58,7 @@ class OverhangMeasurer {
     const { content } = resolvedInstanceOf(instance)
     if (!content) return null
     // measure animated instances each time, because their layers can leave the box at any time
-    if (!instance.phase && !this.#hasProtrudingLayers(content.main.node)) {
+    if (!instance.animationDelayKey && !this.#hasProtrudingLayers(content.main.node)) {
       if (!differsFromComponent(instance, content)) return null
       const last = this.#last.get(instance)
       if (!content.hasLayoutFor(instance.size)) {

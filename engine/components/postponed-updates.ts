@@ -27,8 +27,8 @@ export function markChangedOrPostpone(node: DocNode, fieldGroups: number, view: 
     if (!own) postponedByDocument.set(doc, (own = { view, instances: new Map() }))
     own.instances.set(node, (own.instances.get(node) ?? 0) | fieldGroups)
     // code that reads the instance before it is reported gets its new content, but its old size
-    node.over = undefined
-    node.seen++
+    node.differingFields = undefined
+    node.valueVersion++
     return
   }
   doc.markChanged(node, fieldGroups)

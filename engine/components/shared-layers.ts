@@ -81,13 +81,13 @@ export class SharedLayer implements DerivedLayer {
   /** Marks the layer as shared by several instances, so that it has no position on a page. */
   readonly shared = true as const
   readonly node: DocNode
-  readonly holder: Layer | null
+  readonly containingInstance: Layer | null
   rev = ++revisions
   laid: LayoutResult
-  boxed: LayoutFields | null = null
+  layoutFields: LayoutFields | null = null
   #over: Partial<NodeChange> | null = null
   /** The effect of animation on this layer, while the design that contains the instance is animated. */
-  posed: AnimationState | null = null
+  animationState: AnimationState | null = null
   #posedOver: { of: object; shown: Partial<NodeChange> } | null = null
   #children: readonly Layer[] | null = null
   #expansion: ResolvedInstance | null = null
@@ -104,7 +104,7 @@ export class SharedLayer implements DerivedLayer {
     readonly merged: OverriddenRecord,
   ) {
     this.node = source
-    this.holder = parent && body.root
+    this.containingInstance = parent && body.root
     this.laid = { size: this.get('size'), transform: parent ? this.get('transform') : IDENTITY_MATRIX }
     if (parent) body.allLayers.push(this)
     if (parent && content === body.content) body.layersByKey.set(this.key, this)
@@ -113,7 +113,7 @@ export class SharedLayer implements DerivedLayer {
   get key(): string {
     return this.content.main.keyOf(this.source)
   }
-  get ended(): boolean {
+  get isDiscarded(): boolean {
     return this.body.isDiscarded
   }
   get id(): string {
@@ -131,7 +131,7 @@ export class SharedLayer implements DerivedLayer {
       : new BindingContext(scope, this.content)
   }
   get referenceSize(): Vector {
-    if (this.posed?.space) return this.posed.space
+    if (this.animationState?.sizeWithoutAnimation) return this.animationState.sizeWithoutAnimation
     const { instanceSlotContent } = this
     if (instanceSlotContent) return constraintReferenceSize(instanceSlotContent.doc, instanceSlotContent)
     const { doc, scale } = this.componentSlotContent?.content ?? this.content
@@ -150,7 +150,7 @@ export class SharedLayer implements DerivedLayer {
         content,
         source,
       })
-      if (!this.ended) this.#expansion.content?.addUser()
+      if (!this.isDiscarded) this.#expansion.content?.addUser()
     }
     return this.#expansion
   }
@@ -161,12 +161,12 @@ export class SharedLayer implements DerivedLayer {
 
   /** The layer's visible fields. Fields without a value are absent instead of having a default. */
   get visibleFields(): Partial<NodeChange> {
-    const { fieldsWithoutAnimation, posed } = this
-    if (!posed?.fields) return fieldsWithoutAnimation
-    if (this.#posedOver?.of !== posed.fields)
+    const { fieldsWithoutAnimation, animationState } = this
+    if (!animationState?.fields) return fieldsWithoutAnimation
+    if (this.#posedOver?.of !== animationState.fields)
       this.#posedOver = {
-        of: posed.fields,
-        shown: { ...fieldsWithoutAnimation, ...(posed.fields as Partial<NodeChange>) },
+        of: animationState.fields,
+        shown: { ...fieldsWithoutAnimation, ...(animationState.fields as Partial<NodeChange>) },
       }
     return this.#posedOver.shown
   }
@@ -190,7 +190,7 @@ export class SharedLayer implements DerivedLayer {
     return this.#over
   }
 
-  get whole(): Partial<NodeChange> {
+  get visibleRecord(): Partial<NodeChange> {
     return this.visibleFields
   }
 
@@ -251,7 +251,7 @@ export class SharedLayer implements DerivedLayer {
   }
 
   setComputedBox({ size, transform }: LayoutResult) {
-    this.laid = { size, transform: this.posed?.applyMotion(transform, size) ?? transform }
+    this.laid = { size, transform: this.animationState?.applyMotion(transform, size) ?? transform }
     this.rev = ++revisions
   }
 

@@ -71,7 +71,7 @@ export function createSlotContent(
   })
   const made = createDetachedLayers(write, withCopies ? (sharedLayer.children as SharedLayer[]) : [], content)
   rememberSlotContent(content, slot, made.values())
-  setPropertyValue(write, slot.holder, property, { value: { guidValue: content.guid } })
+  setPropertyValue(write, slot.containingInstance, property, { value: { guidValue: content.guid } })
   engine.updateDerivedState()
   return content
 }

@@ -72,7 +72,9 @@ export function resolvedInstanceOf(node: DocNode): ResolvedInstance {
 }
 
 export const sharedLayersOf = (node: DocNode): SharedLayerTree | null =>
-  resolvedInstanceOf(node).content?.withAnimationDelays(node.phase).layersAtSize(node.laid.size) ?? null
+  resolvedInstanceOf(node)
+    .content?.withAnimationDelays(node.animationDelayKey)
+    .layersAtSize(node.laid.size) ?? null
 
 const TYPES_WITH_DEPENDENTS = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
@@ -104,7 +106,7 @@ const recordsByFields = new WeakMap<object, Partial<NodeChange>>()
  */
 export function resolvedFields(node: DocNode): Partial<Fields> | null {
   const rest = resolvedFieldsWithoutAnimation(node)
-  const moved = node.posed?.fields
+  const moved = node.animationState?.fields
   if (!moved) return rest
   const both = { ...rest, ...moved }
   recordsByFields.set(both, { ...(rest && (recordsByFields.get(rest) ?? rest)), ...moved })
@@ -180,8 +182,8 @@ export function visibleRecordOf(layer: Layer): NodeChange {
   if (layer instanceof SharedLayer) return { ...layer.visibleFields, ...layer.laid } as NodeChange
   const node = layer as DocNode
   node.get('name')
-  const { rec, over } = node
-  const shown = over ? (recordsByFields.get(over) ?? over) : null
+  const { rec, differingFields } = node
+  const shown = differingFields ? (recordsByFields.get(differingFields) ?? differingFields) : null
   // most layers look exactly as their record says, so don't copy it
   if (!shown && rec.size === node.laid.size && rec.transform === node.laid.transform) return rec
   const record = rec.type === 'INSTANCE' && shown ? withMissingFields(shown, rec) : { ...rec, ...shown }
@@ -215,7 +217,7 @@ export function valueContextAt(layer: Layer): BindingContext {
  */
 export function sharedRootOfInstance(layer: Layer): Layer | null {
   // an instance that is being animated looks different from equal instances
-  if (layer.posed?.fields) return null
+  if (layer.animationState?.fields) return null
   if (layer instanceof SharedLayer) return layer.isInstance ? (layer.nestedTree?.root ?? null) : null
   if (layer instanceof InnerLayer)
     return layer.sharedLayer.isInstance ? (layer.sharedLayer.nestedTree?.root ?? null) : null

@@ -350,7 +350,7 @@ function writeInnerLayerFields(write: Write, layer: InnerLayer, newFields: Field
     ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : newFields),
     ...(size && { size }),
   }
-  const known = contentOf(layer.holder)?.main.propertyDefs.values()
+  const known = contentOf(layer.containingInstance)?.main.propertyDefs.values()
   const unscaled = toUnscaled(fields, (contentOf(layer) ?? layer.sharedLayer.content).scale)
   const text = newFields.textData && layer.get('textData')
   const defs = [...(known ?? [])]
@@ -364,7 +364,7 @@ function writeInnerLayerFields(write: Write, layer: InnerLayer, newFields: Field
     text && !others.textData ? { ...others, ...textFormattingOverride(layer, text, unscaled) } : others
   for (const { id, value } of props) {
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
-    setPropertyValue(write, layer.holder, id, { value }, seen)
+    setPropertyValue(write, layer.containingInstance, id, { value }, seen)
   }
   const { instanceSlotContent } = layer.sharedLayer
   if (instanceSlotContent) storeChildLayoutBeforeWrite(write.doc, instanceSlotContent, fields)

@@ -277,7 +277,7 @@ export class Doc {
       if (node) yield node
     }
     for (const session of this.#sessions.values())
-      for (const node of session.values()) if (!node.unread) yield node
+      for (const node of session.values()) if (!node.openedFile) yield node
   }
 
   /** Iterates over the records that are in memory, without decoding more from the opened file. */
@@ -444,7 +444,7 @@ export class Doc {
   markChanged(node: DocNode, fieldGroups: number, isOnlyMoved = false) {
     // keyframes and animations aren't layers, so neither layout nor the layers panel depends on them
     if (isAnimationNode(node.type)) {
-      node.seen++
+      node.valueVersion++
       return
     }
     node.resetAppearanceCaches(fieldGroups)
@@ -457,7 +457,7 @@ export class Doc {
    * boxes.
    */
   markRecolored(node: DocNode) {
-    node.over = undefined
+    node.differingFields = undefined
     node.simplePaintData = undefined
     this.#reportChange(node, FieldGroup.COLORS, false, true)
   }
@@ -519,7 +519,7 @@ export class Doc {
     const records: Readonly<NodeChange>[] = []
     for (const session of this.#sessions.values())
       for (const node of session.values())
-        if (!opened || node.unread !== opened || node.recordVersion > 0) records.push(node.rec)
+        if (!opened || node.openedFile !== opened || node.recordVersion > 0) records.push(node.rec)
     const gone: GUID[] = []
     if (opened) {
       const { nodes, createdNodes } = opened
@@ -545,7 +545,7 @@ export class Doc {
 
   /** Creates the children of a node from the opened file. Only `DocNode.createChildren` may call this. */
   createChildrenOf(parent: DocNode) {
-    const { unread, index } = parent
+    const { openedFile: unread, index } = parent
     // the node belongs to a document that has been replaced, so there is nothing to create
     if (!unread || unread !== this.#openedFile) return
     for (let child = index + 1; child < unread.subtreeEnd(index); child = unread.subtreeEnd(child)) {
@@ -770,7 +770,7 @@ export class Doc {
    */
   storeLayoutResult(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
-    if (node.over !== null || !old.size || !old.transform || isInComponentOrInstance(node))
+    if (node.differingFields !== null || !old.size || !old.transform || isInComponentOrInstance(node))
       return this.setFields(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
     if (size) rec.size = size
@@ -784,7 +784,7 @@ export class Doc {
    */
   storeEditTime(node: DocNode, editInfo: NodeChange['editInfo']) {
     const old = node.rec
-    if (node.over !== null || !this.trace || isInComponentOrInstance(node))
+    if (node.differingFields !== null || !this.trace || isInComponentOrInstance(node))
       return this.setFields(node, { editInfo })
     const notes = this.trace.get(node)
     if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
@@ -914,7 +914,7 @@ export class Doc {
 
   #reportChange(node: DocNode, groups: number, isOnlyMoved: boolean, onlyColors = false) {
     if (!this.isUpdatingAnimation) this.unreportedChanges.add(node, groups)
-    node.seen++
+    node.valueVersion++
     if (node.page) {
       if (onlyColors) this.stalePaintOrder.colors.add(node)
       else this.stalePaintOrder.boxes.add(node)
@@ -923,11 +923,11 @@ export class Doc {
   }
 
   #raiseVersions(node: DocNode, isOnlyMoved = false) {
-    if (isOnlyMoved) node.look--
+    if (isOnlyMoved) node.appearanceVersion--
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
       up.rev++
-      up.look++
+      up.appearanceVersion++
       up = up.parent
     }
   }

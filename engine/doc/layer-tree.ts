@@ -90,7 +90,7 @@ export function removeEmptyParentGroups(parents: Iterable<DocNode>, removeGroup:
  * instance that contains it.
  */
 export const storedNodeOf = (layer: Layer): DocNode =>
-  layer.holder ? storedNodeOf(layer.holder) : (layer as DocNode)
+  layer.containingInstance ? storedNodeOf(layer.containingInstance) : (layer as DocNode)
 
 export const pageOf = (layer: Layer): DocNode | null => storedNodeOf(layer).page
 
@@ -102,7 +102,7 @@ export function boundingBoxOnPage(layer: Layer): Box {
 
 /** Returns a layer's type and flags as the user sees them, for the functions in `layer-kinds.ts`. */
 export const visibleKindOf = (layer: Layer): LayerKind =>
-  layer.whole ?? {
+  layer.visibleRecord ?? {
     type: layer.get('type'),
     resizeToFit: layer.get('resizeToFit'),
     isStateGroup: layer.get('isStateGroup'),
@@ -136,8 +136,8 @@ export const transformInParent = (parent: Layer, onPage: Matrix): Matrix =>
  * Whether a layer was removed from the document. This stays true if undo restores the layer, as that creates a new node
  * object.
  */
-export function isRemoved({ node, holder }: Layer): boolean {
-  return !node.page || (!!holder && isRemoved(holder))
+export function isRemoved({ node, containingInstance }: Layer): boolean {
+  return !node.page || (!!containingInstance && isRemoved(containingInstance))
 }
 
 /**
@@ -152,7 +152,7 @@ export const hasLeftPage = (page: DocNode | null, layer: Layer): boolean =>
  * instances, and to the layer that contains the content of a slot.
  */
 export const isPositionedByComponent = (layer: Layer): boolean =>
-  !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
+  !!layer.containingInstance || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
 
 /** Whether a node is a component or an instance, or is inside one. */
 export function isInComponentOrInstance(node: DocNode): boolean {
@@ -176,7 +176,7 @@ const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
 /** Whether a node can be put into a slot of an instance. */
 export function canMoveIntoSlot(node: DocNode, slot: Layer): boolean {
   const way = withAncestors(slot)
-  const instance = way.find((up) => !up.holder) as DocNode
+  const instance = way.find((up) => !up.containingInstance) as DocNode
   return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.nestingProblem([node], instance)
 }
 

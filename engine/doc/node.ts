@@ -39,7 +39,7 @@ const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
  * first needed.
  */
 export class DocNode implements Layer, LayoutResult {
-  readonly holder = null
+  readonly containingInstance = null
   /** A unique number, assigned in the order in which the document's nodes are created. */
   readonly serial: number
   parent: DocNode | null = null
@@ -49,14 +49,14 @@ export class DocNode implements Layer, LayoutResult {
   /** A counter that increases with every change of the node or its descendants. */
   rev = 0
   /** Like `rev`, but doesn't increase when the node is only moved, so that cached images of the node stay valid. */
-  look = 0
-  /** The value of `look` when the bounding boxes of the node's descendants were last measured. */
+  appearanceVersion = 0
+  /** The value of `appearanceVersion` when the bounding boxes of the node's descendants were last measured. */
   measuredAppearance = -1
   /**
    * A counter that increases whenever reading the node may return other values than before, because its record, its
    * variables and styles or its computed layout changed.
    */
-  seen = 0
+  valueVersion = 0
 
   // The fields below cache values for other parts of the engine. `setRecord` and `resetAppearanceCaches` reset the
   // values that depend on the record or the appearance. The other values are stored together with the state for which
@@ -77,13 +77,13 @@ export class DocNode implements Layer, LayoutResult {
    * node doesn't require another layout.
    */
   lastLayoutSizes: { recorded: Vector; laid: Vector } | null = null
-  /** The fields that layout has read from the record. Only valid if `boxed.of` is the current record. */
-  boxed: LayoutFields | null = null
+  /** The fields that layout has read from the record. Only valid if `layoutFields.of` is the current record. */
+  layoutFields: LayoutFields | null = null
   /** The computed lines of a text layer. Valid while its text fields and fonts stay the same. */
   textLines: unknown = null
   /**
-   * The record that pages of the application last read from this node, with the value of `seen` at that time. It is
-   * returned again while `seen` stays the same.
+   * The record that pages of the application last read from this node, with the value of `valueVersion` at that
+   * time. It is returned again while `valueVersion` stays the same.
    */
   lastReadResult: unknown = undefined
   /** Ids of the assets that the record refers to. Null until the index of references has read the record. */
@@ -94,7 +94,7 @@ export class DocNode implements Layer, LayoutResult {
   instanceContent: unknown = undefined
 
   /** The node's index in the paint order of its page. Only valid if the paint order has this node at this index. */
-  at = -1
+  paintIndex = -1
   /** The node's index in the newest change log of a write (`Doc.trace`). */
   indexInTrace = -1
   /** The node's index in the newest log of recent changes (`Doc.recentChanges`). */
@@ -108,17 +108,17 @@ export class DocNode implements Layer, LayoutResult {
    * The visible values of fields that differ from the record, because of variables, styles or component properties.
    * Null if no field differs, undefined if this has to be determined again.
    */
-  over: Partial<Fields> | null | undefined = undefined
+  differingFields: Partial<Fields> | null | undefined = undefined
   /**
    * The layer's animated values, while its design is shown at a certain time of the animation timeline. Null without
    * animation.
    */
-  posed: AnimationState | null = null
+  animationState: AnimationState | null = null
   /**
    * For an instance in an animated design: a key for the delay with which the component's animation starts in this
    * instance. Equal instances with the same key share their animated layers.
    */
-  phase = ''
+  animationDelayKey = ''
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
   /**
@@ -138,14 +138,14 @@ export class DocNode implements Layer, LayoutResult {
     readonly guid: GUID,
     rec: Readonly<NodeChange> | null,
     /** The opened file that contains the node. Null for nodes that were created later. */
-    readonly unread: OpenedFile | null = null,
+    readonly openedFile: OpenedFile | null = null,
     /** The node's index in the opened file. */
     readonly index = 0,
   ) {
     this.serial = doc.nextSerial++
     this.#rec = rec
     if (endsInDigit(rec?.name)) doc.nodesWithNumberedNames.add(this)
-    this.#hasUncreatedChildren = unread !== null && unread.subtreeEnd(index) > index + 1
+    this.#hasUncreatedChildren = openedFile !== null && openedFile.subtreeEnd(index) > index + 1
   }
 
   /** The record if it is in memory, or null if it is still encoded in the opened file. */
@@ -153,7 +153,7 @@ export class DocNode implements Layer, LayoutResult {
     return this.#rec
   }
   get rec(): Readonly<NodeChange> {
-    return this.#rec ?? (this.#rec = this.unread!.record(this.index))
+    return this.#rec ?? (this.#rec = this.openedFile!.record(this.index))
   }
   /**
    * Replaces the record, and resets or updates everything that was cached for the old one. Every new record must be set
@@ -161,10 +161,10 @@ export class DocNode implements Layer, LayoutResult {
    * without it, only size and transform may differ.
    */
   setRecord(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {
-    const { boxed, rec: old } = this
-    if (boxed?.of === old) {
-      if (changedFields) boxed.follow(rec, changedFields)
-      else boxed.updateSizeAndTransform(rec)
+    const { layoutFields, rec: old } = this
+    if (layoutFields?.of === old) {
+      if (changedFields) layoutFields.follow(rec, changedFields)
+      else layoutFields.updateSizeAndTransform(rec)
     }
     if (this.independentRecord)
       this.independentRecord = this.independentRecord === old && !(effects & FieldEffect.SHARED) ? rec : null
@@ -176,10 +176,10 @@ export class DocNode implements Layer, LayoutResult {
     if (effects & FieldEffect.SIZE) this.#size = rec.size ?? NO_SIZE
     if (effects & FieldEffect.TRANSFORM) {
       const own = rec.transform ?? IDENTITY_MATRIX
-      this.#transform = this.posed ? this.posed.applyMotion(own, this.size) : own
+      this.#transform = this.animationState ? this.animationState.applyMotion(own, this.size) : own
     }
     this.recordVersion++
-    this.seen++
+    this.valueVersion++
     const groups = effects & FieldEffect.GROUPS
     if (groups) this.resetAppearanceCaches(groups)
   }
@@ -189,8 +189,10 @@ export class DocNode implements Layer, LayoutResult {
    * `FieldGroup`.
    */
   resetAppearanceCaches(fieldGroups: number) {
-    this.over =
-      !this.posed && this.independentRecord && this.independentRecord === this.#rec ? null : undefined
+    this.differingFields =
+      !this.animationState && this.independentRecord && this.independentRecord === this.#rec
+        ? null
+        : undefined
     if (!(fieldGroups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
     this.simplePaintData = undefined
     this.appearanceFlags = 0
@@ -201,7 +203,7 @@ export class DocNode implements Layer, LayoutResult {
    * once the record is in memory, as callers then check the record itself.
    */
   mayHaveTraits(traits: number): boolean {
-    return this.#rec !== null || (this.unread!.nodes.foundBits(this.index) & traits) !== 0
+    return this.#rec !== null || (this.openedFile!.nodes.foundBits(this.index) & traits) !== 0
   }
 
   /** Whether the node's children haven't been created from the opened file yet, since nothing has needed them. */
@@ -213,7 +215,7 @@ export class DocNode implements Layer, LayoutResult {
    * given traits, such as a mask or an annotation (bits of `Trait`).
    */
   mayHideTraits(traits: number): boolean {
-    return this.#hasUncreatedChildren && (this.unread!.traitsInside(this.index) & traits) !== 0
+    return this.#hasUncreatedChildren && (this.openedFile!.traitsInside(this.index) & traits) !== 0
   }
   /** Creates the node's children from the opened file, if that hasn't happened yet. */
   createChildren() {
@@ -253,10 +255,12 @@ export class DocNode implements Layer, LayoutResult {
 
   /** The id of the parent according to the record. The parent itself may be missing. */
   get parentGuid(): GUID | undefined {
-    return this.#rec ? this.#rec.parentIndex?.guid : this.unread!.nodes.parent(this.index)
+    return this.#rec ? this.#rec.parentIndex?.guid : this.openedFile!.nodes.parent(this.index)
   }
   get position(): string {
-    return (this.#rec ? this.#rec.parentIndex?.position : this.unread!.nodes.positionKey(this.index)) ?? ''
+    return (
+      (this.#rec ? this.#rec.parentIndex?.position : this.openedFile!.nodes.positionKey(this.index)) ?? ''
+    )
   }
 
   get key(): string {
@@ -270,7 +274,7 @@ export class DocNode implements Layer, LayoutResult {
     return this
   }
   get type(): NodeType {
-    this.#type ??= (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
+    this.#type ??= (this.#rec ? this.#rec.type : this.openedFile!.nodes.type(this.index)) ?? 'NONE'
     return this.#type
   }
   /**
@@ -290,14 +294,14 @@ export class DocNode implements Layer, LayoutResult {
     return this.type === 'INSTANCE' ? hooks.instanceChildren(this) : this.nodes
   }
 
-  get whole(): Readonly<NodeChange> | null {
-    if (this.over === undefined) this.over = hooks.resolvedFields(this)
-    return this.over ? null : this.rec
+  get visibleRecord(): Readonly<NodeChange> | null {
+    if (this.differingFields === undefined) this.differingFields = hooks.resolvedFields(this)
+    return this.differingFields ? null : this.rec
   }
 
   get<K extends keyof Fields>(field: K): Fields[K] {
-    if (this.over === undefined) this.over = hooks.resolvedFields(this)
-    const over = this.over
+    if (this.differingFields === undefined) this.differingFields = hooks.resolvedFields(this)
+    const over = this.differingFields
     const value = over !== null && field in over ? over[field] : this.rec[field as keyof NodeChange]
     return (value ?? defaultValueOf(this, field)) as Fields[K]
   }

@@ -80,7 +80,7 @@ export function pickThroughGroups(engine: EngineInstance, pagePoint: Vector): Pi
  */
 export function isClickThroughContainer(engine: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
-  if (layer.holder || engine.postIds.has(layer.id)) return false
+  if (layer.containingInstance || engine.postIds.has(layer.id)) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
   return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
@@ -114,9 +114,9 @@ export function layerForDoubleClick(engine: EngineInstance, { chain: way }: Pick
 export function parentForNewLayer(engine: EngineInstance, pagePoint: Vector, drawnLayer?: DocNode): DocNode {
   const moving = new Set(drawnLayer && [drawnLayer.id])
   const found = dropContainerAt(engine, pagePoint, moving, true)
-  const content = found?.holder && hooks.getOrCreateSlotContent(engine, found)
+  const content = found?.containingInstance && hooks.getOrCreateSlotContent(engine, found)
   return (content ||
-    (found?.holder ? dropContainerAt(engine, pagePoint, moving) : found) ||
+    (found?.containingInstance ? dropContainerAt(engine, pagePoint, moving) : found) ||
     engine.shownPage) as DocNode
 }
 
@@ -156,7 +156,8 @@ export function dropContainerAt(
   isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
   for (const layer of visibleLayersAt(engine, pagePoint, 0)) {
-    if (layer.holder ? !allowSlots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
+    if (layer.containingInstance ? !allowSlots || !layer.get('isSlot') : !canContainLayers(layer.node.type))
+      continue
     if (isSizedByContent(visibleKindOf(layer)) || isIgnored?.(layer)) continue
     const way = withAncestors(layer)
     if (way.some((up) => draggedIds.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
@@ -170,4 +171,4 @@ export function dropContainerAt(
  * Whether a layer is a local copy of a library asset, which can only be changed in the library. Layers inside an
  * instance of it can be changed, since the instance stores these changes.
  */
-const isLibraryAssetCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey
+const isLibraryAssetCopy = (layer: Layer) => !layer.containingInstance && !!layer.node.rec.sourceLibraryKey

@@ -41,7 +41,7 @@ const isLine = (size: Vector) => size.y === 0
  */
 export function captureRecords(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
   const { fontSize } = mayInheritFontSize(node.rec) ? hooks.visibleRecordOf(node) : node.rec
-  const transform = node.posed?.rest ?? node.transform
+  const transform = node.animationState?.restingTransform ?? node.transform
   into.set(node, { ...node.rec, ...(fontSize && { fontSize }), size: node.size, transform })
   captureAnimationRecords(node, into)
   for (const child of node.nodes) captureRecords(child, into)

@@ -123,7 +123,7 @@ export class Snapping {
       height: it.viewport.height / it.camera.zoom,
     }
     for (const layer of parent.children) {
-      if (scene && !scene.overlapsArea((layer as DocNode).at, view)) continue
+      if (scene && !scene.overlapsArea((layer as DocNode).paintIndex, view)) continue
       if (this.#draggedIds.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
       if (snapToGeometry) this.#addPoints(layer)
       if (snapToObjects) {

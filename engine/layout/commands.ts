@@ -266,7 +266,8 @@ export const layoutCommands: Record<string, Command> = {
       for (const frame of requireSuitableLayers(requireMovableLayers(it, refs), it, canRemoveAutoLayout))
         removeAutoLayout(it.steps.write!, frame)
     },
-    (it, refs) => it.layers(refs).some((layer) => !layer.holder && canRemoveAutoLayout(layer as DocNode)),
+    (it, refs) =>
+      it.layers(refs).some((layer) => !layer.containingInstance && canRemoveAutoLayout(layer as DocNode)),
   ),
   REMOVE_ALL_AUTO_LAYOUT: defineLayerCommand('Remove auto layout', {}, (it, _args, refs) => {
     const frames = requireSuitableLayers(framesWithAutoLayout(requireMovableLayers(it, refs)), it, () => true)

@@ -38,10 +38,10 @@ export type Inputs = Readonly<Pick<NodeChange, (typeof LAYOUT_FIELDS)[number]>>
  * half of a layout's time.
  */
 export function layoutFieldsOf(layer: Layer): Inputs {
-  const { whole } = layer
-  if (!whole) return new FieldReader(layer) as Inputs
-  const known = layer.boxed
-  return known?.of === whole ? known : (layer.boxed = new LayoutFields(whole))
+  const { visibleRecord } = layer
+  if (!visibleRecord) return new FieldReader(layer) as Inputs
+  const known = layer.layoutFields
+  return known?.of === visibleRecord ? known : (layer.layoutFields = new LayoutFields(visibleRecord))
 }
 
 class FieldReader {

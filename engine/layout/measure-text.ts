@@ -27,9 +27,9 @@ export function markTextPositioned(node: DocNode) {
     textsPositionedByWrite.set(trace, (textsPositionedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
-export function isTextPositionedByWrite({ holder, node }: Layer): boolean {
+export function isTextPositionedByWrite({ containingInstance, node }: Layer): boolean {
   const { trace } = node.doc
-  return !holder && !!trace && !!textsPositionedByWrite.get(trace)?.has(node)
+  return !containingInstance && !!trace && !!textsPositionedByWrite.get(trace)?.has(node)
 }
 
 /** For each document, the component texts that an instance has measured before their font had loaded. */
@@ -56,7 +56,7 @@ export const measureText: LayoutEnvironment['text'] = (layer, width) => {
   if (!isTextStarted()) return null
   const setting = layerTextOf(layer)
   if (!setting.lacksGlyphs) return setting.measure(width)
-  if (layer.holder) rememberMeasuredWithoutFont(layer.node)
+  if (layer.containingInstance) rememberMeasuredWithoutFont(layer.node)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
   const letters = setting.storedGlyphsFor(box)
@@ -78,7 +78,7 @@ export const measureText: LayoutEnvironment['text'] = (layer, width) => {
  */
 function isStoredBoxOutdated(layer: Layer, layerText: LayerText): boolean {
   if (isChangedByVariableOrStyle(layer)) return true
-  if (layer.holder) return layerText.stamp !== layerTextOf(layer.node).stamp
+  if (layer.containingInstance) return layerText.stamp !== layerTextOf(layer.node).stamp
   return isComposing(layer) || isTextChangedByWrite(layer.node)
 }
 

@@ -36,18 +36,18 @@ function createLayoutEnvironment(doc: Doc): LayoutEnvironment {
     isTextPositioned: isTextPositionedByWrite,
     place(layer, size, transform) {
       workCounts.laidLayers++
-      if (layer.holder) return (layer as DerivedLayer).setComputedBox({ size, transform })
+      if (layer.containingInstance) return (layer as DerivedLayer).setComputedBox({ size, transform })
       const node = layer as DocNode
       if (doc.draggedLayoutPositions?.has(node))
         transform = doc.toVisibleTransform(node.get('transform'), node)
-      if (node.posed) transform = node.posed.applyMotion(transform, size)
+      if (node.animationState) transform = node.animationState.applyMotion(transform, size)
       if (size !== node.laid.size || transform !== node.laid.transform)
         doc.applyLayoutResult(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instanceLayout.placed(node)
     },
     storeGroupOffset(group, x, y) {
       const { groupOffsets, groupOffsetsBefore } = doc
-      if (group.holder) return
+      if (group.containingInstance) return
       const node = group as DocNode
       const was = groupOffsets.get(node)
       if ((was?.x ?? 0) === x && (was?.y ?? 0) === y) return

@@ -131,8 +131,8 @@ function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const scene = it.shownPage && pageSceneOf(it, it.shownPage)
   const boxes: HatchedBox[] = []
   for (const frame of frames) {
-    const { at = -1 } = frame as Partial<DocNode>
-    if (scene?.layers[at] === frame && !scene.overlapsArea(at, view)) continue
+    const { paintIndex = -1 } = frame as Partial<DocNode>
+    if (scene?.layers[paintIndex] === frame && !scene.overlapsArea(paintIndex, view)) continue
     const matrix = it.doc.pageMatrix(frame)
     const seen = transformedBounds(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid

@@ -57,7 +57,7 @@ export const containersResizedByWrite = (doc: Doc): Map<DocNode, Vector> | undef
  */
 export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
   return (
-    (container as Partial<DocNode>).posed?.space ??
+    (container as Partial<DocNode>).animationState?.sizeWithoutAnimation ??
     containersResizedByWrite(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).referenceSize ??
     storedReferenceSize(container)
@@ -76,7 +76,7 @@ export function setConstraintReferenceSize(container: DocNode, size: Vector) {
  */
 function storedReferenceSize(layer: Layer): Vector {
   const shown = layer.get('size')
-  if (layer.holder) return shown
+  if (layer.containingInstance) return shown
   const { size, isSlotContent } = layer.node.rec
   if (!size || size === shown) return shown
   if (isSlotContent) return size
@@ -111,7 +111,7 @@ export function rememberSizeBoundToVariable(doc: Doc, node: DocNode) {
   const { trace } = doc
   if (!trace?.isWrite || !hasSizeBoundToVariable(node) || !node.page) return
   const open = resizedContainersIn(trace)
-  if (!open.has(node)) open.set(node, node.over ? storedReferenceSize(node) : node.laid.size)
+  if (!open.has(node)) open.set(node, node.differingFields ? storedReferenceSize(node) : node.laid.size)
 }
 
 /**

@@ -53,7 +53,7 @@ export function invalidateAnimatedLayers(instance: EngineInstance): number | nul
     const node = layer.node
     for (let up: DocNode | null = node; up; up = up.parent) {
       up.rev++
-      up.look++
+      up.appearanceVersion++
     }
     doc.stalePaintOrder.boxes.add(node)
   }

@@ -67,7 +67,7 @@ export function findCoveredEdges(
   isPaintedApart?: PaintSettings['isAway'],
 ): readonly CoveredEdge[] {
   if (isPaintedApart?.(container) || !sharesEdgeWithChild(container)) return NONE
-  const look = (container as Partial<DocNode>).look ?? container.rev
+  const look = (container as Partial<DocNode>).appearanceVersion ?? container.rev
   let found = known.get(container)
   if (found?.look !== look) {
     const search: Search = { container, rims: [], left: MOST_LAYERS }
@@ -204,7 +204,7 @@ function searchForBackdropEffect(layer: Layer): boolean {
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
   if (!node || node.mayHaveTraits(Trait.BACKDROP)) {
     // reading the record is faster than `get`, and enough for layers that nothing overrides
-    const effects = node?.whole ? node.whole.effects : layer.get('effects')
+    const effects = node?.visibleRecord ? node.visibleRecord.effects : layer.get('effects')
     if (effects?.some(isBackdropEffect)) return true
   }
   if (node?.isUnopened && !node.mayHideTraits(Trait.BACKDROP)) return false

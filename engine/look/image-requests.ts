@@ -147,7 +147,7 @@ export function recordImageUse(
   hash: string,
   side: number,
 ): void {
-  if (layer.standsFor) layer = layer.standsFor
+  if (layer.animatedLayer) layer = layer.animatedLayer
   const use = imageUseOf(instance, hash, paint)
   const known = use.layers.get(layer)
   if (!known || side > known.side) imageDemandOf(instance).settled = -1

@@ -11,7 +11,7 @@ export function layerWithFields(layer: Layer, fields: Partial<Fields>, children 
   return {
     id: layer.id,
     node: layer.node,
-    holder: layer.holder,
+    containingInstance: layer.containingInstance,
     parent: layer.parent,
     children,
     rev,

@@ -178,7 +178,7 @@ function paintedTextBounds(layer: Layer, w: number, h: number): Bounds {
   const align = layer.get('textAlignVertical')
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
   let box: Box = { x: 0, y: top, width: w, height }
-  for (const { matrix, box: own } of layer.posed?.elements ?? [])
+  for (const { matrix, box: own } of layer.animationState?.elements ?? [])
     box = extendBox(box, transformedBounds(matrix, own.x, own.y, own.width, own.height))
   return { x0: box.x - pad, y0: box.y - pad, x1: box.x + box.width + pad, y1: box.y + box.height + pad }
 }

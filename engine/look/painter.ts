@@ -285,7 +285,7 @@ class LayerPainter {
       isStrokeOutside(this.layer) &&
       // animated characters are painted together with their strokes
       (this.isTextLayer
-        ? !this.layer.posed?.elements && isTextOpaque(this.layer)
+        ? !this.layer.animationState?.elements && isTextOpaque(this.layer)
         : this.fills.some(isOpaqueColor)) &&
       !this.outline.regions &&
       (this.layer.children.length === 0 || clipsChildren(this.layer))
@@ -333,7 +333,8 @@ class LayerPainter {
 
   private paintFills(): void {
     const { canvas, layer, outline } = this
-    if (this.isTextLayer && layer.posed?.elements) return this.paintAnimatedText(layer.posed.elements)
+    if (this.isTextLayer && layer.animationState?.elements)
+      return this.paintAnimatedText(layer.animationState.elements)
     if (this.isTextLayer) {
       drawText(canvas, layer, (paints, draw) => this.drawWithPaints(visiblePaints(paints), draw))
       return
@@ -405,7 +406,7 @@ class LayerPainter {
 
   private paintStrokes(): void {
     // animated characters are painted together with their strokes
-    if (this.strokes.length === 0 || this.layer.posed?.elements) return
+    if (this.strokes.length === 0 || this.layer.animationState?.elements) return
     this.drawStrokes()
   }
 

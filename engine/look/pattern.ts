@@ -158,7 +158,7 @@ export function paintPatternIfLarge(
   drawMask: (pen: NativePaint) => void,
 ): boolean {
   // each animated character moves its part of the pattern along, which needs a shader
-  if (paint.type !== 'PATTERN' || !isVisiblePaint(paint) || layer.posed?.elements) return false
+  if (paint.type !== 'PATTERN' || !isVisiblePaint(paint) || layer.animationState?.elements) return false
   const repeat = patternRepeatOf(paint, layer)
   if (!repeat) return false
   const { scale, corner } = repeat

@@ -31,7 +31,7 @@ import { hasStroke, strokeSharesOf, strokeWeightsOfSides } from './stroke.ts'
  */
 export function castsOutlineShadow(layer: Layer): boolean {
   const type = layer.get('type')
-  if (layer.castsPicture || !hasOwnPaints(layer) || isText(type)) return false
+  if (layer.castsContentShadow || !hasOwnPaints(layer) || isText(type)) return false
   if (!layer.get('fillPaints').some((paint) => isVisiblePaint(paint) && !isTransparentImage(paint)))
     return false
   const shape = outlineOf(layer)

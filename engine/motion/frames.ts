@@ -129,7 +129,7 @@ export function exportNodesAtTime(
   options: { allowPending?: boolean; motionTimeUs: number },
 ): ExportResult {
   let layer = editedEngine.doc.layer(layerIds[0] ?? '')
-  while (layer?.holder) layer = layer.holder
+  while (layer?.containingInstance) layer = layer.containingInstance
   const design = layer && timelineFrameOf(layer.node)
   const twin = design && getOrCreateExportEngine(editedEngine, design.key)
   if (!twin) return exportNodes(editedEngine, layerIds, settings, options)

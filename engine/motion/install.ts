@@ -76,7 +76,7 @@ const getOrCreatePose = (it: EngineInstance): Pose => {
 function layerForTimeline(engine: EngineInstance, id: string | null): DocNode | null {
   const pose = engine.doc.animation as Pose | null
   let layer = engine.doc.layer(id ?? pose?.view.root ?? engine.selection[0] ?? '')
-  while (layer?.holder) layer = layer.holder
+  while (layer?.containingInstance) layer = layer.containingInstance
   return (layer as DocNode | null) ?? pose?.design ?? null
 }
 

@@ -74,7 +74,7 @@ const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative:
 
 export function fieldsWithoutMotion(layer: AnimatableLayer): RecordFields {
   if (isInsideInstance(layer))
-    return { ...layer.sharedLayer.fieldsWithoutAnimation, ...(!layer.posed && layer.laid) }
+    return { ...layer.sharedLayer.fieldsWithoutAnimation, ...(!layer.animationState && layer.laid) }
   const over = resolvedFieldsWithoutAnimation(layer)
   return over ? { ...layer.rec, ...over } : layer.rec
 }

@@ -130,7 +130,7 @@ export class Pose implements AnimationView {
     const chosen = view.root ?? it.shownSelection[0]
     const layer = chosen === undefined ? null : doc.layer(chosen)
     let top = layer
-    while (top?.holder) top = top.holder
+    while (top?.containingInstance) top = top.containingInstance
     const design = top ? timelineFrameOf(top as DocNode) : null
     if (design) this.#last = design
     if (this.#last?.page && this.#last.page === shownPage) return this.#last
@@ -195,29 +195,30 @@ export class Pose implements AnimationView {
 
   #updateLayer(node: DocNode, plan: AnimationPlan, timeUs: number) {
     const { doc } = node
-    const known = node.posed as PosedLayer | null
-    const posed = known?.plan === plan ? known : new PosedLayer(plan, known?.rest ?? node.transform)
+    const known = node.animationState as PosedLayer | null
+    const posed =
+      known?.plan === plan ? known : new PosedLayer(plan, known?.restingTransform ?? node.transform)
     if (known && posed !== known) {
       posed.fields = known.fields
       posed.moves = known.moves
     }
-    node.posed = posed
+    node.animationState = posed
     const over = resolvedFieldsWithoutAnimation(node)
     const rec: RecordFields = over ? { ...node.rec, ...over } : node.rec
     const { fields } = posed.show(node, rec, timeUs)
     if (fields) doc.markChanged(node, changedFieldGroups(fields, { ...rec, ...posed.fields }))
-    doc.applyLayoutResult(node, { transform: posed.applyMotion(posed.rest, node.size) })
+    doc.applyLayoutResult(node, { transform: posed.applyMotion(posed.restingTransform, node.size) })
   }
 
   #removeMotionFrom(node: DocNode) {
-    const posed = node.posed as PosedLayer | null
+    const posed = node.animationState as PosedLayer | null
     if (!posed) return
-    node.posed = null
+    node.animationState = null
     if (posed.fields || posed.elements) {
       const fields = (posed.fields ?? { fillPaints: undefined }) as Partial<NodeChange>
       node.doc.markChanged(node, changedFieldGroups(fields, node.rec))
     }
-    node.doc.applyLayoutResult(node, { transform: posed.rest })
+    node.doc.applyLayoutResult(node, { transform: posed.restingTransform })
   }
 
   #removeMotion() {

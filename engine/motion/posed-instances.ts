@@ -48,8 +48,8 @@ export class PosedInstances {
   }
 
   #removeMotionFrom(node: DocNode) {
-    if (!node.phase) return
-    node.phase = ''
+    if (!node.animationDelayKey) return
+    node.animationDelayKey = ''
     resolvedInstanceOf(node).content?.discardAnimatedCopies()
     this.doc.markChanged(node, FieldGroup.COLORS)
   }
@@ -64,8 +64,8 @@ export class PosedInstances {
       // Instances with the same phase share their resolved content. An instance with keyframes for its inner layers
       // needs separate content, so its id is added to the phase.
       const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
-      const changed = node.phase !== phase
-      node.phase = phase
+      const changed = node.animationDelayKey !== phase
+      node.animationDelayKey = phase
       const body = sharedLayersOf(node)
       const main = shownComponentOf(node)
       if (!body || !main) continue
@@ -102,13 +102,13 @@ export class PosedInstances {
       const plan =
         this.#planOf(sub.source, body.content.scale) ?? (tracks.length ? emptyPlan(sub.source) : null)
       if (!plan) continue
-      const posed = (sub.posed as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
-      sub.posed = posed
+      const posed = (sub.animationState as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
+      sub.animationState = posed
       const changed = posed.show(sub, sub.fieldsWithoutAnimation, timeUs, tracks)
       if (!changed.fields && !changed.moved) continue
       moved = true
       if (changed.fields && changedFieldGroups(changed.fields, sub.visibleFields) & SIZES) resized = true
-      sub.setComputedBox({ size: sub.laid.size, transform: posed.rest })
+      sub.setComputedBox({ size: sub.laid.size, transform: posed.restingTransform })
       sub.redraw()
     }
     if (resized) body.layOut(body.root.laid.size)

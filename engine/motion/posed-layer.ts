@@ -34,17 +34,17 @@ import { elementPosesAt, wholeLayerMotion } from './staggered-text.ts'
 export class PosedLayer implements AnimationState {
   fields: Partial<Fields> | null = null
   moves: TransformChange | null = null
-  space: Vector | null = null
+  sizeWithoutAnimation: Vector | null = null
   elements: readonly TextElementAnimation[] | null = null
   #whole: LayerAnimations | null = null
 
   constructor(
     readonly plan: AnimationPlan,
-    public rest: Matrix,
+    public restingTransform: Matrix,
   ) {}
 
   applyMotion(restTransform: Matrix, size: Vector): Matrix {
-    this.rest = restTransform
+    this.restingTransform = restTransform
     const { moves, plan } = this
     if (!moves) return restTransform
     return multiply(
@@ -83,12 +83,12 @@ export class PosedLayer implements AnimationState {
       Object.assign(next, fields)
       base = null
     }
-    this.space = null
+    this.sizeWithoutAnimation = null
     const size = next.size as Vector | undefined
     if (size && rec.size && (size.x !== rec.size.x || size.y !== rec.size.y)) {
       const axes = { x: size.x !== rec.size.x, y: size.y !== rec.size.y }
       Object.assign(next, hooks.resizeFields(layer, size, axes, rec))
-      this.space = rec.size
+      this.sizeWithoutAnimation = rec.size
     }
     const elements = elementPosesAt(layer, this.plan, timeUs)
     const changed = previousValues(this.fields ?? {}, next, rec)

@@ -114,7 +114,9 @@ class LayerSampler {
       }
     }
     this.samples.push(this.#last)
-    for (const [i, { matrix, opacity, colors, clips, box }] of (layer.posed?.elements ?? []).entries()) {
+    for (const [i, { matrix, opacity, colors, clips, box }] of (
+      layer.animationState?.elements ?? []
+    ).entries()) {
       const samples = this.parts.get(i) ?? []
       this.parts.set(i, samples)
       const fills = rest.fills.map((own, at) =>
@@ -144,7 +146,7 @@ class LayerSampler {
   }
 
   #changedEffects(): Pick<SceneLayerSample, 'effects'> {
-    if (!('effects' in (this.layer.posed?.fields ?? {}))) return {}
+    if (!('effects' in (this.layer.animationState?.fields ?? {}))) return {}
     const effects = visibleEffectsOf(this.layer)
     return JSON.stringify(effects) === this.#effects ? {} : { effects }
   }
@@ -156,7 +158,7 @@ class LayerSampler {
 
   #hasOtherShape(): boolean {
     const { layer } = this
-    const fields = Object.keys(layer.posed?.fields ?? {}) as (keyof Fields)[]
+    const fields = Object.keys(layer.animationState?.fields ?? {}) as (keyof Fields)[]
     return (
       this.#isResized ||
       fields.some((field) => !PAINT_FIELDS.has(field)) ||

@@ -49,7 +49,7 @@ export function convertToKeyframes(
   changes: Partial<NodeChange>,
 ): Partial<NodeChange> | null {
   if (layer === design || timelineFrameOf(trackParentOf(layer)) !== design) return null
-  const posed = layer.posed as PosedLayer | null
+  const posed = layer.animationState as PosedLayer | null
   if (!posed && !view.autoKeyframe) return null
   const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
   const fields = hand.convertFields(changes)
@@ -174,7 +174,7 @@ class UserChange {
   convertTransform(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
     const { transform: _, ...others } = fields
-    const rest = posed?.rest ?? layer.laid.transform
+    const rest = posed?.restingTransform ?? layer.laid.transform
     const { x: width, y: height } = fields.size ?? layer.laid.size
     const anchor = this.plan?.anchor ?? { x: 0.5, y: 0.5 }
     const origin = { x: anchor.x * width, y: anchor.y * height }

@@ -226,7 +226,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   dropUnusedSharedLayers() {
-    this.painter.dropRecordingsWhere((layer) => !!layer.ended)
+    this.painter.dropRecordingsWhere((layer) => !!layer.isDiscarded)
   }
 
   discardCachedPixels() {

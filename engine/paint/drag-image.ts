@@ -62,7 +62,7 @@ export class DragImage {
     private readonly load: Sheet,
   ) {
     this.#start = this.#place
-    this.#inOrder = nodes.toSorted((a, b) => a.at - b.at)
+    this.#inOrder = nodes.toSorted((a, b) => a.paintIndex - b.paintIndex)
   }
 
   get #place(): Vector {

@@ -127,7 +127,7 @@ export class PagePainter {
     if (focus) {
       canvas.save()
       canvas.concat(toNativeMatrix(multiply(matrix, it.doc.pageMatrix(focus))))
-      this.#layer(canvas, focus, focus.at, scene, look)
+      this.#layer(canvas, focus, focus.paintIndex, scene, look)
       canvas.restore()
       return -1
     }
@@ -309,7 +309,7 @@ export class PagePainter {
       ...(left && { isAway: (layer) => left.out.has(layer) }),
       child: (into, layer) => {
         if (this.#left?.out.has(layer)) return
-        const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
+        const at = scene.layers[(layer as DocNode).paintIndex] === layer ? (layer as DocNode).paintIndex : -1
         if (at >= 0) scene.ensureMeasured(at)
         if (at >= 0 && !isVisibleIn(scene, at, region, scale)) return
         if (!lines && (plain.drawIfPlain(into, layer) || plain.drawIfTiny(into, layer, scale))) {
@@ -384,7 +384,7 @@ export class PagePainter {
 
   #recordingOf(layer: Layer, look: PaintSettings): SkPicture | null {
     const now = performance.now()
-    const rev = (layer as Partial<DocNode>).look ?? layer.rev
+    const rev = (layer as Partial<DocNode>).appearanceVersion ?? layer.rev
     let chunk = this.#recordings.get(layer)
     if (!chunk) this.#recordings.set(layer, (chunk = newRecording(rev, Number.NEGATIVE_INFINITY, now)))
     chunk.used = now
@@ -480,7 +480,7 @@ export class PagePainter {
     const now = performance.now()
     for (const node of nodes)
       if (node.page && !node.isUnopened && node.nodes.length && !this.#recordings.has(node))
-        this.#recordings.set(node, newRecording(node.look, now, now))
+        this.#recordings.set(node, newRecording(node.appearanceVersion, now, now))
   }
 
   /** Drops recordings that match a condition. `used` is when a recording was last replayed. */

@@ -151,7 +151,7 @@ test.each(['FRAME', 'ROUNDED_RECTANGLE', 'ELLIPSE'] as const)(
         return rec[field as keyof typeof rec]
       },
     })
-    Object.defineProperty(box, 'whole', { value: whole })
+    Object.defineProperty(box, 'visibleRecord', { value: whole })
     expect(new PlainBoxes(kit).drawIfPlain(surface.getCanvas(), box)).toBe(true)
     surface.delete()
     // only partial ellipses, such as arcs, have corners

@@ -237,10 +237,10 @@ interface PlainBox {
 function plainBoxOf(layer: Layer): PlainBox | null {
   const node = layer as Partial<DocNode>
   // only stored layers without overridden fields qualify
-  const unsure = node.simplePaintData === undefined || node.over === undefined
-  const rec = unsure && node.guid ? node.whole : null
+  const unsure = node.simplePaintData === undefined || node.differingFields === undefined
+  const rec = unsure && node.guid ? node.visibleRecord : null
   if (rec && node.simplePaintData === undefined) node.simplePaintData = toPlainBox(rec)
-  return (node.over === null && (node.simplePaintData as PlainBox | null)) || null
+  return (node.differingFields === null && (node.simplePaintData as PlainBox | null)) || null
 }
 
 const SHAPES: Partial<Record<string, 'box' | 'oval'>> = {

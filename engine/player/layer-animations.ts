@@ -22,15 +22,15 @@ import { backdropColorOf, type VisibleScreen } from './visible-designs.ts'
 
 /** Temporarily replaces a layer while it is animated from one appearance to another. */
 export class AnimatedLayer implements Layer {
-  readonly holder = null
+  readonly containingInstance = null
   rev = 0
   laid: LayoutResult
-  whole: Readonly<Partial<NodeChange>>
+  visibleRecord: Readonly<Partial<NodeChange>>
   /**
    * Whether the shadow has the shape of everything that the layer shows, instead of that of its outline. This is used
    * if the old and the new state have different kinds of shadows, so that the shadow doesn't jump during the animation.
    */
-  castsPicture = false
+  castsContentShadow = false
 
   constructor(
     readonly real: Layer,
@@ -39,10 +39,10 @@ export class AnimatedLayer implements Layer {
     readonly fades: boolean,
   ) {
     this.laid = real.laid
-    this.whole = resolvedFieldsOf(real)
+    this.visibleRecord = resolvedFieldsOf(real)
   }
 
-  get standsFor() {
+  get animatedLayer() {
     return this.real
   }
   get id() {
@@ -58,7 +58,7 @@ export class AnimatedLayer implements Layer {
     return this.real.children
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return (this.whole[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
+    return (this.visibleRecord[field as keyof NodeChange] ?? defaultValueOf(this, field)) as Fields[K]
   }
 
   /**
@@ -70,17 +70,21 @@ export class AnimatedLayer implements Layer {
     const fields = resolvedFieldsOf(real)
     this.rev++
     if (!from) {
-      this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)) }
+      this.visibleRecord = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)) }
       this.laid = finalLayout
       return
     }
-    this.castsPicture = real.children.length > 0 && castsOutlineShadow(from) !== castsOutlineShadow(real)
+    this.castsContentShadow =
+      real.children.length > 0 && castsOutlineShadow(from) !== castsOutlineShadow(real)
     const box = { transform: finalLayout.transform, size: finalLayout.size }
     const transform = interpolateTransforms(from.laid, box, progress)
     const size = interpolateSizes(from.laid.size, finalLayout.size, progress)
-    this.whole = interpolateFields(from.fields, fields, progress, !real.children.length)
+    this.visibleRecord = interpolateFields(from.fields, fields, progress, !real.children.length)
     if (this.fades)
-      this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)) }
+      this.visibleRecord = {
+        ...this.visibleRecord,
+        opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)),
+      }
     // scale texts instead of resizing them, so that their lines don't break differently
     const scales = isText(real.node.type) && finalLayout.size.x > 0 && finalLayout.size.y > 0
     const letters = scales ? currentTextScale(from, real, progress) : 1
@@ -229,7 +233,7 @@ export class LayerAnimations {
     if (!animation) return null
     animation.progress = this.#progressOf(animation)
     animation.layer.setProgress(animation.progress, target)
-    return { fields: animation.layer.whole, laid: animation.layer.laid }
+    return { fields: animation.layer.visibleRecord, laid: animation.layer.laid }
   }
 
   animateSceneChange({ snapshots, shown: before }: SceneSnapshot, transition: TransitionStyle) {

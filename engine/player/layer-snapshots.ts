@@ -14,7 +14,7 @@ import type { ScrollOffsets } from './scroll-offsets.ts'
 export class LayerSnapshot implements Layer {
   readonly id: string
   readonly node: DocNode
-  readonly holder = null
+  readonly containingInstance = null
   rev = 0
   children: readonly LayerSnapshot[] = []
   /** Opacity from 0 to 1 while the copy fades out. */
@@ -37,11 +37,11 @@ export class LayerSnapshot implements Layer {
     this.#whole = fields
   }
 
-  get standsFor() {
+  get animatedLayer() {
     return this.source
   }
 
-  get whole() {
+  get visibleRecord() {
     return this.#whole
   }
 
@@ -64,7 +64,7 @@ export class LayerSnapshot implements Layer {
 
 /** Returns all fields of a layer, including overridden ones. */
 export const resolvedFieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
-  layer.whole ?? { ...layer.node.rec, ...(layer as DocNode).over }
+  layer.visibleRecord ?? { ...layer.node.rec, ...(layer as DocNode).differingFields }
 
 /** Copies a layer as it currently looks. Animated layers are copied in their current state. */
 export function takeLayerSnapshot(

@@ -111,7 +111,7 @@ export function createPaintSettings(
     scale: Math.abs(toCanvasMatrix.m00),
     raster: painter.raster,
     view: DEFAULT_VIEW,
-    mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
+    mediaFrame: (layer: Layer) => painter.media.imageOf(layer.animatedLayer ?? layer),
     place: (layer: Layer) => run.scrolledLayoutOf(layer, shifts).transform,
     standIn: (layer: Layer) => layerAnimations.animatedStateOf(layer, run.scrolledLayoutOf(layer, shifts)),
     isAway: (layer: Layer) => isAnimatedCopy(layer) || away.has(layer),

@@ -306,7 +306,7 @@ export class PrototypeStage implements CanvasStage {
     if (run.media.presentedMedia.some(({ playing }) => playing)) return null
     const stamp = run.visibleScreens
       .map(({ id, node, x, y, outer, inner }) =>
-        [id, node.look, x, y, outer.x, outer.y, inner.x, inner.y].join(),
+        [id, node.appearanceVersion, x, y, outer.x, outer.y, inner.x, inner.y].join(),
       )
       .join(' ')
     if (this.#fresh?.stamp === stamp) return this.#fresh.snapshot

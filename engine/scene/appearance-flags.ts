@@ -30,7 +30,7 @@ export const IS_PLAIN_BOX = 16
  * because variables, styles or a component change what the layer shows.
  */
 export function appearanceFlagsOf(layer: DocNode): number {
-  const rec = layer.whole
+  const rec = layer.visibleRecord
   if (!rec) return 0
   if (layer.appearanceFlags) return layer.appearanceFlags
   const plain = !rec.effects?.length
@@ -57,7 +57,7 @@ export const changesHowChildrenLook = (layer: DocNode): boolean =>
  */
 export function estimatePaintedBox(layer: DocNode): Box | null {
   const { rec } = layer
-  if (layer.over !== null || rec.effects?.length || rec.strokePaints?.length) return null
+  if (layer.differingFields !== null || rec.effects?.length || rec.strokePaints?.length) return null
   const { x, y } = layer.size
   if (BOX_TYPES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
   if (rec.type !== 'TEXT' || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS') return null

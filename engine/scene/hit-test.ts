@@ -62,9 +62,9 @@ export function layersAt(scene: PageScene, x: number, y: number, maxDistance: nu
  */
 function visibleMasksByParent({ repaintAreas, layers, parent }: PageScene): Map<number, DocNode[]> {
   const atWork = [...repaintAreas.maskLayers].filter(
-    (node) => layers[node.at] === node && node.get('mask') && node.get('visible'),
+    (node) => layers[node.paintIndex] === node && node.get('mask') && node.get('visible'),
   )
-  return groupBy(atWork, ({ at }) => parent[at]!)
+  return groupBy(atWork, ({ paintIndex }) => parent[paintIndex]!)
 }
 
 /**
@@ -81,7 +81,8 @@ function isMaskedAway(
   for (let up = index; up >= 0; up = scene.parent[up]!) {
     if (scene.layers[up]!.get('mask')) continue
     let mask = -1
-    for (const { at } of masks.get(scene.parent[up]!) ?? []) if (at > mask && at < up) mask = at
+    for (const { paintIndex } of masks.get(scene.parent[up]!) ?? [])
+      if (paintIndex > mask && paintIndex < up) mask = paintIndex
     if (mask >= 0 && !isPointOnMask(scene.layers[mask]!, scene.pageMatrixAt(mask), x, y)) return true
   }
   return false

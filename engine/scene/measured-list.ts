@@ -122,7 +122,7 @@ export abstract class MeasuredList extends PaintList {
     const inside = this.end[index]! - index - 1
     this.place(index)
     if (inside > 0) {
-      layer.measuredAppearance = layer.look
+      layer.measuredAppearance = layer.appearanceVersion
       if (inside >= MIN_POSTPONED_LAYERS && this.clips(layer)) this.closed.add(layer)
       else {
         this.closed.delete(layer)

@@ -346,5 +346,5 @@ test('a group’s box includes the shadows of its repeated layers', () => {
   )
   const scene = pageSceneOf(engine.it, engine.it.page!)
   // the repeats are at 0, 30 and 60, each 20 high, and the last one's shadow is 30 lower
-  expect(scene.pageBoxAt(engine.it.doc.node('1:1')!.at)!.height).toBe(110)
+  expect(scene.pageBoxAt(engine.it.doc.node('1:1')!.paintIndex)!.height).toBe(110)
 })

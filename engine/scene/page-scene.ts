@@ -51,7 +51,8 @@ export class PageScene extends MeasuredList {
     if (this.#isUpToDate) {
       // the areas in which the layers were before must be repainted, whether the layers were removed or only moved
       for (const nodes of [addedOrRemoved, changed])
-        for (const node of nodes) if (this.layers[node.at] === node) this.repaintAreas.addLayer(node.at)
+        for (const node of nodes)
+          if (this.layers[node.paintIndex] === node) this.repaintAreas.addLayer(node.paintIndex)
       this.#behind = { changed: new Set(), touched: new Set() }
     }
     const behind = this.#behind
@@ -61,7 +62,8 @@ export class PageScene extends MeasuredList {
           // skip layers that are now on another page: they are reported again if they return to this one
           if (node.page === this.page) behind.changed.add(node)
           // `node.at` must be read now, because the paint order of another page may soon change it
-          if (this.layers[node.at] === node) behind.touched.add(topLevelIndexOf(this.parent, node.at))
+          if (this.layers[node.paintIndex] === node)
+            behind.touched.add(topLevelIndexOf(this.parent, node.paintIndex))
         }
     this.#isUpToDate = false
     this.#layersWithTitle = null
@@ -101,7 +103,7 @@ export class PageScene extends MeasuredList {
   }
 
   indexOf(node: DocNode): number {
-    return this.upToDate.layers[node.at] === node ? node.at : -1
+    return this.upToDate.layers[node.paintIndex] === node ? node.paintIndex : -1
   }
 
   /**
@@ -117,39 +119,43 @@ export class PageScene extends MeasuredList {
     this.#notes.fill(0, 0, layers.length)
     const notes = this.#notes
     for (const node of nodes) {
-      const { at } = node
-      if (layers[at] !== node) continue
+      const { paintIndex } = node
+      if (layers[paintIndex] !== node) continue
       // if a container has changed in another way than by moving, the layers inside are measured together with it, and
       // not individually
-      notes[at] =
-        end[at]! === at + 1 || this.#hasOnlyMoved(node) ? IS_CHANGED : IS_CHANGED | IS_MEASURED_WHOLE
-      if (!node.appearanceFlags) notes[at]! |= LOOKS_DIFFERENT
+      notes[paintIndex] =
+        end[paintIndex]! === paintIndex + 1 || this.#hasOnlyMoved(node)
+          ? IS_CHANGED
+          : IS_CHANGED | IS_MEASURED_WHOLE
+      if (!node.appearanceFlags) notes[paintIndex]! |= LOOKS_DIFFERENT
     }
     const outer: DocNode[] = []
     for (const node of nodes) {
-      const { at } = node
-      if (layers[at] !== node) continue
+      const { paintIndex } = node
+      if (layers[paintIndex] !== node) continue
       if (!(node.appearanceFlags & IS_PLAIN_BOX) && node.type === 'VECTOR') this.notePathBeyondLayer(node)
-      if (this.#isMeasuredWithContainer(at)) this.repaintAreas.registerMaskOrBackdrop(node)
+      if (this.#isMeasuredWithContainer(paintIndex)) this.repaintAreas.registerMaskOrBackdrop(node)
       else outer.push(node)
     }
     const stretched = this.#findResizedGroups(outer)
     this.#repaintChanged(outer, stretched)
     const above: number[] = []
     for (const node of outer) {
-      const { at } = node
-      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.outermostUnmeasuredIndex(at) !== at
-      if (within || this.#isMeasuredWithContainer(at)) {
+      const { paintIndex } = node
+      const within =
+        (notes[parent[paintIndex]!]! & IS_CHANGED) > 0 &&
+        this.outermostUnmeasuredIndex(paintIndex) !== paintIndex
+      if (within || this.#isMeasuredWithContainer(paintIndex)) {
         // the layer's container is updated as a whole, now or later, so the layer doesn't have to be updated separately
         this.repaintAreas.registerMaskOrBackdrop(node)
         continue
       }
-      this.ensureMeasured(at)
+      this.ensureMeasured(paintIndex)
       if (!this.#moveContentsAlong(node)) {
-        this.measure(at)
-        if (end[at]! > at + 1) notes[at]! |= IS_MEASURED_WHOLE
+        this.measure(paintIndex)
+        if (end[paintIndex]! > paintIndex + 1) notes[paintIndex]! |= IS_MEASURED_WHOLE
       }
-      for (let up = parent[at]!; up >= 0 && !(notes[up]! & CONTAINS_CHANGED); up = parent[up]!) {
+      for (let up = parent[paintIndex]!; up >= 0 && !(notes[up]! & CONTAINS_CHANGED); up = parent[up]!) {
         notes[up]! |= CONTAINS_CHANGED
         above.push(up)
       }
@@ -179,10 +185,10 @@ export class PageScene extends MeasuredList {
    */
   #repaintChanged(nodes: readonly DocNode[], resizedGroups: ReadonlyMap<number, ResizedGroup>) {
     const most = nodes.length > MAX_REPAINT_AREAS ? 0 : MAX_REPAINT_AREAS
-    for (const { at } of nodes) {
-      if (!(this.#notes[at]! & IS_CHANGED) || resizedGroups.has(at)) continue
-      const up = this.parent[at]!
-      if (up < 0 || !(this.#notes[up]! & IS_CHANGED)) this.repaintAreas.addLayer(at, most)
+    for (const { paintIndex } of nodes) {
+      if (!(this.#notes[paintIndex]! & IS_CHANGED) || resizedGroups.has(paintIndex)) continue
+      const up = this.parent[paintIndex]!
+      if (up < 0 || !(this.#notes[up]! & IS_CHANGED)) this.repaintAreas.addLayer(paintIndex, most)
     }
   }
 
@@ -196,21 +202,22 @@ export class PageScene extends MeasuredList {
     if (nodes.length > MAX_RESIZED_GROUPS || this.repaintAreas.maskLayers.size || this.view.outlines)
       return found
     for (const node of nodes) {
-      const { at } = node
-      const stop = this.end[at]!
+      const { paintIndex } = node
+      const stop = this.end[paintIndex]!
       if (
-        stop - at > MAX_LAYERS_IN_RESIZED_GROUP ||
+        stop - paintIndex > MAX_LAYERS_IN_RESIZED_GROUP ||
         this.#hasOnlyMoved(node) ||
-        this.#notes[at]! & LOOKS_DIFFERENT ||
+        this.#notes[paintIndex]! & LOOKS_DIFFERENT ||
         !isPlainGroup(node)
       )
         continue
-      let up = this.outermostUnmeasuredIndex(at) === at ? this.parent[at]! : at
-      while (up >= 0 && up !== at && appearanceFlagsOf(this.layers[up]!) & AFFECTS_NO_OTHERS)
+      let up =
+        this.outermostUnmeasuredIndex(paintIndex) === paintIndex ? this.parent[paintIndex]! : paintIndex
+      while (up >= 0 && up !== paintIndex && appearanceFlagsOf(this.layers[up]!) & AFFECTS_NO_OTHERS)
         up = this.parent[up]!
       if (up >= 0) continue
-      const matrices = this.matrices.slice(at * 6, stop * 6)
-      found.set(at, { at, matrices, boxes: this.boxes.slice(at * 4, stop * 4) })
+      const matrices = this.matrices.slice(paintIndex * 6, stop * 6)
+      found.set(paintIndex, { at: paintIndex, matrices, boxes: this.boxes.slice(paintIndex * 4, stop * 4) })
     }
     return found
   }
@@ -255,7 +262,7 @@ export class PageScene extends MeasuredList {
   }
 
   #hasOnlyMoved(node: DocNode): boolean {
-    return node.measuredAppearance === node.look
+    return node.measuredAppearance === node.appearanceVersion
   }
 
   /**
@@ -265,12 +272,12 @@ export class PageScene extends MeasuredList {
   #moveContentsAlong(node: DocNode): boolean {
     if (!this.#hasOnlyMoved(node)) return false
     const { matrices: m, boxes: b } = this
-    const k = node.at * 6
+    const k = node.paintIndex * 6
     const [m00, m01, x, m10, m11, y] = [m[k], m[k + 1], m[k + 2]!, m[k + 3], m[k + 4], m[k + 5]!]
-    this.place(node.at)
+    this.place(node.paintIndex)
     if (m00 !== m[k] || m01 !== m[k + 1] || m10 !== m[k + 3] || m11 !== m[k + 4]) return false
     const [dx, dy] = [m[k + 2]! - x, m[k + 5]! - y]
-    for (let i = node.at + 1; i < this.end[node.at]!; i++) {
+    for (let i = node.paintIndex + 1; i < this.end[node.paintIndex]!; i++) {
       m[i * 6 + 2]! += dx
       m[i * 6 + 5]! += dy
       b[i * 4]! += dx
@@ -278,7 +285,7 @@ export class PageScene extends MeasuredList {
       b[i * 4 + 2]! += dx
       b[i * 4 + 3]! += dy
     }
-    this.updatePageBox(node.at)
+    this.updatePageBox(node.paintIndex)
     return true
   }
 
@@ -288,13 +295,14 @@ export class PageScene extends MeasuredList {
    */
   markForRepainting(nodes: Iterable<DocNode>) {
     const { layers } = this.upToDate
-    const all = nodes instanceof Set ? nodes : new Set(nodes)
+    const all: ReadonlySet<DocNode> = nodes instanceof Set ? nodes : new Set(nodes)
     for (const node of all) {
-      const { at, parent } = node
+      const { paintIndex, parent } = node
       // a layer's box is part of its parent's box, so the parent's area is enough if both are in the list
-      if (layers[at] !== node || (parent && all.has(parent) && layers[parent.at] === parent)) continue
-      this.ensureMeasured(node.at)
-      this.repaintAreas.addLayer(node.at)
+      if (layers[paintIndex] !== node || (parent && all.has(parent) && layers[parent.paintIndex] === parent))
+        continue
+      this.ensureMeasured(paintIndex)
+      this.repaintAreas.addLayer(paintIndex)
     }
   }
 
@@ -370,8 +378,8 @@ export class PageScene extends MeasuredList {
     let [last, stop] = [tops.length, layers.length]
     for (; last > first; last--) {
       const top = tops[last - 1]!
-      if (!stays(top, top.at) || end[top.at] !== stop) break
-      stop = top.at
+      if (!stays(top, top.paintIndex) || end[top.paintIndex] !== stop) break
+      stop = top.paintIndex
     }
     const before: FormerSection = {
       start,
@@ -387,9 +395,9 @@ export class PageScene extends MeasuredList {
     if (this.closed.size)
       for (const node of before.layers) if (node && this.closed.delete(node)) before.closed.add(node)
     const until = this.list(tops.slice(first, last), start, stop, (node, at) => {
-      if (before.layers[node.at - start] === node) before.were[at - start] = node.at - start
+      if (before.layers[node.paintIndex - start] === node) before.were[at - start] = node.paintIndex - start
     })
-    for (const node of changed) if (layers[node.at] === node) before.fresh.add(node.at)
+    for (const node of changed) if (layers[node.paintIndex] === node) before.fresh.add(node.paintIndex)
     for (let top = start; top < until; top = this.end[top]!)
       if (!this.#reuseMeasurements(top, before)) this.#remeasureChanged(top, before)
   }

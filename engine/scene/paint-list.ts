@@ -45,9 +45,9 @@ export abstract class PaintList {
   protected enter({ nodes, parents, ends, packed }: ListSection) {
     for (let k = 0; k < nodes.length; k++) {
       const node = nodes[k]!
-      this.layers[node.at] = node
-      this.parent[node.at] = parents[k]!
-      this.end[node.at] = ends[k]!
+      this.layers[node.paintIndex] = node
+      this.parent[node.paintIndex] = parents[k]!
+      this.end[node.paintIndex] = ends[k]!
     }
     // determining the paint order of an auto layout may have decoded some of these containers in the meantime, so add
     // their children now
@@ -56,10 +56,15 @@ export abstract class PaintList {
 
   /** Adds the children of a container that was just decoded, at the indexes that were reserved for them. */
   addDecodedChildren(node: DocNode) {
-    const { at } = node
-    if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
-    this.enter(indexSubtrees(node.nodes, at + 1, at))
-    this.registerContents(at)
+    const { paintIndex } = node
+    if (
+      this.layers[paintIndex] !== node ||
+      this.end[paintIndex] === paintIndex + 1 ||
+      this.layers[paintIndex + 1]
+    )
+      return
+    this.enter(indexSubtrees(node.nodes, paintIndex + 1, paintIndex))
+    this.registerContents(paintIndex)
   }
 
   /**
@@ -87,7 +92,7 @@ export abstract class PaintList {
       const node = moved[i - from - offset]
       layers[i] = node
       if (!node) continue
-      node.at = i
+      node.paintIndex = i
       end[i]! += offset
       if (parent[i]! >= 0) parent[i]! += offset
     }
@@ -128,7 +133,7 @@ function indexSubtrees(
   const walk = (nodes: readonly DocNode[], up: number) => {
     for (const node of nodes) {
       onIndexed?.(node, stretch.end)
-      node.at = stretch.end++
+      node.paintIndex = stretch.end++
       const k = stretch.nodes.push(node) - 1
       stretch.parents.push(up)
       stretch.ends.push(0)
@@ -139,10 +144,10 @@ function indexSubtrees(
       // properties of the layers inside, and these can't be determined at every moment at which the container might be
       // decoded.
       if (node.isUnopened && !turned && !node.mayHideTraits(Trait.TURNED)) {
-        stretch.end += node.unread!.countLayersIn(node.index)
+        stretch.end += node.openedFile!.countLayersIn(node.index)
         stretch.packed.push(node)
       } else if (node.nodes.length)
-        walk(turned ? childrenInPaintOrder(node, node.nodes) : node.nodes, node.at)
+        walk(turned ? childrenInPaintOrder(node, node.nodes) : node.nodes, node.paintIndex)
       stretch.ends[k] = stretch.end
     }
   }

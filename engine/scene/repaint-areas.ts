@@ -40,7 +40,8 @@ export class RepaintAreas {
    * since they depend on other layers or change them.
    */
   registerMaskOrBackdrop(layer: DocNode) {
-    if (layer.over === null && appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS && !layer.isUnopened) return
+    if (layer.differingFields === null && appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS && !layer.isUnopened)
+      return
     if (layer.mayHideTraits(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
     if (!layer.mayHaveTraits(Trait.BACKDROP | Trait.MASK)) return
     const { effects, styleIdForEffect, mask } = layer.rec
@@ -86,32 +87,36 @@ export class RepaintAreas {
     // A container that isn't decoded was never painted. If it is outside the region, it can't contain an outdated blur,
     // so it isn't decoded now.
     for (const node of this.#undecodedContainers) {
-      const listed = scene.layers[node.at] === node
-      if (listed && node.isUnopened && !scene.overlapsArea(scene.outermostUnmeasuredIndex(node.at), region))
+      const listed = scene.layers[node.paintIndex] === node
+      if (
+        listed &&
+        node.isUnopened &&
+        !scene.overlapsArea(scene.outermostUnmeasuredIndex(node.paintIndex), region)
+      )
         continue
       this.#undecodedContainers.delete(node)
       if (listed) node.createChildren()
     }
     this.#backdropLayers.forEach((known, node) => {
-      if (scene.layers[node.at] !== node) return
+      if (scene.layers[node.paintIndex] !== node) return
       const reach = known ?? (node.type === 'INSTANCE' ? hooks.backdropReach(node) : backdropReach(node))
       if (!reach) this.#backdropLayers.delete(node)
       else if (known === null) this.#backdropLayers.set(node, reach)
       if (
         !reach ||
         reach < minReach ||
-        !scene.overlapsArea(topLevelIndexOf(scene.parent, node.at), region, reach)
+        !scene.overlapsArea(topLevelIndexOf(scene.parent, node.paintIndex), region, reach)
       )
         return
       for (
-        let up = scene.outermostUnmeasuredIndex(node.at);
-        up !== node.at;
-        up = scene.outermostUnmeasuredIndex(node.at)
+        let up = scene.outermostUnmeasuredIndex(node.paintIndex);
+        up !== node.paintIndex;
+        up = scene.outermostUnmeasuredIndex(node.paintIndex)
       ) {
         if (!scene.overlapsArea(up, region, reach)) return
         scene.ensureChildrenMeasured(up)
       }
-      const at = this.#outermostWithEffects(node.at)
+      const at = this.#outermostWithEffects(node.paintIndex)
       const box = scene.pageBoxAt(at)
       if (box && scene.overlapsArea(at, region, reach)) found.push({ box, reach })
     })

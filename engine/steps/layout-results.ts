@@ -33,7 +33,7 @@ const hasOtherTransform = (a: Matrix, b: Matrix) =>
 export function storeLayoutResults(doc: Doc, changeLog: IndexedChangeLog) {
   for (const node of hooks.layoutResultsToStore(doc, changeLog)) {
     const { size, transform, rec } = node
-    const old = node.boxed?.of === rec ? node.boxed : rec
+    const old = node.layoutFields?.of === rec ? node.layoutFields : rec
     const { size: was, transform: m } = old
     const resized = size !== was && (!was || differsVisibly(was.x, size.x) || differsVisibly(was.y, size.y))
     const place = doc.toRecordedTransform(transform, node)

@@ -37,7 +37,7 @@ const nestingLevelOf = (ancestorCount: number) => ancestorCount - 1
  * aren't decoded yet and have at most `maxLevels` levels, returns 0.
  */
 function countNestedLevels(node: DocNode, maxLevels: number): number {
-  if (node.isUnopened && node.unread!.subtreeHeight(node.index) <= maxLevels) return 0
+  if (node.isUnopened && node.openedFile!.subtreeHeight(node.index) <= maxLevels) return 0
   let height = 0
   for (let level = node.nodes; level.length && height <= maxLevels; height++) {
     const next: DocNode[] = []

@@ -10,7 +10,7 @@ const untruncated = new WeakSet<object>()
  * Returns the object that represents a text in `untruncated`. A layer inside an instance is recreated when needed, so
  * its shown record is used instead, which stays the same until the next change.
  */
-const untruncatedKeyOf = (text: Layer): object => (text.holder && text.whole) || text
+const untruncatedKeyOf = (text: Layer): object => (text.containingInstance && text.visibleRecord) || text
 
 export const isShownUntruncated = (text: Layer) => untruncated.has(untruncatedKeyOf(text))
 
@@ -41,7 +41,7 @@ export class UntruncatedText {
     if (text.get('textTruncation') !== 'ENDING') return
     text.redraw?.()
     let top = text
-    while (top.holder) top = top.holder
+    while (top.containingInstance) top = top.containingInstance
     this.doc.markChanged(top as DocNode, FieldGroup.TEXT)
   }
 }

@@ -95,8 +95,8 @@ export function findStoredGlyphs(layer: Layer, textHash: string, boxSize: Vector
   // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) glyphs.put(best)
   if (fit === BoxFit.SAME_BOX) return best
-  if (layer.holder || !best) glyphs.indexStoredGlyphs('instances')
-  if (!best && !(layer.holder && glyphs.get(textHash).length)) glyphs.indexStoredGlyphs('texts')
+  if (layer.containingInstance || !best) glyphs.indexStoredGlyphs('instances')
+  if (!best && !(layer.containingInstance && glyphs.get(textHash).length)) glyphs.indexStoredGlyphs('texts')
   for (const letters of glyphs.get(textHash)) {
     const next = boxFitOf(letters, boxSize)
     if (next > fit) [best, fit] = [letters, next]

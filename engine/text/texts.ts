@@ -63,7 +63,7 @@ const composed = new WeakMap<Layer, TextData>()
  * text again.
  */
 export function previewComposedText(doc: Doc, layer: Layer, data: TextData | null) {
-  if (layer.holder) return hooks.preview(layer, data && { textData: data })
+  if (layer.containingInstance) return hooks.preview(layer, data && { textData: data })
   if (data) composed.set(layer, data)
   else composed.delete(layer)
   doc.markChanged(layer.node, FieldGroup.TEXT)
@@ -73,7 +73,7 @@ export const isComposing = (layer: Layer) => composed.has(layer)
 
 function textSourceOf(layer: Layer): TextSource {
   const source: TextSource =
-    layer.whole ?? Object.fromEntries(SOURCE_FIELDS.map((field) => [field, layer.get(field)]))
+    layer.visibleRecord ?? Object.fromEntries(SOURCE_FIELDS.map((field) => [field, layer.get(field)]))
   const data = composed.get(layer) ?? source.textData
   if (source.type === 'TEXT_PATH') return { ...source, textData: data && toOneLine(data) }
   return data === source.textData ? source : { ...source, textData: data }

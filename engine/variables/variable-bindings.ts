@@ -101,7 +101,7 @@ function setVariableBinding(
 function writeUnlessInherited(engine: EngineInstance, layer: Layer, fields: Fields) {
   const shown = visibleRecordOf(layer) as Record<string, unknown>
   const given = toValidFields(fields as Record<string, unknown>)
-  if (!layer.holder || Object.keys(given).some((field) => !deepEqual(shown[field], given[field])))
+  if (!layer.containingInstance || Object.keys(given).some((field) => !deepEqual(shown[field], given[field])))
     writeFieldsDirectly(engine.steps.write!, layer, fields)
 }
 
@@ -110,7 +110,7 @@ const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
 function canBindField(layer: Layer, field: string): boolean {
   if (OF_TEXT.test(field)) return isText(layer.get('type'))
   // The main component determines the position and size of layers in its instances
-  return !(layer.holder && FIELDS_BY_PROPERTY[field as 'WIDTH']?.includes('transform'))
+  return !(layer.containingInstance && FIELDS_BY_PROPERTY[field as 'WIDTH']?.includes('transform'))
 }
 
 /** Returns the variable or expression bound to a field, but not a component property. */
@@ -129,7 +129,7 @@ function setFieldBinding(
   const shown = visibleRecordOf(layer)
   const binding = bindingOf(shown, field)
   if (!variable && !binding) return true
-  if (variable && layer.holder && variableIdOfBinding(binding) === variable.id) return true
+  if (variable && layer.containingInstance && variableIdOfBinding(binding) === variable.id) return true
   const map = updatedVariableBindings(
     storedFieldsOf(layer),
     field,

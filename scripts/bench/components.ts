@@ -41,7 +41,7 @@ const count = (name: string): number => call('stats')[name]
 
 function paintFrame() {
   const events = it.takeEvents()
-  painter.dropRecordingsWhere((layer) => !!layer.ended)
+  painter.dropRecordingsWhere((layer) => !!layer.isDiscarded)
   painter.paint(surface.getCanvas(), it.page!, VIEW, {
     m00: 1,
     m01: 0,

@@ -161,7 +161,7 @@ export const INSTANCE_EDITS = {
   swap: (engine: TestEngine, { id }: Layer, pick: number) =>
     runEngineCommand(engine, 'SWAP_INSTANCE', { refs: [id], main: iconOf(engine, pick) }),
   fill(engine: TestEngine, target: Layer, seed: number) {
-    if (!target.holder || !target.get('isSlot')) return false
+    if (!target.containingInstance || !target.get('isSlot')) return false
     const guid = engine.newGuid()
     engine.applyChanges(
       {
@@ -179,7 +179,7 @@ export const INSTANCE_EDITS = {
   },
   /** Adds a component property that controls this layer of a main component. */
   property(engine: TestEngine, target: Layer, seed: number) {
-    if (target.holder) return false
+    if (target.containingInstance) return false
     const type = target.get('type')
     const fits =
       type === 'TEXT' ? 'TEXT' : type === 'INSTANCE' ? 'INSTANCE_SWAP' : type === 'FRAME' ? 'SLOT' : 'BOOL'

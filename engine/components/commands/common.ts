@@ -106,7 +106,7 @@ export function refuseInsideOwnInstance(
   main: DocNode,
   instance: Layer | null | undefined,
 ) {
-  for (let up = instance; up; up = up.holder)
+  for (let up = instance; up; up = up.containingInstance)
     if (contentOf(up)?.main.node === main) engine.refuse({ code: 'circular', name: main.rec.name })
 }
 

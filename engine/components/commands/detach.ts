@@ -148,7 +148,7 @@ const controlledFields = ({ rec }: DocNode): [field: string, property: string][]
  */
 type InstancePath = readonly DocNode[]
 const instancePathTo = (layer: Layer): InstancePath =>
-  layer instanceof InnerLayer ? [...instancePathTo(layer.holder), layer.node] : [layer as DocNode]
+  layer instanceof InnerLayer ? [...instancePathTo(layer.containingInstance), layer.node] : [layer as DocNode]
 
 /** Whether an instance shows any of these components, directly or through nested instances. */
 function showsOneOf(instance: DocNode, mains: ReadonlySet<DocNode>): boolean {

@@ -78,7 +78,7 @@ function insertInstance(engine: EngineInstance, args: ArgumentValues<typeof INSE
   if (isLibraryCopy(storedNodeOf(asked))) throw new FailedWithStatus(E_READONLY)
   requireValidNesting(engine, main, storedNodeOf(asked))
   const parent = getOrCreateSlotContent(engine, asked) ?? (asked as DocNode)
-  if (asked.holder && parent === asked) engine.refuse({ code: 'inside-instance' })
+  if (asked.containingInstance && parent === asked) engine.refuse({ code: 'inside-instance' })
   if (!canContainLayers(parent.type)) engine.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   let at: Vector | null = null
   if (args.x !== undefined && args.y !== undefined) {
@@ -105,7 +105,7 @@ export function swapInstanceComponent(engine: EngineInstance, layer: Layer, main
   if (contentOf(layer)?.main.node === main) return
   const top = storedNodeOf(layer)
   requireValidNesting(engine, main, top)
-  refuseInsideOwnInstance(engine, main, layer.holder)
+  refuseInsideOwnInstance(engine, main, layer.containingInstance)
   changeComponentsKeepingOverrides(engine, [top], () => {
     if (layer === top) swapStoredInstance(engine, top, main)
     else engine.steps.write!.setVisibleFields(layer, { overriddenSymbolID: main.guid })

@@ -462,4 +462,4 @@ export function prepareOverrideTransfer(
 
 /** Returns the nested instances that contain a layer, outermost first, and then the layer itself. */
 const instancesTo = (layer: Layer | null): InnerLayer[] =>
-  layer instanceof InnerLayer ? [...instancesTo(layer.holder), layer] : []
+  layer instanceof InnerLayer ? [...instancesTo(layer.containingInstance), layer] : []

@@ -133,12 +133,12 @@ function findOverridesPredatingProperty(
         const shown = changed.some((each) => entry[each] !== undefined)
           ? findLayerByPath(top, entry.guidPath?.guids)
           : null
-        const content = shown?.node === layer ? contentOf(shown.holder) : null
+        const content = shown?.node === layer ? contentOf(shown.containingInstance) : null
         const type = content?.main.propertyDefs.get(propertyId)?.type
         if (!type || content.propertyValues.has(propertyId) || !shown!.sharedLayer.merged.fixed?.has(field))
           return []
         const value = propertyValueFromFields(visibleRecordOf(shown!), type)
-        return value ? { holder: shown!.holder, value } : []
+        return value ? { holder: shown!.containingInstance, value } : []
       }),
     )
 }
@@ -243,9 +243,9 @@ export function redirectOverridesIntoComponent(
  */
 function storeOverrideAsProperty(engine: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = findLayerByPath(top, entry.guidPath?.guids)
-  const holder = layer?.holder
+  const holder = layer?.containingInstance
   if (!(holder instanceof InnerLayer)) return
-  const [inner, outer] = [contentOf(holder), contentOf(holder.holder)]
+  const [inner, outer] = [contentOf(holder), contentOf(holder.containingInstance)]
   const own = findOverridesOf(holder)?.entry.componentPropAssignments
   for (const binding of layer!.node.rec.parameterConsumptionMap?.entries ?? []) {
     const id = boundPropertyId(binding as never)

@@ -116,7 +116,7 @@ function resetOverrides(
   for (const entry of path ? (layer.sharedLayer.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
     const id = boundPropertyId(entry as never)
     if (id && (!kind || kind === kindOfBinding(entry)))
-      setPropertyValue(engine.steps.write!, layer.holder!, id, null)
+      setPropertyValue(engine.steps.write!, layer.containingInstance!, id, null)
   }
 }
 
@@ -191,7 +191,7 @@ function pushOverridesToComponent(engine: EngineInstance, topInstance: DocNode) 
   const entries = (topInstance.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
     const layer = findLayerByPath(topInstance, entry.guidPath?.guids)
     let first = layer
-    while (first && first.holder !== topInstance) first = first.holder as InnerLayer
+    while (first && first.containingInstance !== topInstance) first = first.containingInstance as InnerLayer
     return { entry, at: first?.node, inside: layer?.path.slice(1) ?? [] }
   })
   for (const { entry, at = content.main.node, inside } of entries) {
@@ -290,7 +290,7 @@ export const changeCommands: Record<string, Command> = {
       runOnApplicableLayers(
         it,
         refs,
-        (layer) => !!layer.holder || isInstance(layer),
+        (layer) => !!layer.containingInstance || isInstance(layer),
         (layer) => {
           resetOverrides(it, args, layer)
           removeUnusedSlotContent(it, storedNodeOf(layer))
@@ -305,7 +305,7 @@ export const changeCommands: Record<string, Command> = {
       runOnApplicableLayers(
         it,
         refs,
-        (layer) => !layer.holder && canPushToMainComponent(layer as DocNode),
+        (layer) => !layer.containingInstance && canPushToMainComponent(layer as DocNode),
         (layer) => pushOverridesToComponent(it, layer as DocNode),
       ),
     (it, refs) =>

@@ -362,7 +362,7 @@ function bindLayersToProperty(
 ) {
   const { field } = args
   setUndoLabel(engine, args.prop ? 'Apply property' : 'Detach property')
-  const isStored = (layer: Layer) => !layer.holder
+  const isStored = (layer: Layer) => !layer.containingInstance
   runOnApplicableLayers(engine, layerIds, isStored, (shown) => {
     const layer = shown as DocNode
     const main = closestComponent(layer.parent)

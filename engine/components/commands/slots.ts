@@ -80,7 +80,7 @@ export const slotCommands: Record<string, Command> = {
     const slot = requireSlot(it, refs)
     const { instanceSlotContent } = slot.sharedLayer
     const property = slotPropertyId(slot.sharedLayer.merged.rec)
-    if (property) setPropertyValue(it.steps.write!, slot.holder, property, null)
+    if (property) setPropertyValue(it.steps.write!, slot.containingInstance, property, null)
     else writeOverrides(it.steps.write!, slot, { isSlot: undefined, parameterConsumptionMap: undefined })
     if (instanceSlotContent) it.steps.write!.remove(instanceSlotContent)
   }),

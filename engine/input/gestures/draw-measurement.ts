@@ -46,7 +46,11 @@ export function nearestSideAt(
   let found: LayerSide | null = null
   let nearest = reach
   for (const layer of layers) {
-    if (layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT' || (!parallelTo && layer.holder))
+    if (
+      layer.node.type === 'CANVAS' ||
+      layer.node.type === 'DOCUMENT' ||
+      (!parallelTo && layer.containingInstance)
+    )
       continue
     const box = boundingBoxOnPage(layer)
     for (const side of Object.keys(OPPOSITE) as Side[]) {

@@ -263,7 +263,7 @@ export class MoveLayers implements Gesture {
     // A layer that is dragged within its auto layout changes places with its neighbours. It is only dropped into a
     // neighbour if Mod is pressed.
     if (flow && !enters) return flow
-    if (found?.holder && this.carried.every((node) => canMoveIntoSlot(node, found))) {
+    if (found?.containingInstance && this.carried.every((node) => canMoveIntoSlot(node, found))) {
       const start = captureInstanceState(found)
       if (this.#slotUnderPointer) {
         for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
@@ -275,7 +275,7 @@ export class MoveLayers implements Gesture {
         return content
       }
     }
-    const target = (found?.holder ? null : found) as DocNode | null
+    const target = (found?.containingInstance ? null : found) as DocNode | null
     if (!target) return null
     let refused = this.#refused.get(target)
     if (refused === undefined) {
@@ -298,7 +298,7 @@ export class MoveLayers implements Gesture {
    */
   readonly #isTooSmallFor = (layer: Layer): boolean => {
     const { parent, laid } = layer
-    if (this.#areAllPhotos || layer.holder || layer.node.rec.isSlotContent) return false
+    if (this.#areAllPhotos || layer.containingInstance || layer.node.rec.isSlotContent) return false
     // designs that are directly on a page or in a section accept layers of any size
     if (!parent || canContainDesigns(parent.node.type) || this.#parents.has(layer)) return false
     const { width, height } = isAutoLayoutMode(layer.get('stackMode')) ? this.#largestSize : this.#box
@@ -481,7 +481,7 @@ const hasMediaFill = (layer: Layer) =>
  * the slot.
  */
 function captureInstanceState(layer: Layer): Omit<OwnSlotContent, 'content'> {
-  const instance = withAncestors(layer).find((up) => !up.holder) as DocNode
+  const instance = withAncestors(layer).find((up) => !up.containingInstance) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
   return { instance, before: { componentPropAssignments, symbolData } }
 }

@@ -262,7 +262,11 @@ export class ResizeLayers implements Gesture {
       if (!transform) continue
       // this restores whether the instance's size follows its component
       const own = node.type === 'INSTANCE' && { symbolData }
-      this.#write.setRecordedFields(node, { transform, size: node.posed?.space ?? size, ...own }, true)
+      this.#write.setRecordedFields(
+        node,
+        { transform, size: node.animationState?.sizeWithoutAnimation ?? size, ...own },
+        true,
+      )
     }
   }
 

@@ -56,7 +56,7 @@ const rotationCentreOf = (it: EngineInstance, { matrix, size }: SelectionBox): V
   it.turningPoint ?? transformPoint(matrix, size.x / 2, size.y / 2)
 
 const rotatableLayers = ({ layers }: SelectionBox) =>
-  layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
+  layers.filter((layer) => !layer.containingInstance && !layer.get('locked')) as DocNode[]
 
 /**
  * Rotates a layer clockwise by an angle in radians. `originalMatrix`: the layer's transform on the page when the drag

@@ -113,7 +113,7 @@ export function requireAnimatableLayers(engine: EngineInstance, layerIds: readon
   const layers = engine.layers(layerIds)
   if (!layers.length)
     engine.refuse({ code: layerIds.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
-  const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
+  const free = layers.filter(({ containingInstance }) => !containingInstance).map(({ node }) => node)
   if (!free.length) engine.refuse({ code: 'inside-instance' })
   const own = free.filter((node) => !isLibraryCopy(node))
   if (!own.length) engine.refuse({ code: 'read-only' })

@@ -473,7 +473,7 @@ export class TextEdit implements InputMode {
   }
 
   updateComposition(text: string, caretOffset: number) {
-    const base = this.layer.holder && this.data
+    const base = this.layer.containingInstance && this.data
     this.composition = {
       text,
       caret: caretOffset,
