@@ -327,6 +327,22 @@ test('a restored copy counts as replaced only while both copies are linked with 
   }
 })
 
+test('a restored copy stays replaced when the newer copy is replaced too, also after a restart', async () => {
+  const { links, states } = start({
+    installationId: 'i_0123456789abcdef',
+    links: { newer: RECORD, restored: RECORD },
+  })
+  await links.records()
+  await links.link('newest', RECORD, 'newer')
+  const { links: restarted } = start(states.at(-1))
+  await restarted.records()
+  for (const each of [links, restarted]) {
+    expect(each.replacementOf('restored')).toBe('newest')
+    expect(each.replacementOf('newest')).toBeNull()
+    expect(each.localFileKeyOf(RECORD.key)).toBe('newest')
+  }
+})
+
 test('tries a refused upload again only when its file is next opened', async () => {
   const links = { plan: { ...RECORD, role: 'owner', pendingUpload: true } }
   const there = start({ installationId: 'installation-1234', links }, SERVICE)

@@ -495,6 +495,7 @@ export class CloudLinks {
     if (replacedFileKey !== undefined) {
       this.#dropConnection(replacedFileKey)
       delete this.#links[replacedFileKey]
+      this.#replaceOlderCopies(replacedFileKey, fileKey)
     }
     await this.#save()
     if (replacedFileKey !== undefined) this.notifyPages(replacedFileKey)
@@ -503,6 +504,20 @@ export class CloudLinks {
     // the document was just downloaded, so it has all changes
     this.#synchronisedFiles.add(fileKey)
     this.connect(fileKey)
+  }
+
+  /**
+   * Lets `newestFileKey` replace all older copies that `replacedFileKey` had replaced. Moves their links to the end of
+   * the list, since the first copy in the list replaces the others after a restart.
+   */
+  #replaceOlderCopies(replacedFileKey: string, newestFileKey: string): void {
+    for (const [fileKey, replacement] of this.#replacements) {
+      const link = this.#links[fileKey]
+      if (replacement !== replacedFileKey || !link) continue
+      this.#replacements.set(fileKey, newestFileKey)
+      delete this.#links[fileKey]
+      this.#links[fileKey] = link
+    }
   }
 
   /** Whether a file was fully synchronised at least once since the program started. */
