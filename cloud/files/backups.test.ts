@@ -452,6 +452,31 @@ it.each([
   },
 )
 
+it('keeps a draft’s star and entry in Recents if the cache is cleared while the draft has two copies', async () => {
+  const ada = await createTestUser(cloud)
+  const {
+    restored,
+    plan,
+    later: fresh,
+  } = await withBackupCopiedOver(ada, async (since, plan) => {
+    await inStep(since, plan)
+    const { key } = since.links.record(plan)!
+    await since.copies.updateOrReplaceCopy(plan, 'parted')
+    return since.links.localFileKeyOf(key)!
+  })
+  await restored.signIn(await ada.login())
+  for (const fileKey of [plan, fresh]) await inStep(restored, fileKey)
+  await restored.cloud.clearCache()
+  // the next synchronisation deletes one of the two records
+  const { workspace } = restored.api
+  const [first, second] = [...restored.store.ws.files.keys()].filter((key) => [plan, fresh].includes(key))
+  await workspace.setStarred({ fileKey: first! }, true)
+  await workspace.recordViewed(second!)
+  await restored.drafts.sync()
+  for (const section of ['starred', 'recents'] as const)
+    expect((await workspace.listFiles({ in: section })).map(({ name }) => name)).toEqual(['Plan'])
+})
+
 /**
  * Replaces a folder by a copy of it in the way an image of the disk would: the files keep their identity on the disk,
  * which `store.json` contains.

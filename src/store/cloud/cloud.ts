@@ -470,7 +470,10 @@ export function createCloud(place: CloudHost, environment: CloudEnvironment) {
     goOnFromGuest(guest: NonNullable<typeof links.client.formerGuest>) {
       links.client.formerGuest = guest
     },
-    /** Moves stars and entries in Recents from copies that a restored backup brought back to the newer copies. */
+    /**
+     * Moves the stars and entries in Recents of older copies that a restored backup brought back. They go to the newer
+     * copies, which lists show instead.
+     */
     async transferStarsOfRestoredCopies() {
       for (const [fileKey] of await links.records()) {
         const replacement = ws.replacementOf(fileKey)

@@ -75,6 +75,14 @@ export function createDraftsHost(ws: WorkspaceModel, files: DraftFiles) {
       const cloud = structuredClone(draft.cloud)
       return ws.queue.run(() => ws.addFile({ ...meta, updatedAt, trashedAt, cloud }))
     },
+    /**
+     * Deletes one of two records of the same draft. The remaining record gets the deleted one's star and entry in
+     * Recents.
+     */
+    async deleteDuplicate(fileKey: string, remainingFileKey: string): Promise<void> {
+      await ws.queue.run(() => ws.transferStarAndRecents(fileKey, remainingFileKey))
+      await files.deleteFile(fileKey)
+    },
     lastOpened: (fileKey: string): number | null => ws.prefs.viewedAt[fileKey] ?? null,
     trashedAt: (meta: FileMeta): number | null =>
       meta.trashedAt ?? path(meta).find((folder) => folder.trashedAt !== null)?.trashedAt ?? null,

@@ -294,8 +294,8 @@ export class WorkspaceModel {
   }
 
   /**
-   * Stars the local copy `replacement` instead of `fileKey`, an older copy of the same shared file, and adds it to
-   * Recents. The older copy stays in Recents only if lists still show it, as a separate file.
+   * Stars the local copy `replacement` instead of `fileKey`, another copy of the same shared file, and adds it to
+   * Recents. The other copy stays in Recents only if lists still show it, as a separate file.
    */
   async transferStarAndRecents(fileKey: string, replacement: string): Promise<void> {
     const { recents, starred, viewedAt } = this.prefs

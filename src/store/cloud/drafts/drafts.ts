@@ -296,7 +296,7 @@ export class PersonalDrafts {
     const listed = this.keyOfListedDraft(key)
     await host.patchMeta(fileKey, { cloud: { uid, key } })
     await copies.restoreLink(fileKey, { key, role: 'owner', uid })
-    if (listed !== null) await host.deleteFile(listed)
+    if (listed !== null) await host.deleteDuplicate(listed, fileKey)
   }
 
   /** Registers a new file at the service. Its record was marked with `createDraftFields`. */

@@ -69,9 +69,11 @@ export class DraftListUpdate {
    */
   async #removeDuplicate(meta: FileMeta, other: FileMeta | undefined): Promise<FileMeta> {
     if (!other) return meta
-    const listed = [meta, other].find((each) => draftStateOf(each)!.remote)
-    if (listed) await this.host.deleteFile(listed.fileKey)
-    return listed === meta || this.links.replacementOf(meta.fileKey) === other.fileKey ? other : meta
+    const duplicate = [meta, other].find((each) => draftStateOf(each)!.remote)
+    if (!duplicate) return this.links.replacementOf(meta.fileKey) === other.fileKey ? other : meta
+    const remaining = duplicate === meta ? other : meta
+    await this.host.deleteDuplicate(duplicate.fileKey, remaining.fileKey)
+    return remaining
   }
 
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
