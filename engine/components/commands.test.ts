@@ -501,6 +501,26 @@ test('creating a component from a part of another one doesn’t change existing 
   ])
 })
 
+test('creating a component from a nested instance doesn’t bring back a text that a property value has replaced', () => {
+  const engine = scene()
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
+  const [card] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
+  const label = () => requireLayerByName(engine, card!, 'Label')
+  engine.setProps([label().guid], { textData: { characters: 'Old' } })
+  const [prop] = runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop, value: 'Save' })
+  expect(label().textData!.characters).toBe('Save')
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: [button] })
+  expect(label().textData!.characters).toBe('Save')
+})
+
 test('components created from parts of another one are placed in free space', () => {
   const engine = scene()
   runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })

@@ -233,7 +233,10 @@ export function redirectOverridesIntoComponent(
     if (!led.length) continue
     engine.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
     engine.updateDerivedState()
-    for (const entry of led) storeOverrideAsProperty(engine, user, entry)
+    // If a nested instance was moved with its layers, its property values already had priority over their overrides.
+    for (const entry of led)
+      if (movedLayerKeys.has(pathKey(entry.guidPath?.guids?.slice(-1))))
+        storeOverrideAsProperty(engine, user, entry)
   }
 }
 
