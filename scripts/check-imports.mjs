@@ -29,7 +29,7 @@ const MAY_IMPORT = {
     'engine/document-index.ts',
     // for workers that only need this part of the engine
     'engine/vector/trace.ts',
-    'engine/out/painter.ts',
+    'engine/export/worker-painter.ts',
     'src/store/page',
   ],
   cloud: ['src/shared', 'cloud/testing'],

@@ -3,9 +3,9 @@ import type { updateCalls } from '../assets/library-updates.ts'
 import type { listCalls } from '../assets/own-assets.ts'
 import type { componentCalls } from '../components/component-info.ts'
 import type { EngineCalls, EngineObject } from '../engine.ts'
+import type { exportCalls } from '../export/index.ts'
 import type { layoutCalls } from '../layout/calls.ts'
 import type { imageCalls } from '../look/install.ts'
-import type { outCalls } from '../out/index.ts'
 import type { presentCalls } from '../player/calls.ts'
 import type { textCalls } from '../text/text-calls.ts'
 import type { variableCalls } from '../variables/variable-calls.ts'
@@ -35,7 +35,7 @@ type CallImplementations = typeof readCalls &
   typeof payloadCalls &
   typeof updateCalls &
   typeof imageCalls &
-  typeof outCalls &
+  typeof exportCalls &
   typeof editCalls &
   typeof pathToolCalls &
   typeof strokeCalls &

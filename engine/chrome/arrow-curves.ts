@@ -2,7 +2,7 @@ import { evaluateCubic, PathBuilder } from '../../src/shared/look/path-data.ts'
 import { boundingBoxOnPage } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { fillPath } from '../look/shape.ts'
+import { fillPath } from '../look/draw-shapes.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Computes and draws the arrows that connect layers in a prototype. */

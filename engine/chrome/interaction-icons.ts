@@ -3,7 +3,7 @@ import { type ActionKind, actionKind } from '../../src/shared/prototype/actions.
 import type { EnginePrototypeAction, PrototypeAction } from '../../src/shared/schema/index.ts'
 import type { InteractionRef } from '../core-interfaces.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { fillPath } from '../look/shape.ts'
+import { fillPath } from '../look/draw-shapes.ts'
 import type { CanvasPen } from './pen.ts'
 
 /**

@@ -5,7 +5,7 @@ import { type PathData, transformPath } from '../../src/shared/look/path-data.ts
 import type { ChromePen } from '../core-interfaces.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
-import { fillPath } from '../look/shape.ts'
+import { fillPath } from '../look/draw-shapes.ts'
 import { outlineOfRun } from '../look/text.ts'
 import type { WritablePixels } from '../paint/memory-drawing.ts'
 import { drawWithColorShader } from '../text/even-weight.ts'

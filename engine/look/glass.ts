@@ -4,10 +4,10 @@ import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
+import { fillPath } from './draw-shapes.ts'
 import { glassBlurRadius, upgradeGlassEffect } from './effects.ts'
 import { kit, type TemporaryObjects } from './kit.ts'
 import { cornerRadiiOf, outlineOf } from './outline.ts'
-import { fillPath } from './shape.ts'
 
 /**
  * Shader code that returns the distance from a point to the edge of a rounded rectangle (negative inside), and the

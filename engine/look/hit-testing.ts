@@ -67,10 +67,10 @@ const areaTests = new WeakMap<StrokePiece, ReturnType<typeof createInsideTest>>(
 
 /** Whether a stroke covers a point. The gaps of a dashed line count as covered. */
 function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
-  const { kept, line, path } = piece
-  const style = kept?.style ?? line
+  const { clippedLine, line, path } = piece
+  const style = clippedLine?.style ?? line
   if (!style) return isInsidePath(path, x, y)
-  const way = kept?.line ?? path
+  const way = clippedLine?.line ?? path
   // At corners and line ends, a stroke can extend further than half its width, or less far. Only the exact area shows
   // how far, and it takes long to compute. So points that are out of reach in any case are excluded first.
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
@@ -89,7 +89,7 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
     }
     if (!isInArea(x, y)) return false
   }
-  return !kept || isInsidePath(kept.shape, x, y) === kept.inside
+  return !clippedLine || isInsidePath(clippedLine.shape, x, y) === clippedLine.inside
 }
 
 /**

@@ -4,11 +4,11 @@ import { transformPath } from '../../src/shared/look/path-data.ts'
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
+import { clipPath } from './draw-shapes.ts'
 import { kit } from './kit.ts'
 import { drawOutline } from './outline-mode.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { nativeMatrix } from './paints.ts'
-import { clipPath } from './shape.ts'
 import { fillAndStrokeArea } from './stroke.ts'
 
 /**

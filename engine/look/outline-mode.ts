@@ -4,9 +4,9 @@ import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { hasOwnPaints } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
+import { fillPath } from './draw-shapes.ts'
 import { kit } from './kit.ts'
 import { outlineOf } from './outline.ts'
-import { fillPath } from './shape.ts'
 import { textOutline } from './text.ts'
 
 let line: NativePaint | null = null

@@ -11,6 +11,14 @@ import { dependsOnBackground } from './background-dependence.ts'
 import { colorSpaceOf, mixesWithBackground, nativeBlendMode } from './blend.ts'
 import { type CoveredEdge, findCoveredEdges } from './covered-edges.ts'
 import {
+  clipPath,
+  clipToOutline,
+  drawStrokePiece,
+  fillOutline,
+  fillPath,
+  MIN_DISTINCT_WIDTH,
+} from './draw-shapes.ts'
+import {
   blurFilter,
   isBackdropEffect,
   isPostEffect,
@@ -28,14 +36,6 @@ import { paintPatternIfLarge } from './pattern.ts'
 import { paintWithPostEffects } from './post-effects.ts'
 import { paintRepeatedChildren } from './repeats.ts'
 import { castsOutlineShadow, paintInnerShadow, paintOutlineDropShadow } from './shadows.ts'
-import {
-  clipPath,
-  clipToOutline,
-  drawStrokePiece,
-  fillOutline,
-  fillPath,
-  MIN_DISTINCT_WIDTH,
-} from './shape.ts'
 import { sharedPaint } from './shared-paint.ts'
 import {
   ClippedStroke,
@@ -305,7 +305,13 @@ class LayerPainter {
     if (this.isTextLayer || !isOpaqueColor(strokes[0]) || !this.fills.some(isOpaqueFill)) return false
     if (paintsChildren(layer)) return false
     const [piece, more] = strokePartsOf(layer)
-    if (more || !(piece instanceof ClippedStroke) || !piece.kept.inside || piece.kept.style.dash) return false
+    if (
+      more ||
+      !(piece instanceof ClippedStroke) ||
+      !piece.clippedLine.inside ||
+      piece.clippedLine.style.dash
+    )
+      return false
     // a stroke thinner than a pixel blends with the fill anyway, and computing its area takes long
     if (layer.get('strokeWeight') * this.settings.scale < MIN_DISTINCT_WIDTH) return false
     this.drawWithPaints(strokes, (paint) => fillPath(canvas, outline.fill, paint))

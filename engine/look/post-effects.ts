@@ -4,12 +4,12 @@ import type { Effect } from '../../src/shared/schema/index.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { mixesWithBackground, nativeBlendMode } from './blend.ts'
+import { clipToOutline } from './draw-shapes.ts'
 import { blurFilter, noiseDisplacementFilter } from './effects.ts'
 import { kit, type TemporaryObjects } from './kit.ts'
 import { coloredNoiseShader } from './noise.ts'
 import { outlineOf } from './outline.ts'
 import { createCustomShader } from './shaders.ts'
-import { clipToOutline } from './shape.ts'
 
 /**
  * Paints a layer with `drawContent` and applies effects to the result: noise, grain and shaders in their order, then

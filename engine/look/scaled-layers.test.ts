@@ -1,8 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
+import { regionPixels } from '../export/thumbnails.ts'
 import { captureRecords, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
-import { regionPixels } from '../out/thumbnails.ts'
 import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from './fixture.ts'
 
 let kit: CanvasKit

@@ -17,12 +17,12 @@ import {
 } from '../geom/rounded-box.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlendMode } from './blend.ts'
+import { clipToOutline, fillPath } from './draw-shapes.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit, TemporaryObjects } from './kit.ts'
 import { type Outline, outlineOf } from './outline.ts'
 import { effectMargins, ownPaintedBoxOf } from './painted-bounds.ts'
 import { isOpaqueFill, isVisiblePaint } from './paints.ts'
-import { clipToOutline, fillPath } from './shape.ts'
 import { hasStroke, strokeSharesOf, strokeWeightsOfSides } from './stroke.ts'
 
 /**

@@ -57,7 +57,7 @@ export interface StrokePiece {
    */
   readonly ring: { outer: Float32Array; inner: Float32Array | null } | null
   /** The stroke as a line of double width, of which only the part inside (or outside) `shape` is visible. */
-  readonly kept?: { line: PathData; style: LineStyle; shape: PathData; inside: boolean }
+  readonly clippedLine?: { line: PathData; style: LineStyle; shape: PathData; inside: boolean }
 }
 
 /**
@@ -70,17 +70,17 @@ export class ClippedStroke implements StrokePiece {
   private both: PathData | null = null
   private area: PathData | null = null
 
-  constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
+  constructor(readonly clippedLine: NonNullable<StrokePiece['clippedLine']>) {}
 
   /** The area of the whole line of double width, on both sides of the outline. */
   get unclippedArea(): PathData {
-    const { line, style } = this.kept
+    const { line, style } = this.clippedLine
     this.both ??= fillableOutlineOfStroke(kit(), line, style)
     return this.both
   }
 
   get path(): PathData {
-    const { line, style, shape, inside } = this.kept
+    const { line, style, shape, inside } = this.clippedLine
     if (!this.area) {
       const whole = outlineOfStroke(kit(), line, style, FINE_PRECISION)
       this.area = combinePaths(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole

@@ -10,9 +10,9 @@ import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/text-types
 import { glyphOutlineOf, isTextStarted, textLayoutOf, typefacesOf } from '../text/texts.ts'
 import { bendContour } from './brush.ts'
 import { type ColorGlyphs, pickGlyphsFromRun } from './color-glyphs.ts'
+import { fillPath } from './draw-shapes.ts'
 import { kit } from './kit.ts'
 import { isOpaqueColor } from './paints.ts'
-import { fillPath } from './shape.ts'
 
 /** The outlines of a text's characters in one style, with the paints of that style. */
 export interface StyledOutlines {

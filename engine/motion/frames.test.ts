@@ -4,9 +4,9 @@ import { writeAnimatedSvg } from '../../src/shared/export/animated/animated-svg.
 import { buildScene } from '../../src/shared/export/animated/scene.ts'
 import { planFrames } from '../../src/shared/export/animated/settings.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { paintRecordedFrame } from '../export/recording.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { startPaintingInNode } from '../look/fixture.ts'
-import { paintRecordedFrame } from '../out/recording.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {

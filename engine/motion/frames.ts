@@ -8,17 +8,17 @@ import type {
   MotionFrameOptions,
   RecordedFrame,
 } from '../engine.ts'
+import { countMissingResources, exportNodes, requestPendingAssets } from '../export/exports.ts'
+import { shareExportImages } from '../export/images.ts'
+import { drawPixels, imageSizeOf, pictureLook } from '../export/pixels.ts'
+import { recordDrawingCommands, VIDEO_BACKGROUND } from '../export/recording.ts'
+import { visiblePaintsIn } from '../export/target.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { giveUpOnImages } from '../look/image-requests.ts'
 import { storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
-import { countMissingResources, exportNodes, requestPendingAssets } from '../out/exports.ts'
-import { shareExportImages } from '../out/images.ts'
-import { drawPixels, imageSizeOf, pictureLook } from '../out/pixels.ts'
-import { recordDrawingCommands, VIDEO_BACKGROUND } from '../out/recording.ts'
-import { visiblePaintsIn } from '../out/target.ts'
 import { forwardRequests, getOrCreateExportEngine } from './export-engine.ts'
 import { timelineFrameOf } from './timeline.ts'
 

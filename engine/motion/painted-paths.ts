@@ -14,6 +14,7 @@ import {
 } from '../../src/shared/motion/vector-scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hasOwnPaints } from '../doc/layer-tree.ts'
+import { stopsForSrgbMixing } from '../export/svg-stops.ts'
 import { normalizeDashPattern } from '../geom/path-length.ts'
 import type { Layer } from '../layer.ts'
 import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
@@ -23,7 +24,6 @@ import { outlineOf } from '../look/outline.ts'
 import { gradientBoxOf, isVisiblePaint } from '../look/paints.ts'
 import { strokePartsOf, strokeWeightsOfSides } from '../look/stroke.ts'
 import { type StyledOutlines, textOutlinesByStyle } from '../look/text.ts'
-import { stopsForSrgbMixing } from '../out/svg-stops.ts'
 
 /**
  * Describes what a layer itself paints, without its children, as vector paths with paints. Used to export animations.

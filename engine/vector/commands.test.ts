@@ -3,11 +3,11 @@ import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { runCommand } from '../commands/run.ts'
 import { type CommandName, E_READONLY, OK } from '../engine.ts'
+import { regionPixels } from '../export/thumbnails.ts'
 import { CanvasInput } from '../input/input.ts'
 import type { EngineInstance } from '../instance.ts'
 import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { networkOf } from '../look/outline.ts'
-import { regionPixels } from '../out/thumbnails.ts'
 import { hooks } from '../parts.ts'
 
 let kit: CanvasKit

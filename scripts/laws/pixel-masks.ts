@@ -1,6 +1,6 @@
+import { exportBox } from '../../engine/export/target.ts'
+import { regionPixels } from '../../engine/export/thumbnails.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { exportBox } from '../../engine/out/target.ts'
-import { regionPixels } from '../../engine/out/thumbnails.ts'
 
 /** The visible part of a page in page units, and the size of its image in pixels. */
 export interface View {

@@ -1,11 +1,11 @@
 import { E_INTERNAL, E_INVALID, type NodeRecord, type Status } from '../../engine.ts'
+import { drawPixels, pictureLook } from '../../export/pixels.ts'
+import { pageBackgroundOf } from '../../export/thumbnails.ts'
 import { blankDocument } from '../../fixture.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { paintLayersWithMasks } from '../../look/masks.ts'
 import { type EngineExports, loadEngine } from '../../module/exports.ts'
-import { drawPixels, pictureLook } from '../../out/pixels.ts'
-import { pageBackgroundOf } from '../../out/thumbnails.ts'
 import { texts } from '../../text/texts.ts'
 
 export const WIDTH = 480

@@ -7,7 +7,7 @@ import { fitCurves } from '../../geom/fit-curves.ts'
 import type { Point } from '../../geom/smooth-curve.ts'
 import { colorSpaceOf } from '../../look/blend.ts'
 import { placeBrushAlong } from '../../look/brush.ts'
-import { fillPath } from '../../look/shape.ts'
+import { fillPath } from '../../look/draw-shapes.ts'
 import { wigglePath } from '../../look/waves.ts'
 
 /** Largest share of the time that may be spent on recomputing the brush stroke while the user draws. */

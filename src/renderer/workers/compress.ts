@@ -1,6 +1,7 @@
 /** Worker that compresses the images of a PDF while the page draws its next pages. */
+
+import { compressImage, startPainter } from '../../../engine/export/worker-painter.ts'
 import type { CompressedImage } from '../../../engine/index.ts'
-import { compressImage, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
 import { handleWorkerRequests } from '../models/worker-line.ts'
 

@@ -1,5 +1,5 @@
 /** Worker that paints the frames of an exported animation while the page prepares the next ones. */
-import { paintRecordedFrame, startPainter } from '../../../engine/out/painter.ts'
+import { paintRecordedFrame, startPainter } from '../../../engine/export/worker-painter.ts'
 import type { GifFrame } from '../../shared/export/animated/gif.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
 import { handleWorkerRequests } from '../models/worker-line.ts'

@@ -9,7 +9,7 @@ import {
 import { storeExportImage } from './images.ts'
 import { drawPageThumbnail, getLayerThumbnail, regionPixels } from './thumbnails.ts'
 
-export const outCalls = {
+export const exportCalls = {
   renderThumbnailPixels: (it, { page, maxSize, maxHeight }) =>
     drawPageThumbnail(it, page, maxSize, maxHeight),
   renderRegionPixels: regionPixels,
@@ -24,5 +24,5 @@ export const outCalls = {
 
 /** Adds the calls for exports and thumbnails to the engine. */
 export function installExports(hooks: Hooks): void {
-  Object.assign(hooks.calls, outCalls)
+  Object.assign(hooks.calls, exportCalls)
 }

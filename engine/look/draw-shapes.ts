@@ -80,8 +80,8 @@ export function drawStrokePiece(
     else canvas.drawRRect(outer, paint)
     return
   }
-  if (piece.kept) {
-    const { line, style, shape, inside } = piece.kept
+  if (piece.clippedLine) {
+    const { line, style, shape, inside } = piece.clippedLine
     canvas.save()
     clipPath(canvas, shape, !inside)
     drawLine(canvas, line, style, paint, isThinnerThanPixel(style.width / 2, look))
@@ -130,12 +130,12 @@ function prepareLine(path: PathData, style: LineStyle): DrawnLine {
   const { dash, join } = style
   // The library measures curves in screen pixels, so their dashes would move with each zoom. And if a dash continues
   // around the first corner of a box, the library ignores the corner's join. In both cases the dashes are created here
-  const isForgotten = join === 'ROUND' || join === 'BEVEL'
-  const isOwn = !area && !!dash && (isForgotten || isAnyCurve(path, () => true))
+  const ignoresFirstJoin = join === 'ROUND' || join === 'BEVEL'
+  const createsDashes = !area && !!dash && (ignoresFirstJoin || isAnyCurve(path, () => true))
   return {
-    path: area ?? (isOwn ? dashedPath(path, dash) : path),
+    path: area ?? (createsDashes ? dashedPath(path, dash) : path),
     isArea: !!area,
-    ...(!isOwn && { dash }),
+    ...(!createsDashes && { dash }),
   }
 }
 

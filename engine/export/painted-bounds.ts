@@ -123,9 +123,9 @@ function boundsOfStroke(layer: Layer, matrix: Matrix): Box | null {
   }
   if (outer === 0 && shape.closed && shape.box) return transformedBounds(matrix, 0, 0, w, h)
   // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
-  const { kept } = ring
-  const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
-  return pathBox(transformPath(isInside ? kept.shape : strokeAreaOf(layer), matrix))
+  const { clippedLine } = ring
+  const isInside = pieces.length === 1 && clippedLine?.inside && !clippedLine.style.dash
+  return pathBox(transformPath(isInside ? clippedLine.shape : strokeAreaOf(layer), matrix))
 }
 
 function boundsOfChildren(layer: Layer, matrix: Matrix): Box | null {

@@ -85,7 +85,7 @@ export class PdfFile {
       pages[pageIndex],
       `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${formatNumber(width / unit)} ${formatNumber(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
     )
-    return writer.pictures
+    return writer.deferredImages
   }
 
   end(): Uint8Array {
@@ -173,14 +173,17 @@ function containsLayer({ layers, page }: ExportTarget, layer: Layer): boolean {
   return false
 }
 
-const BLEND: Record<string, string> = {
+/** The names in PDF files of blend modes that consist of two words. */
+const PDF_BLEND_MODES: Record<string, string> = {
   COLOR_DODGE: 'ColorDodge',
   COLOR_BURN: 'ColorBurn',
   HARD_LIGHT: 'HardLight',
   SOFT_LIGHT: 'SoftLight',
 }
-const blendName = (mode: string | undefined): string =>
-  mode && mixesWithBackground(mode) ? (BLEND[mode] ?? mode[0] + mode.slice(1).toLowerCase()) : 'Normal'
+const toPdfBlendMode = (mode: string | undefined): string =>
+  mode && mixesWithBackground(mode)
+    ? (PDF_BLEND_MODES[mode] ?? mode[0] + mode.slice(1).toLowerCase())
+    : 'Normal'
 
 /** A link in a text, with its box in the export's coordinates. */
 interface Link {
@@ -194,7 +197,7 @@ interface OpenGroup {
    * The part of the page that was visible before the group was opened. Inside the group, less may be visible because of
    * its clip.
    */
-  seen: Box | null
+  outerVisibleBox: Box | null
   /** Null for a group without opacity, blend mode or mask. Its content is written directly to the page. */
   group: { state: string; before: string } | null
 }
@@ -208,13 +211,13 @@ class PdfWriter implements VectorWriter {
   readonly keepsGroups = false
   private stack: OpenGroup[] = []
   private out: string[] = []
-  private seen: Box | null
+  private visibleBox: Box | null
   links: Link[] = []
-  readonly pictures: DrawPdfImage[] = []
+  readonly deferredImages: DrawPdfImage[] = []
   /**
    * Whether texts are currently drawn as shapes, which can't be searched. This applies to masks and repeated content.
    */
-  private drawsLetters = false
+  private drawsTextAsShapes = false
 
   constructor(
     private readonly instance: EngineInstance,
@@ -225,7 +228,7 @@ class PdfWriter implements VectorWriter {
     private readonly width: number,
     private readonly height: number,
   ) {
-    this.seen = { x: 0, y: 0, width, height }
+    this.visibleBox = { x: 0, y: 0, width, height }
   }
 
   get content(): string {
@@ -233,30 +236,30 @@ class PdfWriter implements VectorWriter {
   }
 
   openGroup(group: Group): void {
-    const before = group.clip ? this.clip(group.clip) : ''
-    const { seen } = this
-    if (group.clip && seen) {
+    const before = group.clip ? this.clipOperators(group.clip) : ''
+    const { visibleBox } = this
+    if (group.clip && visibleBox) {
       const b = pathBounds(group.clip)
-      this.seen =
-        b && intersectionOfBoxes(seen, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
+      this.visibleBox =
+        b && intersectionOfBoxes(visibleBox, { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 })
     }
-    const apart =
+    const needsTransparencyGroup =
       group.opacity < 1 || mixesWithBackground(group.blendMode) || group.blendMode === 'NORMAL' || group.mask
-    if (!apart) {
+    if (!needsTransparencyGroup) {
       this.out.push('q', before)
-      this.stack.push({ out: this.out, seen, group: null })
+      this.stack.push({ out: this.out, outerVisibleBox: visibleBox, group: null })
       return
     }
     const mask = group.mask ? this.softMask(group.mask) : null
-    const state = this.state(group.opacity, group.blendMode, mask)
-    this.stack.push({ out: this.out, seen, group: { state, before } })
+    const state = this.graphicsState(group.opacity, group.blendMode, mask)
+    this.stack.push({ out: this.out, outerVisibleBox: visibleBox, group: { state, before } })
     this.out = []
   }
 
   closeGroup(): void {
     const open = this.stack.pop()
     if (!open) return
-    this.seen = open.seen
+    this.visibleBox = open.outerVisibleBox
     if (!open.group) {
       this.out.push('Q')
       return
@@ -287,11 +290,11 @@ class PdfWriter implements VectorWriter {
    * repeated or used as a mask.
    */
   private captureContent(write: () => void): string {
-    const { out, drawsLetters } = this
-    Object.assign(this, { out: [], drawsLetters: true })
+    const { out, drawsTextAsShapes } = this
+    Object.assign(this, { out: [], drawsTextAsShapes: true })
     write()
     const content = this.out.join('\n')
-    Object.assign(this, { out, drawsLetters })
+    Object.assign(this, { out, drawsTextAsShapes })
     return content
   }
 
@@ -306,9 +309,9 @@ class PdfWriter implements VectorWriter {
     return `<</Type/Mask/S/${mask.type === 'ALPHA' ? 'Alpha' : 'Luminosity'}/G ${form} 0 R>>`
   }
 
-  private state(opacity: number, blend: string | undefined, mask: string | null = null): string {
+  private graphicsState(opacity: number, blend: string | undefined, mask: string | null = null): string {
     const alpha = formatNumber(opacity)
-    const mode = blendName(blend)
+    const mode = toPdfBlendMode(blend)
     const key = `${alpha.replace('.', '_')}${mode}${mask ? mask.replace(/\W+/g, '') : ''}`
     return this.pdf.getOrAddResource(
       'ExtGState',
@@ -318,7 +321,7 @@ class PdfWriter implements VectorWriter {
     )
   }
 
-  private clip(path: PathData): string {
+  private clipOperators(path: PathData): string {
     return path.verbs.length ? `${pathOperators(path)}\n${path.evenOdd ? 'W*' : 'W'} n` : '0 0 0 0 re W n'
   }
 
@@ -330,7 +333,7 @@ class PdfWriter implements VectorWriter {
         return true
       case 'IMAGE':
       case 'VIDEO':
-        return paint.imageScaleMode !== 'TILE' && !paint.paintFilter && this.picture(paint) !== null
+        return paint.imageScaleMode !== 'TILE' && !paint.paintFilter && this.addImageFile(paint) !== null
       default:
         return false
     }
@@ -343,7 +346,7 @@ class PdfWriter implements VectorWriter {
       if (!paint.color) return
       const { r, g, b, a = 1 } = paint.color
       const color = `${formatNumber(r)} ${formatNumber(g)} ${formatNumber(b)}`
-      this.out.push('q', `/${this.state(opacity * a, paint.blendMode)} gs`)
+      this.out.push('q', `/${this.graphicsState(opacity * a, paint.blendMode)} gs`)
       if (line) {
         const dash = normalizeDashPattern(line.dash)
         const cap = line.cap === 'ROUND' ? 1 : line.cap === 'SQUARE' ? 2 : 0
@@ -359,7 +362,7 @@ class PdfWriter implements VectorWriter {
       return
     }
     const shape = line ? outlineOfStroke(kit(), path, line, 10) : path
-    if (paint.type === 'IMAGE' || paint.type === 'VIDEO') this.image(area, shape)
+    if (paint.type === 'IMAGE' || paint.type === 'VIDEO') this.writeImagePaint(area, shape)
     else this.paintGradient(area, shape)
   }
 
@@ -384,8 +387,8 @@ class PdfWriter implements VectorWriter {
     }
     this.out.push(
       'q',
-      `/${this.state(paint.opacity ?? 1, paint.blendMode, mask)} gs`,
-      this.clip(shape),
+      `/${this.graphicsState(paint.opacity ?? 1, paint.blendMode, mask)} gs`,
+      this.clipOperators(shape),
       place,
       `/${shading} sh`,
       'Q',
@@ -420,7 +423,7 @@ class PdfWriter implements VectorWriter {
     return this.pdf.getOrAddResource('Shading', 'S', String(id), () => `${id} 0 R`)
   }
 
-  private picture(paint: Paint): { name: string; width: number; height: number } | null {
+  private addImageFile(paint: Paint): { name: string; width: number; height: number } | null {
     const hash = imageHashToHex(paint.image?.hash)
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
@@ -493,7 +496,7 @@ class PdfWriter implements VectorWriter {
     const { pdf, settings } = this
     const quality = Math.min(1, Math.max(0, settings.quality ?? 1))
     const id = pdf.reserveObjectId()
-    this.pictures.push((spare) => {
+    this.deferredImages.push((spare) => {
       const { pixels, width, height } = draw(spare) ?? transparentPixel()
       const take = ({ jpeg, alpha }: CompressedImage) =>
         this.addJpeg(id, width, height, jpeg, alpha, { isPhoto })
@@ -502,12 +505,12 @@ class PdfWriter implements VectorWriter {
     return `${id} 0 R`
   }
 
-  private image({ paint, layer, matrix }: PaintedArea, shape: PathData): void {
-    const picture = this.picture(paint)
+  private writeImagePaint({ paint, layer, matrix }: PaintedArea, shape: PathData): void {
+    const picture = this.addImageFile(paint)
     if (!picture) return
     const { x: w, y: h } = layer.laid.size
     const place = multiply(matrix, invert(calculateImagePlacement(paint, w, h, picture).toPicture))
-    this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
+    this.drawImage(picture.name, place, shape, this.graphicsState(paint.opacity ?? 1, paint.blendMode))
   }
 
   writeImage(rasterImage: RasterImage): void {
@@ -515,13 +518,13 @@ class PdfWriter implements VectorWriter {
     const name = this.pdf.getOrAddResource('XObject', 'P', id.split(' ')[0], () => id)
     const { x, y, width, height } = rasterImage.box
     const place = multiply(rasterImage.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
-    this.show(name, place, rasterImage.clip, this.state(1, rasterImage.area?.paint.blendMode))
+    this.drawImage(name, place, rasterImage.clip, this.graphicsState(1, rasterImage.area?.paint.blendMode))
   }
 
   /**
    * Draws an image on the page. `place` is the matrix from the image's unit square, where y points down, to the page.
    */
-  private show(name: string, place: Matrix, clip: PathData | null, state: string): void {
+  private drawImage(name: string, place: Matrix, clip: PathData | null, state: string): void {
     // The image is drawn slightly smaller than its place. Otherwise PDF readers stretch it over every pixel that its
     // edges touch.
     const [hair, side] = [1e-5, 1 - 2e-5]
@@ -529,30 +532,34 @@ class PdfWriter implements VectorWriter {
     this.out.push(
       'q',
       `/${state} gs`,
-      clip ? this.clip(clip) : '',
+      clip ? this.clipOperators(clip) : '',
       `${formatMatrix(upright)} cm`,
       `/${name} Do`,
       'Q',
     )
   }
 
-  private link(layer: Layer, matrix: Matrix): void {
+  private addLinks(layer: Layer, matrix: Matrix): void {
     for (const { x, y, width, height, link } of linkBoxesOf(layer)) {
       const target = readStoredLink(link)
-      const box = this.seen && intersectionOfBoxes(this.seen, transformedBounds(matrix, x, y, width, height))
+      const box =
+        this.visibleBox &&
+        intersectionOfBoxes(this.visibleBox, transformedBounds(matrix, x, y, width, height))
       if (target && box) this.links.push({ target, box })
     }
   }
 
   writeText(layer: Layer, matrix: Matrix): boolean {
-    if (this.drawsLetters) return false
-    this.link(layer, matrix)
-    return writePdfText(this.fonts, this.out, layer, matrix, (opacity, blend) => this.state(opacity, blend))
+    if (this.drawsTextAsShapes) return false
+    this.addLinks(layer, matrix)
+    return writePdfText(this.fonts, this.out, layer, matrix, (opacity, blend) =>
+      this.graphicsState(opacity, blend),
+    )
   }
 
   writeInvisibleText(layer: Layer, matrix: Matrix): void {
-    if (this.drawsLetters) return
-    this.link(layer, matrix)
+    if (this.drawsTextAsShapes) return
+    this.addLinks(layer, matrix)
     writePdfText(this.fonts, this.out, layer, matrix, null)
   }
 }

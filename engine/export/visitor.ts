@@ -536,7 +536,7 @@ export class ExportVisitor {
     // Around a long ellipse, the width of an inner or outer stroke varies. An exported line has the same width
     // everywhere, so it can't be used.
     if (shape.oval && !centreLineOfStroke(layer)) return false
-    const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
+    const line = pieces[0].clippedLine?.style ?? { width: layer.get('strokeWeight') * 2 }
     if (hasStrokeHole(kit(), shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
     const drawn = paintedBoundsOf(layer)
