@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import type { EngineToolName } from '../engine.ts'
+import { type EngineToolName, PointerType } from '../engine.ts'
 import { layer } from '../fixture.ts'
 import { createEngineWithInput, type Place, simulateDrag } from './fixture.ts'
 
@@ -288,6 +288,20 @@ test('a layer with constraints to both sides keeps its size when it is dragged o
   ])
   expect(engine.readNode('1:1')!.size!.x).toBe(20)
   expect(engine.readNode('1:4')!.size).toEqual({ x: 200, y: 50 })
+})
+
+test.each<[string, Place]>([
+  ['resizing', [200, 200]],
+  ['rotating', [209, 209]],
+])('%s doesn’t begin if a colleague deletes the layer between the press and the drag', (_, [x, y]) => {
+  const engine = createEngineWithInput(layer('1:1', '0:1', '!', box(100, 100, 100, 100)))
+  engine.setSelection(['1:1'])
+  const pointer = (type: PointerType, dx: number) => engine.pointer(type, x + dx, y, 0, 1, 1, 0, 1, 0, 0)
+  pointer(PointerType.DOWN, 0)
+  engine.applyChanges({ nodeChanges: [{ guid: '1:1', phase: 'REMOVED' }] } as never, 'remote')
+  pointer(PointerType.MOVE, 20)
+  pointer(PointerType.UP, 20)
+  expect(engine.it.steps.open).toBe(null)
 })
 
 test('a group is removed when its last layer is dragged out, and undo restores both', () => {

@@ -11,7 +11,7 @@ import type {
   KeyInput,
   PointerInput,
 } from '../core-interfaces.ts'
-import { boundingBoxOnPage, isPositionedByComponent, withAncestors } from '../doc/layer-tree.ts'
+import { boundingBoxOnPage, isPositionedByComponent, isRemoved, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   KEY_HANDLED,
@@ -309,8 +309,10 @@ export class CanvasInput implements CanvasInputHandler {
     const title = layerWithNameAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
     if (box && !box.layers.some((layer) => layer.get('locked') || isPositionedByComponent(layer))) {
+      // another user can delete the layers after the press, before the pointer has moved far enough for a drag
+      const unlessRemoved = (start: () => Gesture) => () => (box.layers.some(isRemoved) ? null : start())
       const round = radiusHandleAt(it, box, p.x, p.y)
-      if (round) return { at: p, drag: () => new DragCornerRadius(it, box.layers[0]!, round) }
+      if (round) return { at: p, drag: unlessRemoved(() => new DragCornerRadius(it, box.layers[0]!, round)) }
       const point = it.turningPoint && it.toScreen(it.turningPoint.x, it.turningPoint.y)
       if (point && Math.hypot(point.x - p.x, point.y - p.y) <= 8)
         return { at: p, drag: () => new MoveRotationCentre(it) }
@@ -320,14 +322,18 @@ export class CanvasInput implements CanvasInputHandler {
       if (side && p.clicks === 2 && box.layers.length === 1 && hugOrFillSide(it, only!, side, p.alt))
         return { at: p, drag: () => null }
       const line = handle && it.tool !== 'SCALE' && selectedStraightLine(it, box)
-      if (line) return { at: p, drag: () => new DragLineEnd(it, p, line, box, handle) }
-      if (handle) return { at: p, drag: () => new ResizeLayers(it, p, box, handle, it.tool === 'SCALE') }
+      if (line) return { at: p, drag: unlessRemoved(() => new DragLineEnd(it, p, line, box, handle)) }
+      if (handle)
+        return {
+          at: p,
+          drag: unlessRemoved(() => new ResizeLayers(it, p, box, handle, it.tool === 'SCALE')),
+        }
       // the name of a selected frame overlaps the area for rotating it, and has priority there
       const turn = title ? null : rotationCornerAt(it, box, p.x, p.y)
       if (turn)
         return {
           at: p,
-          drag: () => new RotateLayers(it, p, box, turn),
+          drag: unlessRemoved(() => new RotateLayers(it, p, box, turn)),
           // a press without a drag has the same effect as a click on the layer under the pointer
           click: (to) => this.#pressOnPage(p, page, box, mayWrite).click?.(to),
         }
