@@ -145,12 +145,13 @@ export class LayoutCell {
   }
 
   /**
-   * Sets the height before the widths are computed. The children's widths must then be computed again, as they can
-   * depend on the height.
+   * Sets the height before the widths are computed. The widths of the layer and its children must then be computed
+   * again, as they can depend on the height.
    */
   fixHeight(height: number) {
     if (height === this.fixedHeight) return
     this.fixedHeight = height
+    this.naturalWidth = -1
     this.childrenWidth = -1
   }
 

@@ -441,6 +441,26 @@ test.each<[string, Fields, Fields]>([
   },
 )
 
+test('a photo in a row keeps its proportions in a column that also contains a stretched layer', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row(across), stackMode: 'VERTICAL', ...size(100, 150) }),
+      layer('1:2', '1:1', '!', { ...row(hug), stackChildPrimaryGrow: 1, ...size(100, 100) }),
+      layer('1:3', '1:2', '!', {
+        ...size(100, 100),
+        proportionsConstrained: true,
+        stackChildAlignSelf: 'STRETCH',
+      }),
+      layer('1:4', '1:1', '"', { ...size(100, 50), stackChildAlignSelf: 'STRETCH' }),
+    ),
+  )
+  engine.setProps(['1:1'], size(100, 250))
+  const reopened = testEngine()
+  reopened.loadKiwi(engine.encodeDocumentKiwi())
+  for (const each of [engine, reopened])
+    expect(boxes(each)).toEqual(['0,0 200×250', '0,0 200×200', '0,0 200×200', '0,200 200×50'])
+})
+
 const list: Fields = { type: 'FRAME', stackMode: 'VERTICAL', ...hug }
 test.each<[string, Fields | null, Fields, Fields]>([
   ['a shape', null, {}, size(50, 200)],
