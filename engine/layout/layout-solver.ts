@@ -438,7 +438,9 @@ export class LayoutSolver {
     const { flowChildren } = cell
     const give = (kid: LayoutCell) => this.setWidthWithin(kid, stretchesAcrossFlow(kid) ? innerWidth : null)
     // children whose width depends on their height come last, when it is known how much height the others leave
-    const waiting = new Set(cell.hugsHeight ? [] : flowChildren.filter(needsHeightInColumn))
+    const waiting = new Set(
+      cell.hugsHeight && cell.fixedHeight < 0 ? [] : flowChildren.filter(needsHeightInColumn),
+    )
     for (const kid of flowChildren) if (!waiting.has(kid)) give(kid)
     if (!waiting.size) return
     const { top, bottom } = cell.padding

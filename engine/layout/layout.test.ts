@@ -441,6 +441,20 @@ test.each<[string, Fields, Fields]>([
   },
 )
 
+test('a photo keeps its proportions in a column that fills its parent, although it is set to fit its content', () => {
+  const column: Fields = { type: 'FRAME', stackMode: 'VERTICAL', stackChildPrimaryGrow: 1, ...size(100, 100) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row(size(400, 100)), stackMode: 'VERTICAL' }),
+      layer('1:2', '1:1', '!', column),
+      layer('1:3', '1:2', '!', { ...column, ...across }),
+      layer('1:4', '1:3', '!', { ...size(100, 100), proportionsConstrained: true, stackChildPrimaryGrow: 1 }),
+    ),
+  )
+  engine.setProps(['1:1'], size(400, 300))
+  expect(boxes(engine)).toEqual(['0,0 400×300', '0,0 100×300', '0,0 300×300', '0,0 300×300'])
+})
+
 test('a photo in a row keeps its proportions in a column that also contains a stretched layer', () => {
   const engine = testEngine(
     documentOf(
