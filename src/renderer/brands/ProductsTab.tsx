@@ -16,8 +16,8 @@ import {
 } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
 import type { BrandPageProps } from './BrandPage.tsx'
-import { SelectedProductsBar } from './PickedProducts.tsx'
 import { LibraryImage } from './Pictures.tsx'
+import { SelectedProductsBar } from './SelectedProductsBar.tsx'
 
 type ProductsTabProps = Pick<BrandPageProps, 'brand' | 'filter' | 'onFilter' | 'onProduct' | 'onNewProduct'>
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { FilesBackend } from '../files/backend.ts'
+import { FileAccessView } from '../sharing/FileAccessView.tsx'
 import { FileSharing } from '../sharing/file-sharing.ts'
 import { LinkSettingsDialog } from '../sharing/LinkSettingsDialog.tsx'
-import { FileAccessView } from '../sharing/PeopleView.tsx'
 import { ServiceInfoPlaceholder } from './parts.tsx'
 import type { ServiceReport } from './use-file-details.ts'
 

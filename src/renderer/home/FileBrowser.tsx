@@ -4,9 +4,8 @@ import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { onSharedFileLink } from '../files/open-shared-file.ts'
-import { openInvitationFromPageUrl } from './account/JoinDialog.tsx'
+import { openInvitationFromPageUrl } from './account/JoinOrgDialog.tsx'
 import { useSessionNotices } from './account/session-notices.ts'
-import { FileBrowserDialogs } from './BrowserDialogs.tsx'
 import {
   FileBrowserContext,
   FileBrowserModel,
@@ -14,10 +13,11 @@ import {
   useFileBrowser,
   useFileBrowserState,
 } from './browser.ts'
-import { FileAndFolderList } from './Collection.tsx'
 import { enabledMenuCommands, openEmptySpaceMenu } from './commands.ts'
 import { DropTarget } from './drag-and-drop.tsx'
 import { EmptyLocationMessage } from './EmptyLocation.tsx'
+import { FileAndFolderList } from './FileAndFolderList.tsx'
+import { FileBrowserDialogs } from './FileBrowserDialogs.tsx'
 import { FolderIndex } from './folders.ts'
 import { useWorkspaceData, type WorkspaceData } from './workspace-data.ts'
 import './home.css'

@@ -15,7 +15,7 @@ import { openSidebarFileMenu } from './commands.ts'
 import { DropTarget } from './drag-and-drop.tsx'
 import { FolderTree } from './FolderTree.tsx'
 import type { FolderIndex } from './folders.ts'
-import { SpaceMenuButton } from './organizations/SpaceButton.tsx'
+import { SpaceMenuButton } from './organizations/SpaceMenuButton.tsx'
 import { focusFileList } from './shortcuts.ts'
 import { handleSidebarArrowKey } from './sidebar-keys.ts'
 

@@ -5,8 +5,8 @@ import { Dialog, Tabs, useT } from '../design/index.ts'
 import { AnalyticsTab } from './AnalyticsTab.tsx'
 import type { FiguresStore } from './context.ts'
 import './library-analytics.css'
-import { LibraryAssetsOverview } from './Overview.tsx'
-import { AssetUsageView } from './UsageView.tsx'
+import { AssetUsageView } from './AssetUsageView.tsx'
+import { LibraryAssetsOverview } from './LibraryAssetsOverview.tsx'
 
 interface LibraryAnalyticsModalProps {
   store: FiguresStore

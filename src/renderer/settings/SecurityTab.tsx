@@ -3,7 +3,7 @@ import { useT } from '../design/index.ts'
 import { AccessTokens } from './AccessTokens.tsx'
 import { ConnectedApps } from './ConnectedApps.tsx'
 import { LoginRequired } from './LoginRequired.tsx'
-import { PasswordSection } from './Password.tsx'
+import { PasswordSection } from './PasswordSection.tsx'
 import { Sessions } from './Sessions.tsx'
 
 export function SecurityTab() {

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { VuzirStatus } from '../../shared/vuzir/calls.ts'
 import { Button, showToast, useT } from '../design/index.ts'
-import { VuzirConnectDialog } from '../vuzir/ConnectDialog.tsx'
 import { getVuzirClient, onVuzirChange } from '../vuzir/client.ts'
 import { connectedText } from '../vuzir/texts.ts'
+import { VuzirConnectDialog } from '../vuzir/VuzirConnectDialog.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
 
 /** Connects the user's Vuzir account, which provides the images of layers pasted from Vuzir. */

@@ -15,7 +15,7 @@ import { formatCount, nameOf, roleLabel, seatLabel } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
 import { createFilterMenu, filterCount, type PeopleFilters, toggleFilter, toPeopleQuery } from './filters.ts'
-import { PeopleActionDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
+import { PeopleActionDialog, type PeopleDialogKind } from './PeopleActionDialog.tsx'
 
 const copyEmails = (people: readonly OrgPerson[]) =>
   copyTextWithToast(people.map(({ email }) => email).join(', '))

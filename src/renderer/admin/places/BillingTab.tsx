@@ -8,7 +8,7 @@ import { nameOf, seatLabel } from '../labels.ts'
 import { Count } from '../overview/Dashboard.tsx'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { AdminsDialog } from './AdminsDialog.tsx'
-import { NameAndAdminsDialog, useEligibleAdmins } from './NewPlaceDialog.tsx'
+import { NameAndAdminsDialog, useEligibleAdmins } from './NameAndAdminsDialog.tsx'
 
 export function BillingTab() {
   const { groupsOnly } = useAdmin()

@@ -6,11 +6,11 @@ import { Badge, Button, IconButton, ignoreDoubleClick, Switch } from '../../desi
 import { useAdmin, useAdminData } from '../admin-state.ts'
 import { ConfirmDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
 import { nameOf, seatLabel } from '../labels.ts'
-import { SettingsRow } from '../settings/Row.tsx'
+import { SettingsRow } from '../settings/SettingsRow.tsx'
 import { describeSharing, WorkspaceSharingDialog } from '../settings/sharing.tsx'
 import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
 import { AdminsDialog } from './AdminsDialog.tsx'
-import { useEligibleAdmins } from './NewPlaceDialog.tsx'
+import { useEligibleAdmins } from './NameAndAdminsDialog.tsx'
 import { patchLatestWorkspace } from './workspace.ts'
 
 type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'

@@ -6,7 +6,7 @@ import { Badge, Button, Checkbox } from '../../design/index.ts'
 import { useAdmin, useAdminData } from '../admin-state.ts'
 import { nameOf } from '../labels.ts'
 import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
-import { NameAndAdminsDialog } from './NewPlaceDialog.tsx'
+import { NameAndAdminsDialog } from './NameAndAdminsDialog.tsx'
 import { WorkspaceDetail } from './WorkspaceDetail.tsx'
 
 export function WorkspacesTab() {

@@ -19,7 +19,7 @@ import { useAdmin, useStorePart } from '../admin-state.ts'
 import { AddForm, BusyIconButton, CopyRow, Field, FormDialog, InfoDialog } from '../dialogs.tsx'
 import { NETWORK_STATE_LABEL } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { SettingsRow } from './Row.tsx'
+import { SettingsRow } from './SettingsRow.tsx'
 
 interface OverviewProps {
   overview: GovernanceOverview

@@ -10,7 +10,7 @@ import { Field, FormDialog } from '../dialogs.tsx'
 import { formatHours } from '../labels.ts'
 import { changeSharingRules } from '../places/workspace.ts'
 import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
-import { SettingsRow } from './Row.tsx'
+import { SettingsRow } from './SettingsRow.tsx'
 
 type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 const UNITS: readonly Unit[] = ['hours', 'days']

@@ -16,7 +16,7 @@ import { Icon } from '../icons/Icon.tsx'
 import { MenuButton } from '../menus/MenuButton.tsx'
 import { Select } from '../menus/Select.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
-import { CommitOnBlurInput } from './CommitText.tsx'
+import { CommitOnBlurInput } from './CommitOnBlurInput.tsx'
 import type { PaintEdit } from './use-paint-edit.ts'
 
 const COLOR_FORMATS = [

@@ -31,10 +31,10 @@ import {
   SaturationBrightnessSquare,
   useScrollToAdjustColor,
 } from './ColorSquare.tsx'
-import { GradientEditor } from './GradientBody.tsx'
-import { ImagePaintEditor, type MediaInputs } from './MediaBody.tsx'
-import { type PatternInputs, PatternPaintEditor } from './PatternBody.tsx'
-import { SwatchPicker, type SwatchSet } from './SwatchSets.tsx'
+import { GradientEditor } from './GradientEditor.tsx'
+import { ImagePaintEditor, type MediaInputs } from './ImagePaintEditor.tsx'
+import { type PatternInputs, PatternPaintEditor } from './PatternPaintEditor.tsx'
+import { SwatchPicker, type SwatchSet } from './SwatchPicker.tsx'
 import { ScreenColorConverter } from './screen-color.ts'
 import { type GradientStopSelection, type OnPaint, type PaintEdit, usePaintEdit } from './use-paint-edit.ts'
 

@@ -15,7 +15,7 @@ import {
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
 import { replayEarlyInput } from '../input/early-input.ts'
-import { DelayedProgressBar } from '../route/OpenLoader.tsx'
+import { DelayedProgressBar } from '../route/DelayedProgressBar.tsx'
 import type { DocumentSource } from '../source/document-source.ts'
 import './editor.css'
 import { type InitialView, openEditor } from './open-editor.ts'

@@ -9,7 +9,7 @@ import { RequestSeatDialog, TransferTeamOwnershipDialog } from './dialogs/choice
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
 import { CreateTeamDialog, DeleteOrgDialog, NameDialog } from './dialogs/name-dialogs.tsx'
-import { OrgLibraryAnalyticsDialog } from './dialogs/OrgLibrariesDialog.tsx'
+import { OrgLibraryAnalyticsDialog } from './dialogs/OrgLibraryAnalyticsDialog.tsx'
 import { TeamFontsDialog } from './dialogs/TeamFontsDialog.tsx'
 import { TeamSettingsDialog } from './dialogs/TeamSettingsDialog.tsx'
 import type { DestinationSection } from './pages.ts'

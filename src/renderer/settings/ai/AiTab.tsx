@@ -8,7 +8,7 @@ import { SettingsSection } from '../SettingsSection.tsx'
 import { CreditSettings } from './CreditSettings.tsx'
 import { getAiCalls } from './client.ts'
 import { ImageModelSettings, LocalModels } from './ImageSettings.tsx'
-import { TextModelSettings } from './TextSettings.tsx'
+import { TextModelSettings } from './TextModelSettings.tsx'
 
 export function AiTab() {
   const t = useT()

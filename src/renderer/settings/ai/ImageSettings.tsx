@@ -6,7 +6,7 @@ import { Select, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { getAiCalls } from './client.ts'
-import { ImageApiKeyRow } from './ImageApiKey.tsx'
+import { ImageApiKeyRow } from './ImageApiKeyRow.tsx'
 import { imageModelOptions, optionIdOfRoute, parseOptionId } from './image-routes.ts'
 import { ModelRow } from './ModelRow.tsx'
 

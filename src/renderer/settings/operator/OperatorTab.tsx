@@ -1,5 +1,5 @@
-import { AccountsSection } from './Accounts.tsx'
-import { SignupSection } from './Signup.tsx'
+import { AccountsSection } from './AccountsSection.tsx'
+import { SignupSection } from './SignupSection.tsx'
 import { SpendGuard } from './SpendGuard.tsx'
 
 /** Settings for the people who run the cloud service. */

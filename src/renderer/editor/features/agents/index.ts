@@ -3,8 +3,8 @@ import { startAgentPresence } from '../../agents/presence/start.ts'
 import type { Feature } from '../../registry.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 import { AgentAvatars, FollowedAgentFrame } from './AgentAvatars.tsx'
+import { AgentImagePlaceholders } from './AgentImagePlaceholders.tsx'
 import { McpSection } from './McpSection.tsx'
-import { AgentImagePlaceholders } from './Placeholders.tsx'
 import { AgentsPanel } from './panel/AgentsPanel.tsx'
 
 /** Chats with AI agents, and the display of their work in the open file. */

@@ -7,8 +7,8 @@ import type { Feature } from '../../registry.ts'
 import { aiActionsOf } from './controller.ts'
 import { openAiSettings } from './runner.ts'
 import { AddInteractionsButton } from './views/AddInteractionsButton.tsx'
-import { AiProgressAndBanners } from './views/AiHost.tsx'
-import { AiPage } from './views/AiPanel.tsx'
+import { AiPage } from './views/AiPage.tsx'
+import { AiProgressAndBanners } from './views/AiProgressAndBanners.tsx'
 import { revertUnfinishedEdits } from './writing/restore-after-crash.ts'
 
 /**

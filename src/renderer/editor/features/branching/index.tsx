@@ -12,11 +12,11 @@ import type { Feature } from '../../registry.ts'
 import { isPageVisible } from '../../session/scheduling.ts'
 import { undoLimitOf } from '../../session/undo-limit.ts'
 import { BranchTitle } from './BranchTitle.tsx'
-import { CreateBranchDialog } from './CreateBranch.tsx'
+import { CreateBranchDialog } from './CreateBranchDialog.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
 import { MergedNotice } from './MergedNotice.tsx'
 import { BranchReview } from './review/BranchReview.tsx'
-import { UpdateFromMainDialog } from './review/UpdateFromMain.tsx'
+import { UpdateFromMainDialog } from './review/UpdateFromMainDialog.tsx'
 import { type Branching as BranchingService, branchingOf, useBranching } from './state.ts'
 
 function BranchNoticesAndDialogs() {

@@ -1,8 +1,8 @@
 import type { Feature } from '../../registry.ts'
 import { provideCardForm } from '../agents/cards/card-forms.ts'
 import { BrandLibraryBanner } from './BrandLibraryBanner.tsx'
+import { BrandsCardForm } from './BrandsCardForm.tsx'
 import { BrandsWindow } from './BrandsWindow.tsx'
-import { BrandsCardForm } from './CardForms.tsx'
 
 provideCardForm('brand-form', BrandsCardForm)
 provideCardForm('product-form', BrandsCardForm)

@@ -1,7 +1,7 @@
 import type { Feature } from '../../registry.ts'
 import { handleCanvasUiRequests } from './attach.ts'
+import { CanvasContextMenu } from './CanvasContextMenu.tsx'
 import { ButtonLinksMenu, HoveredLinkChip } from './CanvasLinks.tsx'
-import { CanvasContextMenu } from './CanvasMenu.tsx'
 import { InlineSpacingField, TitleRenameField } from './fields.tsx'
 import { attachCanvasLinksAndButtons } from './links.ts'
 

@@ -7,8 +7,8 @@ import { followPathfinderOptions } from '../../controller/pathfinder.ts'
 import { showRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
 import { adjustTextProperty, type TextProperty } from './adjust-text.ts'
+import { EyedropperLoupe } from './EyedropperLoupe.tsx'
 import { applyOrCopyPickedColor, canvasColorAt } from './eyedropper.ts'
-import { EyedropperLoupe } from './Loupe.tsx'
 
 const adjustTextCommand = (id: string, label: string, what: TextProperty, step: number): EditorCommand => ({
   id: `text.${id}`,

@@ -1,8 +1,8 @@
 import { useUi } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
-import { AccessibilityDialog } from './AccessibilityForm.tsx'
+import { AccessibilityDialog } from './AccessibilityDialog.tsx'
 import { LinkEditor } from './LinkEditor.tsx'
-import { NudgeSettingsWindow } from './NudgeWindow.tsx'
+import { NudgeSettingsWindow } from './NudgeSettingsWindow.tsx'
 import { PathfinderOptionsWindow } from './PathfinderOptionsWindow.tsx'
 import { ScreenReaderTree } from './ScreenReaderTree.tsx'
 

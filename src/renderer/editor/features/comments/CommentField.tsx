@@ -55,7 +55,7 @@ import {
 } from './comment-field-rules.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import { useCommentsView } from './hooks.ts'
-import { LogInToCommentNotice, useNeedsLogInToComment } from './LogInToComment.tsx'
+import { LogInToCommentNotice, useNeedsLogInToComment } from './LogInToCommentNotice.tsx'
 import { createAttachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { type CommentContent, segmentsOf } from './view.ts'

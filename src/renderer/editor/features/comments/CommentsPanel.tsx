@@ -18,7 +18,7 @@ import { COMMANDS_BY_ID, findCommandForKey, runEditorCommand, shortcutOf } from 
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { useCommentsController, useCommentsView } from './hooks.ts'
-import { MessageText } from './Message.tsx'
+import { MessageText } from './MessageText.tsx'
 import { commentsOf } from './service.ts'
 import { displayNameOf } from './ThreadCard.tsx'
 import type { CommentFilter, CommentNotifications, CommentSort } from './view.ts'

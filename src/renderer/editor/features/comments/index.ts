@@ -1,7 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
+import { CommentPins } from './CommentPins.tsx'
 import { CommentsPanel } from './CommentsPanel.tsx'
-import { CommentPins } from './Pins.tsx'
 import { commentsOf, loadUnsentComments } from './service.ts'
 
 declare module '../../controller/ui-state.ts' {

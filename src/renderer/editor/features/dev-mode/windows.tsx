@@ -1,5 +1,5 @@
 import { CompareWindow } from './compare/CompareWindow.tsx'
-import { CodeConnectWindow } from './connect/ConnectWindow.tsx'
+import { CodeConnectWindow } from './connect/CodeConnectWindow.tsx'
 import { Playground } from './playground/Playground.tsx'
 import { StatusMenu } from './review/StatusMenu.tsx'
 

@@ -1,7 +1,7 @@
 import { useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
-import { ColorProfileDialog } from './ColorProfileForm.tsx'
+import { ColorProfileDialog } from './ColorProfileDialog.tsx'
 import { redrawOnColorProfileChange } from './color-profile.ts'
 import { MoveFileDialog } from './MoveFileDialog.tsx'
 

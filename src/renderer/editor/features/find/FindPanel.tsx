@@ -16,8 +16,8 @@ import {
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { FindFilter } from '../../controller/ui-state.ts'
 import './find.css'
+import { FindResultList } from './FindResultList.tsx'
 import { type Finder, finderOf } from './finder.ts'
-import { FindResultList } from './Results.tsx'
 import type { ReplaceResult } from './replace.ts'
 
 /** Labels of the filters in English. They are translated when the menu opens. */

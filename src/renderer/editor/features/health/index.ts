@@ -1,6 +1,6 @@
 import { shrinkCaches } from '../../../../../engine/index.ts'
 import type { Feature } from '../../registry.ts'
-import { EngineHealthMonitor } from './EngineHealth.tsx'
+import { EngineHealthMonitor } from './EngineHealthMonitor.tsx'
 import { HeapMemoryMode, heapModeOf } from './memory.ts'
 
 export const feature: Feature = {

@@ -25,7 +25,7 @@ import {
 import { topmostImageFillOf } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
-import { ExpandImageToolbar } from './ExpandBar.tsx'
+import { ExpandImageToolbar } from './ExpandImageToolbar.tsx'
 import { PromptCard } from './PromptCard.tsx'
 import { VectorizeControls } from './VectorizeControls.tsx'
 import './image-tools.css'

@@ -4,9 +4,9 @@ import { selectedImages } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import type { Feature } from '../../registry.ts'
-import { ModelDownloadDialog } from './DownloadDialog.tsx'
 import { ImageToolbar } from './ImageBar.tsx'
-import { ImageToolOverlays } from './Overlays.tsx'
+import { ImageToolOverlays } from './ImageToolOverlays.tsx'
+import { ModelDownloadDialog } from './ModelDownloadDialog.tsx'
 
 const canEdit = (ed: EditorController) => ed.ui.get().viewOnly !== true && !imageToolsOf(ed).running
 

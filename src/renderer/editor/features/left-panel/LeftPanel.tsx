@@ -2,11 +2,11 @@ import { useT } from '../../../design/index.ts'
 import { useUi } from '../../controller/hooks.ts'
 import { LEFT_TABS } from '../../screen-slots.ts'
 import { renderSlot, useFilledSlots } from '../../shell/Slots.tsx'
-import { EditorFileHeader } from './FileHeader.tsx'
-import { EditorLayers } from './Layers.tsx'
+import { EditorFileHeader } from './EditorFileHeader.tsx'
+import { EditorLayers } from './EditorLayers.tsx'
 import './left-panel.css'
+import { EditorPages } from './EditorPages.tsx'
 import { NavStrip } from './NavStrip.tsx'
-import { EditorPages } from './Pages.tsx'
 
 export function LeftPanel() {
   const t = useT()

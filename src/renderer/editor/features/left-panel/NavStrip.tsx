@@ -1,6 +1,6 @@
 import { IconButton, useT } from '../../../design/index.ts'
 import { MainMenuButton } from '../main-menu/MainMenu.tsx'
-import { useRailItems } from './Rail.tsx'
+import { useRailItems } from './RailTabs.tsx'
 
 /** Shows the buttons of the rail in one row at the top of the panel, while the rail itself is minimised. */
 export function NavStrip() {

@@ -29,9 +29,9 @@ import {
   useLibraryEntries,
 } from './LibraryList.tsx'
 import { LibraryPreview } from './LibraryPreview.tsx'
+import { LibraryUpdatesTab } from './LibraryUpdatesTab.tsx'
 import { ReviewUpdateDialog } from './ReviewUpdateDialog.tsx'
 import { MissingLibraries, SwapLibraryView } from './Swap.tsx'
-import { LibraryUpdatesTab } from './Updates.tsx'
 
 export function LibrariesDialog() {
   const open = useUi((ui) => ui.librariesDialog)

@@ -17,8 +17,8 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { longerSideOfAsset } from '../../libraries/read-payloads.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
+import { updateKindText } from './LibraryUpdatesTab.tsx'
 import { applyUpdatesWithToast } from './library-actions.ts'
-import { updateKindText } from './Updates.tsx'
 
 /** Maximum number of instances that the dialog lists. */
 const MAX_LISTED_INSTANCES = 200

@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { MissingFontsButton } from './MissingFonts.tsx'
+import { MissingFontsButton } from './MissingFontsButton.tsx'
 
 export const feature: Feature = { places: { 'rail.missing-fonts': MissingFontsButton } }

@@ -1,6 +1,6 @@
 import { registerPluginServiceLookup } from '../../plugins/service.ts'
 import type { Feature } from '../../registry.ts'
-import { PluginWindowsAndDialogs } from './PluginLayer.tsx'
+import { PluginWindowsAndDialogs } from './PluginWindowsAndDialogs.tsx'
 import { editorPluginsOf } from './plugins.ts'
 import { PageRelaunchButtons, RelaunchButtons } from './RelaunchButtons.tsx'
 

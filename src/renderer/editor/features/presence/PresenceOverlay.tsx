@@ -1,12 +1,12 @@
 import { Icon, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
-import { AudioCallPanel } from './AudioWidget.tsx'
-import { ViewerBanner } from './Banner.tsx'
+import { AudioCallPanel } from './AudioCallPanel.tsx'
 import { CursorChat } from './CursorChat.tsx'
 import { FollowNotices } from './FollowNotices.tsx'
 import { usePresence } from './hooks.ts'
 import { SeparatedCopyNotice } from './SeparatedCopyNotice.tsx'
+import { ViewerBanner } from './ViewerBanner.tsx'
 import './presence.css'
 
 /** Shown over the canvas while users work together: the chat at the pointer, notices, and the audio conversation. */

@@ -2,10 +2,10 @@ import type { EditorController } from '../../controller/controller.ts'
 import { presenceOf } from '../../presence/service.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
 import { runCleanups } from '../../run-cleanups.ts'
+import { AvatarsOrAccountMenu } from './AvatarsOrAccountMenu.tsx'
 import { attachPresence } from './attach.ts'
 import { attachPresenceToasts } from './notices.ts'
 import { PresenceOverlay } from './PresenceOverlay.tsx'
-import { AvatarsOrAccountMenu } from './UserAvatars.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

@@ -8,7 +8,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { EditorOnlyControls } from '../../panel/EditorOnlyControls.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
 import type { PageFrame } from './destinations.ts'
-import { PanelRows } from './Row.tsx'
+import { PanelRows } from './PanelRows.tsx'
 
 /**
  * Settings of a flow: its name, its first frame and a description. A flow is a sequence of linked screens in a

@@ -15,7 +15,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { exitToCanvas, type Fields, readLayers } from '../../panel/handlers.ts'
 import { commonValue, idsOf } from '../../panel/mixed.ts'
 import { PROTOTYPE_CURSORS, TEXT_INPUT_TYPES } from './options.ts'
-import { PanelRows, Row } from './Row.tsx'
+import { PanelRows, Row } from './PanelRows.tsx'
 
 interface Props {
   layers: readonly NodeRecord[]

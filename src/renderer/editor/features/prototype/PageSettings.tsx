@@ -5,7 +5,7 @@ import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
 import { useReorder } from '../../panel/reorder.ts'
 import type { PageFrame } from './destinations.ts'
-import { PanelRows, Row } from './Row.tsx'
+import { PanelRows, Row } from './PanelRows.tsx'
 
 /** The default colour behind a prototype. */
 const DEFAULT_BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }

@@ -14,7 +14,7 @@ import { ColorField } from '../../panel/ColorField.tsx'
 import { createNumberFieldHandlers, finalChange } from '../../panel/handlers.ts'
 import { commonValue, idsOf, mixedNumber } from '../../panel/mixed.ts'
 import { DEFAULT_SCROLLBAR_COLOR, OVERFLOW_OPTIONS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
-import { PanelRows, Row } from './Row.tsx'
+import { PanelRows, Row } from './PanelRows.tsx'
 
 interface Props {
   layers: readonly NodeRecord[]

@@ -1,6 +1,6 @@
 import { hasSelection } from '../../commands/index.ts'
 import type { Feature } from '../../registry.ts'
-import { RenameDialog } from './RenameLayers.tsx'
+import { RenameDialog } from './RenameDialog.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react'
 import { AccountGate } from '../../../account/AccountGate.tsx'
 import { isWebApp } from '../../../boot/web-version.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
+import { FileAccessView } from '../../../sharing/FileAccessView.tsx'
 import { FileSharing } from '../../../sharing/file-sharing.ts'
 import { LinkSettingsDialog } from '../../../sharing/LinkSettingsDialog.tsx'
-import { FileAccessView } from '../../../sharing/PeopleView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { EmbedCodeView } from './EmbedView.tsx'
+import { EmbedCodeView } from './EmbedCodeView.tsx'
 import { createShareableFile } from './open-file.ts'
-import { PublishPreviewView } from './PreviewView.tsx'
+import { PublishPreviewView } from './PublishPreviewView.tsx'
 
 export function ShareDialog() {
   const isOpen = useUi((ui) => ui.shareOpen)

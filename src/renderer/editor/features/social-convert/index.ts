@@ -1,7 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { applyPendingConversion, canConvertToSocial } from '../../social/convert.ts'
-import { ConvertDialog } from './ConvertForm.tsx'
+import { ConvertDialog } from './ConvertDialog.tsx'
 
 /**
  * Opens the conversion dialog if the user chose the conversion in the file browser. It can't be done there, because the

@@ -18,7 +18,7 @@ import { pasteCellsIntoPosts } from '../../social/many-posts.ts'
 import { newStepRunner } from '../../social/post-data.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import { PostThumbnail } from '../social/alone/PostList.tsx'
-import { ImportCsvDialog } from './ImportCsv.tsx'
+import { ImportCsvDialog } from './ImportCsvDialog.tsx'
 import { pasteSpreadsheetCells } from './paste.ts'
 import './table.css'
 

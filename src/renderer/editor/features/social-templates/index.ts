@@ -1,5 +1,5 @@
 import type { Feature } from '../../registry.ts'
-import { SaveTemplateDialog } from './SaveTemplate.tsx'
+import { SaveTemplateDialog } from './SaveTemplateDialog.tsx'
 import { TemplatesPanel } from './TemplatesPanel.tsx'
 
 /** Templates for posts: the panel from which users insert them, and the dialog for saving a post as a template. */

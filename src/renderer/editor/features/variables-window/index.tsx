@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { VariablesWindow } from './LocalVariables.tsx'
+import { VariablesWindow } from './VariablesWindow.tsx'
 
 export const feature: Feature = { places: { 'over.variables': VariablesWindow } }

@@ -3,10 +3,10 @@ import { mayManageFile } from '../../controller/permissions.ts'
 import type { Feature } from '../../registry.ts'
 import type { VersionInfo } from '../../source/document-source.ts'
 import { closeHistory } from './history.ts'
-import { VersionPreview } from './Preview.tsx'
-import { VersionFormDialog } from './VersionDialog.tsx'
+import { VersionFormDialog } from './VersionFormDialog.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
-import { VersionPagesAndLayers } from './VersionLayers.tsx'
+import { VersionPagesAndLayers } from './VersionPagesAndLayers.tsx'
+import { VersionPreview } from './VersionPreview.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {

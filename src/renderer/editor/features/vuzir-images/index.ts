@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { VuzirConnectDialogHost } from './VuzirImagesHost.tsx'
+import { VuzirConnectDialogHost } from './VuzirConnectDialogHost.tsx'
 
 export const feature: Feature = { places: { 'over.vuzir-images': VuzirConnectDialogHost } }

@@ -43,7 +43,7 @@ import {
   type ShownFields,
 } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/VisibilityVariable.tsx'
 import {
   CORNERS,

@@ -15,7 +15,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { createNumberFieldHandlers, finalChange } from '../handlers.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { type Arc, readArc, toArcData } from './arc.ts'
 
 interface Props {

@@ -21,7 +21,7 @@ import { setInstanceVariantProperty, setPropertyValue } from '../../components/p
 import { componentName } from '../../components/read-components.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { bindComponentProperty } from '../../variables/binding.ts'
-import { BindableField } from '../variables/Bindable.tsx'
+import { BindableField } from '../variables/BindableField.tsx'
 import { ComponentPicker } from './ComponentPicker.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
 import { ShortenedList } from './ShortenedList.tsx'

@@ -26,7 +26,7 @@ import {
 import { componentName, variantsOf } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { PropertyDefinitionRow } from './DefinitionRow.tsx'
+import { PropertyDefinitionRow } from './PropertyDefinitionRow.tsx'
 import { PropertyEditor, type PropertyTarget } from './PropertyEditor.tsx'
 import { usePropertyDrag } from './property-drag.ts'
 import { formatPropertyNumber } from './value-fields.tsx'

@@ -18,9 +18,9 @@ import { FormRow } from '../Form.tsx'
 import { moveItem, useReorder } from '../reorder.ts'
 import { ComponentChoiceButton } from './InstanceProperties.tsx'
 import { NameField } from './NameField.tsx'
-import { PreferredInstancesButton } from './PreferredInstances.tsx'
-import { PropertyFormPopover } from './PropertyForm.tsx'
-import { SlotPropertyEditor } from './SlotEditor.tsx'
+import { PreferredInstancesButton } from './PreferredInstancesButton.tsx'
+import { PropertyFormPopover } from './PropertyFormPopover.tsx'
+import { SlotPropertyEditor } from './SlotPropertyEditor.tsx'
 import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 
 export type PropertyTarget =

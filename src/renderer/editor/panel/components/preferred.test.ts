@@ -4,7 +4,7 @@ import { ensureComponentKey } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { createTestEditor } from '../../controller/fixture.ts'
 import { storePreferredInstanceKeys } from '../../libraries/publishing/publish-draft.ts'
-import { updatePreferredInstances } from './PreferredInstances.tsx'
+import { updatePreferredInstances } from './PreferredInstancesButton.tsx'
 
 const asset = (id: string, more: Partial<ComponentAsset> = {}): ComponentAsset => ({
   id,

@@ -12,7 +12,7 @@ import type { ShownFields } from '../shown-fields.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { commonStyleId } from '../styles/style-slots.ts'
-import { GuideSettingsPopover } from './GuideSettings.tsx'
+import { GuideSettingsPopover } from './GuideSettingsPopover.tsx'
 import { describeGuide, guideKindInfo } from './model.ts'
 
 const NONE: readonly LayoutGuide[] = []

@@ -18,9 +18,9 @@ import { createNumberFieldHandlers, editLayers, finalChange, writeLayerFields } 
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
 import { createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { bindFieldsToVariable } from '../variables/field-bindings.ts'
-import { AutoLayoutSettingsPopover } from './AutoLayoutSettings.tsx'
+import { AutoLayoutSettingsPopover } from './AutoLayoutSettingsPopover.tsx'
 import type { Highlight } from './spacing-highlight.ts'
 
 type Justify = NonNullable<NodeRecord['stackPrimaryAlignItems']>

@@ -15,9 +15,9 @@ import { useParentLayers } from '../hooks.ts'
 import { commonNumber, idsOf } from '../mixed.ts'
 import { AnimatableField } from '../motion/MotionField.tsx'
 import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
-import { GridSizePicker } from './GridPicker.tsx'
+import { GridSizePicker } from './GridSizePicker.tsx'
 import { fieldsForGridSpan, gridSpanOf } from './grid.ts'
 
 /** Largest number of columns and rows that the small preview of a grid shows. */

@@ -13,7 +13,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { writeLayerFields } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
 import { createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import {
   createPaddingHandlers,
   displayedPadding,

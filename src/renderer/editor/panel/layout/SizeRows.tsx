@@ -30,7 +30,7 @@ import {
 import { parentLayerOf } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, roundForPanel } from '../mixed.ts'
 import type { ShownFields } from '../shown-fields.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import {
   applySizing,
   canFill,

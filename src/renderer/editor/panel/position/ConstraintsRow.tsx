@@ -4,7 +4,7 @@ import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { useUngroupedLayerIds } from '../hooks.ts'
 import { commonValue, idsOf } from '../mixed.ts'
-import { ConstraintsDiagram } from './ConstraintsWidget.tsx'
+import { ConstraintsDiagram } from './ConstraintsDiagram.tsx'
 import {
   CONSTRAINT_ICONS,
   CONSTRAINT_OPTIONS,

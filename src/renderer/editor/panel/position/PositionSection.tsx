@@ -21,7 +21,7 @@ import {
   UNKNOWN,
 } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { AlignmentRow, FlipButtons } from './AlignmentRow.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { doAllSupportConstraints, ignoresAutoLayout } from './constraints.ts'

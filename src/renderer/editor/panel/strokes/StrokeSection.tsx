@@ -30,8 +30,8 @@ import { PaintListSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
 import { cancelPreviewAndApplyFields, previewFields } from '../preview.ts'
 import { ALWAYS_CHANGED, createDisplayedNumberReader, type ShownFields } from '../shown-fields.ts'
-import { VariableBindableField } from '../VariableField.tsx'
-import { StrokeSettingsPopover } from './StrokeSettings.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
+import { StrokeSettingsPopover } from './StrokeSettingsPopover.tsx'
 import {
   canHaveEndPoints,
   SIDE_FIELD,

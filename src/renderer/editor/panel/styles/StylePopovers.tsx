@@ -6,7 +6,7 @@ import { useLibraries } from '../../libraries/hooks.ts'
 import { createStyle, renameStyle, updateStyle } from '../../variables/styles.ts'
 import { StyleIcon } from '../variables/asset-icons.tsx'
 import { useLocalAssets } from '../variables/pills.tsx'
-import { StyleValueFields } from './StyleValues.tsx'
+import { StyleValueFields } from './StyleValueFields.tsx'
 import './styles.css'
 
 type PopoverPlacement = Pick<PopoverProps, 'anchor' | 'placement'> & { onClose: () => void }

@@ -14,7 +14,7 @@ import {
 import { clampUnderlineMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './text-metrics.ts'
 import { type CharacterFormatting, createNumberHandlersPerRun, editSelectedTextRuns } from './text-runs.ts'
 import { summaryValue, type TypeTabProps, useTextWriter } from './text-summary.ts'
-import { UnderlineMetricField } from './UnderlineMetric.tsx'
+import { UnderlineMetricField } from './UnderlineMetricField.tsx'
 
 const valueUnlessMixed = <Value,>(value: Value | Mixed, otherwise: Value): Value =>
   isMixed(value) ? otherwise : value

@@ -26,7 +26,7 @@ import type { ShownFields } from '../shown-fields.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { commonStyleId } from '../styles/style-slots.ts'
-import { VariableBindableField } from '../VariableField.tsx'
+import { VariableBindableField } from '../VariableBindableField.tsx'
 import { FontField } from './FontField.tsx'
 import {
   FONT_SIZES,
@@ -35,8 +35,8 @@ import {
   useDocumentFontCounter,
 } from './font-choices.ts'
 import { type FontName, useFontFamilies } from './font-families.ts'
-import { OutdatedTextLayoutBanner } from './LayoutVersionBanner.tsx'
-import { TypeSettingsPopover } from './TypeSettings.tsx'
+import { OutdatedTextLayoutBanner } from './OutdatedTextLayoutBanner.tsx'
+import { TypeSettingsPopover } from './TypeSettingsPopover.tsx'
 import { AUTO_LINE_HEIGHT, displayedLineHeight, parseLetterSpacing, parseLineHeight } from './text-metrics.ts'
 import { type CharacterFormatting, createNumberHandlersPerRun, editSelectedTextRuns } from './text-runs.ts'
 import { summaryValue, type TextSummary, useTextSummary, useTextWriter } from './text-summary.ts'

@@ -2,9 +2,9 @@ import { Banner, Select, Spinner, useT } from '../../../design/index.ts'
 import { Field } from '../rows.tsx'
 import { changeAccessSettings, useAccessSettings } from './access-settings.ts'
 import { type CAPABILITIES, effectivePolicy, POLICIES } from './capabilities.ts'
-import { GithubConnection } from './Github.tsx'
+import { GithubConnection } from './GithubConnection.tsx'
 import { AllowedWebHosts, ReadableFolders, ScreenRecordingPermission } from './Grants.tsx'
-import { ReadableRepositories } from './Repositories.tsx'
+import { ReadableRepositories } from './ReadableRepositories.tsx'
 
 export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIES)[number] }) {
   const t = useT()

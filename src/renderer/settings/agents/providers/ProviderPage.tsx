@@ -8,7 +8,7 @@ import { DescriptionWithLink, Field, PathText, StatusDot } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { usePolling } from '../use-polling.ts'
 import { useSetup } from '../use-setup.ts'
-import { ProviderModelSelect } from './ProviderModel.tsx'
+import { ProviderModelSelect } from './ProviderModelSelect.tsx'
 import { isAddedByUser, isModelServer, providerStatusText } from './status.ts'
 
 const SIGN_IN_POLL_MS = 2000

@@ -8,8 +8,8 @@ import { runOrShowError } from '../../../load-and-run.ts'
 import { Field, SettingsLink, SettingsLinkGroup, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
-import { ImageModelField } from './ImageField.tsx'
-import { ProviderAndModelFields } from './RouteFields.tsx'
+import { ImageModelField } from './ImageModelField.tsx'
+import { ProviderAndModelFields } from './ProviderAndModelFields.tsx'
 import { TeamMembers } from './TeamSection.tsx'
 
 interface ServiceProps {

@@ -20,8 +20,8 @@ import { Field, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from '../skills/skills-list.ts'
 import { useSetup } from '../use-setup.ts'
-import { ImageModelField } from './ImageField.tsx'
-import { ProviderAndModelFields } from './RouteFields.tsx'
+import { ImageModelField } from './ImageModelField.tsx'
+import { ProviderAndModelFields } from './ProviderAndModelFields.tsx'
 
 const EMPTY_MEMBER: TeamMember = {
   id: '',

@@ -18,7 +18,7 @@ import { ChatView } from '../chat/ChatView.tsx'
 import { draftsOf } from '../composer/drafts.ts'
 import { PanelSettings } from '../settings/PanelSettings.tsx'
 import { ChatList } from './ChatList.tsx'
-import { PanelHeader } from './Header.tsx'
+import { PanelHeader } from './PanelHeader.tsx'
 import { NO_FILTER } from './search-chats.ts'
 import './panel.css'
 

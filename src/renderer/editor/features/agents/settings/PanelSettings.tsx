@@ -7,7 +7,7 @@ import { parentSettingsItemOf, settingsSectionOf } from '../../../agents/chats/s
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { PanelHeader } from '../panel/Header.tsx'
+import { PanelHeader } from '../panel/PanelHeader.tsx'
 import { AccessSection } from './AccessSection.tsx'
 import { AgentsSection } from './AgentsSection.tsx'
 import { ConnectorsSection } from './ConnectorsSection.tsx'

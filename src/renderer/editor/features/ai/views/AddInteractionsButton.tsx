@@ -2,7 +2,7 @@ import { Badge, Button, ignoreDoubleClick, useT } from '../../../../design/index
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
 import { aiActionsOf } from '../controller.ts'
 import { areTopLevelFrames } from '../reading/screens.ts'
-import { useAiState } from './AiPanel.tsx'
+import { useAiState } from './AiPage.tsx'
 
 /**
  * A button in the prototype panel that lets AI link the selected screens. It is shown if at least two screens are

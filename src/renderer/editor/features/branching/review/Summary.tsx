@@ -1,7 +1,7 @@
 import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../../design/index.ts'
 import { ChangeComparison, type ComparedSide } from './ChangeComparison.tsx'
 import { ChangeDetails, ChangeList } from './ChangeList.tsx'
-import { areConflictsDecided, ConflictResolver } from './Conflicts.tsx'
+import { areConflictsDecided, ConflictResolver } from './ConflictResolver.tsx'
 import { hasImage } from './changes.ts'
 import type { MergePreviewState } from './use-merge-preview.ts'
 

@@ -7,7 +7,7 @@ import {
   writeDeviceValue,
 } from '../../../../device-storage.ts'
 import { readCodeUnits, storeCodeUnits, watchCodeUnits } from '../../../inspect/code-units.ts'
-import type { CodeSettings } from './CodeMenu.tsx'
+import type { CodeSettings } from './CodeLanguageMenu.tsx'
 
 const LANGUAGE_KEY = 'dev-language'
 

@@ -11,8 +11,8 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useCurrentPage, useEditor, useEngineSelection, usePages, useUi } from '../../../controller/hooks.ts'
-import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
-import { EditorLayers } from '../../left-panel/Layers.tsx'
+import { EditorFileHeader } from '../../left-panel/EditorFileHeader.tsx'
+import { EditorLayers } from '../../left-panel/EditorLayers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
 import { useViewerDoc } from '../viewer-doc.ts'
 import '../dev-mode.css'

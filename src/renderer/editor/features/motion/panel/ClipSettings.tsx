@@ -12,7 +12,7 @@ import {
 import type { AnimationClip } from '../../../../../shared/motion/timeline-model.ts'
 import { Button, Checkbox, NumericInput, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { BindableField } from '../../../panel/variables/Bindable.tsx'
+import { BindableField } from '../../../panel/variables/BindableField.tsx'
 import { editAnimation } from '../../../timeline/animation-styles.ts'
 import { motionHostOf } from '../../../timeline/motion-host.ts'
 

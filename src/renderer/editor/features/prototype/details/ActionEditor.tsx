@@ -19,11 +19,11 @@ import { Checkbox, Icon, NumericInput, Select, TextInput, useT } from '../../../
 import { useEditor, useNodes } from '../../../controller/hooks.ts'
 import { useActionDestinations, variantDestinations, videoDestinations } from '../destinations.ts'
 import { CLOSE_ON_OUTSIDE_CLICK, OVERLAY_POSITIONS } from '../options.ts'
-import { Row } from '../Row.tsx'
+import { Row } from '../PanelRows.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'
-import { ConditionFields } from './Conditions.tsx'
+import { ConditionFields } from './ConditionFields.tsx'
 import { toSelectOptions } from './choices.ts'
-import type { WriteValue } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerSettings.tsx'
 import { SetVariableModeSettings, SetVariableSettings } from './VariableRows.tsx'
 
 interface Props {

@@ -36,9 +36,9 @@ import {
 import { useEditor } from '../../../controller/hooks.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
 import { convertEasing, parseEasingText } from '../../../easing/curve.ts'
-import { Row } from '../Row.tsx'
+import { Row } from '../PanelRows.tsx'
 import { TransitionPreview } from './TransitionPreview.tsx'
-import type { WriteValue } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerSettings.tsx'
 
 const EASINGS: readonly (EasingType | '-')[] = [
   'LINEAR',

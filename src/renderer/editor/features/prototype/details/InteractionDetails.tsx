@@ -45,7 +45,7 @@ import { toMenuEntries } from './choices.ts'
 import { useExpressionVariables } from './ExpressionField.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 import type { OpenInteraction } from './open-interaction.ts'
-import { TriggerSettings, type WriteValue } from './TriggerRow.tsx'
+import { TriggerSettings, type WriteValue } from './TriggerSettings.tsx'
 
 interface Props {
   open: OpenInteraction

@@ -19,7 +19,7 @@ import {
 import { useEditor } from '../../../controller/hooks.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import { FormRow as Row } from '../../../panel/Form.tsx'
-import type { WriteValue } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerSettings.tsx'
 
 interface Props {
   action: EnginePrototypeAction

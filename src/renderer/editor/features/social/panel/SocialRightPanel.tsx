@@ -14,7 +14,7 @@ import {
 } from '../../../social/post-menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
-import { PhonePreview } from '../preview/SocialPreview.tsx'
+import { PhonePreview } from '../preview/PhonePreview.tsx'
 import { BoardPanel } from './BoardPanel.tsx'
 import { PostSection } from './PostSection.tsx'
 import './panel.css'

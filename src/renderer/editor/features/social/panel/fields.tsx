@@ -8,7 +8,7 @@ import { canFixProblem, problemText } from '../../../social/checks/problem-texts
 import { newStepRunner } from '../../../social/post-data.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
-import { fixProblemOrRequestHelp } from '../board/ReviewPins.tsx'
+import { fixProblemOrRequestHelp } from '../board/PostBadgesOrProblemPins.tsx'
 import { useUncommittedTextRef } from './post-writes.ts'
 
 const formatNumber = (value: number) => value.toLocaleString(intlLocale())

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Icon, useT } from '../../design/index.ts'
-import './open-loader.css'
+import './delayed-progress-bar.css'
 import { useOpenProgress } from './open-progress.ts'
 
 /**

@@ -6,7 +6,7 @@ import { compareByName } from '../folders.ts'
 import { ListBar } from '../ListBar.tsx'
 import { useOrg } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
-import { OrgLibraryAnalytics } from './OrgLibraries.tsx'
+import { OrgLibraryAnalytics } from './OrgLibraryAnalytics.tsx'
 import { useOrgData } from './use-org-data.ts'
 
 /** Shows the libraries and plugins that an organisation offers to its members. */

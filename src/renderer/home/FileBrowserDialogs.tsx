@@ -1,7 +1,7 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
-import { JoinOrgDialog } from './account/JoinDialog.tsx'
+import { JoinOrgDialog } from './account/JoinOrgDialog.tsx'
 import { type FileBrowserModel, useFileBrowser, useFileBrowserState } from './browser.ts'
 import { createFolder } from './commands.ts'
 import { ConfirmDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'

@@ -3,7 +3,7 @@ import { Button, useT } from '../design/index.ts'
 import { getBridge, openInBrowser } from '../files/desktop.ts'
 import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { TwoFactorSettings } from './TwoFactor.tsx'
+import { TwoFactorSettings } from './TwoFactorSettings.tsx'
 import { useProfile } from './use-profile.ts'
 
 const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password'

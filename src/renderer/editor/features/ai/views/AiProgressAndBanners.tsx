@@ -3,7 +3,7 @@ import { tp } from '../../../../../shared/i18n/index.ts'
 import { Button, IconButton, ignoreDoubleClick, Portal, Spinner, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { type AiActionsController, aiActionsOf } from '../controller.ts'
-import { useAiState } from './AiPanel.tsx'
+import { useAiState } from './AiPage.tsx'
 
 function FloatingBar({ children }: { children: ReactNode }) {
   const ed = useEditor()

@@ -1,5 +1,5 @@
 import { Dialog, useT } from '../../../design/index.ts'
-import { type LibraryFigures, OrgLibraryAnalytics } from '../OrgLibraries.tsx'
+import { type LibraryFigures, OrgLibraryAnalytics } from '../OrgLibraryAnalytics.tsx'
 
 interface OrgLibrariesDialogProps {
   org: { analytics: LibraryFigures }

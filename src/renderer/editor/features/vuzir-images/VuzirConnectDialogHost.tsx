@@ -1,4 +1,4 @@
-import { VuzirConnectDialog } from '../../../vuzir/ConnectDialog.tsx'
+import { VuzirConnectDialog } from '../../../vuzir/VuzirConnectDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import './pasted-images.ts'
 

@@ -31,7 +31,7 @@ import {
   progressToX,
   valueToY,
 } from '../../../easing/curve.ts'
-import { SelectionHeader } from '../../../panel/header/TypeHeader.tsx'
+import { SelectionHeader } from '../../../panel/header/SelectionHeader.tsx'
 import { idsOf } from '../../../panel/mixed.ts'
 import type { SectionProps } from '../../../panel/places.ts'
 import { BoundVariablePill } from '../../../panel/variables/pills.tsx'

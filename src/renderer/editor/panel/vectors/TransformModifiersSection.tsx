@@ -4,7 +4,7 @@ import { ItemRows } from '../ItemList.tsx'
 import { useOpenItem } from '../list-entries.ts'
 import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { RepeatSettingsPopover } from './RepeatSettings.tsx'
+import { RepeatSettingsPopover } from './RepeatSettingsPopover.tsx'
 import {
   addRepeat,
   applyTransforms,

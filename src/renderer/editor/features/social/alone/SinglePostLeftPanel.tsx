@@ -3,8 +3,8 @@ import { useUi } from '../../../controller/hooks.ts'
 import { componentForSlot } from '../../../registry.ts'
 import { renderSlot } from '../../../shell/Slots.tsx'
 import { useFocusedPostId } from '../../../social/board-camera.ts'
-import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
-import { EditorLayers } from '../../left-panel/Layers.tsx'
+import { EditorFileHeader } from '../../left-panel/EditorFileHeader.tsx'
+import { EditorLayers } from '../../left-panel/EditorLayers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
 
 /**

@@ -18,7 +18,7 @@ import type {
 } from '../../../../../shared/schema/index.ts'
 import { type ChangeInfo, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { Row } from '../Row.tsx'
+import { Row } from '../PanelRows.tsx'
 import { toSelectOptions } from './choices.ts'
 
 export type WriteValue<Value> = (next: Value, label?: string, info?: ChangeInfo) => void

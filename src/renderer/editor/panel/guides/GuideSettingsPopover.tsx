@@ -13,7 +13,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { variableValueOnLayer } from '../../variables/binding.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow, FormRows } from '../Form.tsx'
-import { BindableField } from '../variables/Bindable.tsx'
+import { BindableField } from '../variables/BindableField.tsx'
 import { GUIDE_KINDS } from './model.ts'
 
 type Change = (guide: LayoutGuide, info: ChangeInfo) => void

@@ -1,8 +1,8 @@
 import { pageOf } from '../../components/read-components.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
-import { ExpandImageHandles } from './ExpandFrame.tsx'
-import { LassoOverlay } from './Lasso.tsx'
+import { ExpandImageHandles } from './ExpandImageHandles.tsx'
+import { LassoOverlay } from './LassoOverlay.tsx'
 import { overlayStyleForLayer, useLayerPositionVersion } from './layer-position.ts'
 import './image-tools.css'
 

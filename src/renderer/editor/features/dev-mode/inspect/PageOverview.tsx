@@ -6,9 +6,9 @@ import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerRowDetails } from '../../../layers/layer-icons.ts'
-import { CodeLanguageMenu, type CodeSettings } from '../code/CodeMenu.tsx'
+import { CodeLanguageMenu, type CodeSettings } from '../code/CodeLanguageMenu.tsx'
 import { useViewerDoc } from '../viewer-doc.ts'
-import { VariablesDialog } from './VariablesTable.tsx'
+import { VariablesDialog } from './VariablesDialog.tsx'
 
 /** Number of designs that are listed before the user clicks "Show more". */
 const MAX_LISTED_DESIGNS = 50

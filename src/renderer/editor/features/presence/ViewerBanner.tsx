@@ -7,7 +7,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { watchFileEvents } from '../../presence/service.ts'
 import { useIsGuest } from './hooks.ts'
 
-const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
+const SeatRequest = lazy(() => import('./SeatRequestDialog.tsx'))
 
 const RETRY_MS = 3000
 /**

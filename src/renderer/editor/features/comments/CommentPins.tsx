@@ -6,7 +6,7 @@ import { useFocusedPostId } from '../../social/board-camera.ts'
 import { pinPositionOf } from './anchors.ts'
 import { CommentField } from './CommentField.tsx'
 import { useCommentsController, useCommentsView, usePins } from './hooks.ts'
-import { MessageText } from './Message.tsx'
+import { MessageText } from './MessageText.tsx'
 import { isPending } from './pending.ts'
 import {
   clusterPins,

@@ -14,9 +14,9 @@ import { readLayerRecord } from '../../components/read-components.ts'
 import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
 import { FormRow } from '../Form.tsx'
 import { NameField } from './NameField.tsx'
-import { PreferredInstancesButton } from './PreferredInstances.tsx'
+import { PreferredInstancesButton } from './PreferredInstancesButton.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
-import { PropertyFormPopover } from './PropertyForm.tsx'
+import { PropertyFormPopover } from './PropertyFormPopover.tsx'
 
 const SLOT_SETTINGS = [
   'minChildren',

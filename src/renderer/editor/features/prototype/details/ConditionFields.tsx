@@ -2,7 +2,7 @@ import type { EngineConditionalActions, EnginePrototypeAction } from '../../../.
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEntryNames } from '../../../panel/list-entries.ts'
 import { ExpressionField } from './ExpressionField.tsx'
-import type { WriteValue } from './TriggerRow.tsx'
+import type { WriteValue } from './TriggerSettings.tsx'
 
 interface Props {
   action: EnginePrototypeAction

@@ -4,7 +4,7 @@ import { BINDING_SPECS, bindingWarning } from '../../../shared/variables/fields.
 import { cx } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { idsOf } from './mixed.ts'
-import { BindableField, type BindableOptions } from './variables/Bindable.tsx'
+import { BindableField, type BindableOptions } from './variables/BindableField.tsx'
 import { bindFieldsToVariable, commonBoundVariable, isCorner } from './variables/field-bindings.ts'
 
 export interface VariableFieldProps extends BindableOptions {

@@ -17,7 +17,7 @@ import { closeActionsMenu } from '../../actions/close.ts'
 import { type AiActionsController, aiActionsOf } from '../controller.ts'
 import { isSolvedInSettings, openAiSettings } from '../runner.ts'
 import type { AiActionsState } from '../state.ts'
-import { FirstDraftForm } from './FirstDraft.tsx'
+import { FirstDraftForm } from './FirstDraftForm.tsx'
 import { LanguageList, PromptForm } from './Forms.tsx'
 import './ai.css'
 
