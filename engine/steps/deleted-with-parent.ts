@@ -59,7 +59,7 @@ export class LayersDeletedWithParent {
         returned.set(doc.node(key)!, edit)
         continue
       }
-      const undone = withoutStepChanges(rec, edit, this.#layers)
+      const undone = withoutStepChanges(rec, edit, doc)
       if (hasOtherParent(rec, undone)) left.add(guidKey(rec.parentIndex!.guid))
       this.#layers.set(key, undone)
     }
@@ -218,18 +218,15 @@ function isStillWhereStepMovedIt(rec: NodeChange, { before, after }: NodeEdit, e
 
 /**
  * Returns the record of a deleted layer without the changes of a step that is being undone. If the layer is restored
- * later, these changes must not return with it. `deletedRecords` are the records of all deleted layers.
+ * later, these changes must not return with it.
  */
-function withoutStepChanges(
-  rec: NodeChange,
-  { before = {}, after = {} }: NodeEdit,
-  deletedRecords: ReadonlyMap<GuidText, NodeChange>,
-): NodeChange {
+function withoutStepChanges(rec: NodeChange, { before = {}, after = {} }: NodeEdit, doc: Doc): NodeChange {
   const fields = Object.keys(before) as (keyof NodeChange)[]
   const isStanding = (field: keyof NodeChange) => deepEqual(rec[field], after[field])
-  const home = before.parentIndex && guidKey(before.parentIndex.guid)
-  // The position is relative to the parent. So the old position is only restored together with the old parent.
-  const isBack = !home || (deletedRecords.has(home) && isStanding('parentIndex') && isStanding('transform'))
+  const home = before.parentIndex?.guid
+  // The position is relative to the parent. So the old position is only restored together with the old parent. If the
+  // old parent still exists, the other user has deleted only the new one, and wants to delete the layers in it, too.
+  const isBack = !home || (!doc.node(home) && isStanding('parentIndex') && isStanding('transform'))
   const isOfPlace = (field: keyof NodeChange) => field === 'parentIndex' || field === 'transform'
   const standing = fields.filter((field) => isStanding(field) && (isBack || !isOfPlace(field)))
   return { ...rec, ...Object.fromEntries(standing.map((field) => [field, before[field]])) }

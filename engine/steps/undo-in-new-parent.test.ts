@@ -404,3 +404,15 @@ test('undo keeps a colleague’s move of a layer while the new parent of its gro
   expect(engine.readNode('1:5')!.parentIndex!.guid).toBe('1:4')
   expect(box(engine, '1:5')).toEqual(place)
 })
+
+test('a layer that was moved into a frame and framed there returns, although a colleague has deleted the frame', () => {
+  const engine = start()
+  engine.moveNodes(['1:1'], '1:3', 0)
+  command('FRAME_SELECTION', '1:1', '1:4')(engine)
+  colleague(engine, (other) => other.command('DELETE', { refs: ['1:3'] }))
+  engine.undo()
+  engine.undo()
+  expect(engine.readNode('1:1')?.parentIndex?.guid).toBe('0:1')
+  expect(box(engine, '1:1')).toEqual([40, 40, 100, 100])
+  expect(engine.readNode('1:4')).toBeNull()
+})
