@@ -323,6 +323,11 @@ export interface NodeChangeLog {
    * group are unchanged.
    */
   put?: string[]
+  /**
+   * The layer's position on the page before an undo, if its record gave a wrong one. This happens when another user
+   * reorders a layer in its old parent, without knowing that the undone step had moved it to a new one.
+   */
+  actualPagePosition?: Matrix
 }
 
 export interface DropSlot {

@@ -12,15 +12,16 @@ import { hasOtherParent } from './changed-since-step.ts'
  */
 export function reparentsInPlace(changeLog: IndexedChangeLog): boolean {
   let [isTaken, isMoved] = [false, false]
-  changeLog.forEach(({ created, removed, before }, node) => {
-    if (!created && !removed && before.parentIndex && hasOtherParent(before, node.rec)) isTaken = true
+  changeLog.forEach(({ created, removed, before, actualPagePosition }, node) => {
+    if (created || removed) return
+    if (actualPagePosition || (before.parentIndex && hasOtherParent(before, node.rec))) isTaken = true
   })
   if (!isTaken) return false
-  changeLog.forEach(({ created, removed, before }, node) => {
+  changeLog.forEach(({ created, removed, before, actualPagePosition }, node) => {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
     // compares the recorded position, because the visible corner of a group depends on its contents
     const place = node.doc.toRecordedTransform(node.doc.pageMatrix(node), node, null)
-    isMoved = !isNearlySameTransform(pagePositionBeforeWrite(node, changeLog), place)
+    isMoved = !isNearlySameTransform(actualPagePosition ?? pagePositionBeforeWrite(node, changeLog), place)
   })
   return !isMoved
 }

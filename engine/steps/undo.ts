@@ -156,8 +156,13 @@ export function revertEdits(
   let moving = 0
   for (const fields of plan.values()) if ('parentIndex' in fields) moving++
   doc.batchIfManyMoves(moving, () => {
-    for (const [node, fields] of plan)
-      if (hasAnyField(fields)) doc.setFields(node, fields as Partial<NodeChange>)
+    for (const [node, fields] of plan) {
+      if (!hasAnyField(fields)) continue
+      const actualPagePosition = findActualPagePosition(node, edits.get(node.key))
+      doc.setFields(node, fields as Partial<NodeChange>)
+      const notes = actualPagePosition && doc.trace?.get(node)
+      if (notes) notes.actualPagePosition = actualPagePosition
+    }
   })
   // the visible corners of groups must be up to date before positions in them are computed
   if (doc.groupOffsets.size > 0 && kept.length + places.size > 0)
@@ -582,6 +587,15 @@ const wasReorderedInOldParent = ({ rec }: DocNode, { before = {}, after = {} }: 
   !hasOtherParent(rec, before) &&
   hasOtherParent(before, after) &&
   deepEqual(rec.transform, after.transform)
+
+/**
+ * Returns the position on the page where a step left a layer, if `wasReorderedInOldParent` applies to it. Its record
+ * gives a wrong position until the other user's client corrects it.
+ */
+const findActualPagePosition = (node: DocNode, edit: NodeEdit = {}): Matrix | undefined =>
+  edit.corner && wasReorderedInOldParent(node, edit)
+    ? multiply(edit.corner, edit.after!.transform!)
+    : undefined
 
 /**
  * Whether layers in a container have another position or size than a step gave them. If undo restored the container's

@@ -837,3 +837,33 @@ test('layers that a colleague wraps in a frame stay in place while the outer fra
     expect(engine.pageBox(['1:1'])).toMatchObject({ x: 0, y: 0, width: 50, height: 50 })
   for (const { engine } of meeting.people) expect(lying(engine).join()).toContain('1:1 in 50:1')
 })
+
+test.each(['GROUP', 'FRAME_SELECTION'] as const)(
+  'undo of %s leaves a layer where a colleague moves it, if only their earlier reordering has arrived',
+  async (name) => {
+    const begun = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', box(200, 100, 50, 50)),
+        layer('1:2', '0:1', '"', box(0, 0, 50, 50)),
+      ),
+    ).encodeDocumentKiwi()
+    const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+    const meeting = new SimulatedRoom([ada, ben])
+    command(name, '1:1')(ben.engine)
+    command('BRING_TO_FRONT', '1:1')(ada.engine)
+    for (const person of [ben, ada]) await person.saveEngineChanges()
+    meeting.sendChangesOf(ben)
+    await meeting.deliverTo(ada)
+    ada.showNewChanges()
+    // Ben receives the new order, but not yet the correction of the layer's parent that follows it
+    meeting.sendChangesOf(ada, 1)
+    await meeting.deliverTo(ben)
+    ben.showNewChanges()
+    ada.engine.setProps(['1:1'], at(60, 40))
+    const moved = ada.engine.pageBox(['1:1'])
+    ben.engine.undo()
+    for (const person of meeting.people) await person.saveEngineChanges()
+    await meeting.syncAllPages()
+    for (const { engine } of meeting.people) expect(engine.pageBox(['1:1'])).toEqual(moved)
+  },
+)
