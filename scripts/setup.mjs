@@ -28,7 +28,8 @@ export function installPackages(folder = root) {
   if (isInstalled(folder, wanted) && canOpenDatabase(folder, wanted)) return
   console.error('Installing packages ...')
   let run = runNpmInstall(folder)
-  if (run.status !== 0 && run.stderr?.includes('node-gyp')) {
+  // on Windows, compiling needs other tools, which npm's error message names
+  if (run.status !== 0 && process.platform !== 'win32' && run.stderr?.includes('node-gyp')) {
     const compilers = missingTools('python3', 'make', 'g++')
     installTools(compilers)
     const lacking = missingTools(...compilers)
