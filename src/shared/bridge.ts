@@ -6,6 +6,7 @@
 import type { AgentCalls } from './agents/calls.ts'
 import type { CallsFrom } from './calls/to-main.ts'
 import type { EarlyInput } from './early-input.ts'
+import type { Locale } from './i18n/index.ts'
 import type { LinkedPosition } from './shared-link.ts'
 import type { Skipped } from './svg/importer.ts'
 
@@ -16,7 +17,6 @@ export type { KeyCombo, ShortcutSettings } from './shortcuts/calls.ts'
 
 export type Unsubscribe = () => void
 export type Subscribe<T> = (listener: (value: T) => void) => Unsubscribe
-export type Locale = 'en' | 'tr'
 
 export interface ThemeState {
   preference: 'light' | 'dark' | 'system'

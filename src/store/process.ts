@@ -1,4 +1,5 @@
-import { hasCatalogue, parseLocale, registerCatalogue, setLocale, t } from '../shared/i18n/index.ts'
+import { parseLocale, setLocale, t } from '../shared/i18n/index.ts'
+import { loadCatalogue } from '../shared/i18n/load-catalogue.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { connectCloud } from './cloud/connect.ts'
 import { createWorkerCompactor } from './files/compactor.ts'
@@ -94,9 +95,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
 async function setLanguage(localeCode: string) {
   const locale = parseLocale(localeCode)
   setLocale(locale)
-  if (hasCatalogue(locale)) return
-  const { TR } = await import('../shared/i18n/tr/index.ts')
-  registerCatalogue(locale, TR)
+  await loadCatalogue(locale)
 }
 
 /** Closes the store when the process gets a termination signal, and exits after 1.5 seconds even if that isn't done. */

@@ -1,6 +1,6 @@
 import { findMenuCommand } from '../../shared/commands/menu.ts'
 import { missingContentMessage } from '../../shared/export/loss-messages.ts'
-import { t } from '../../shared/i18n/index.ts'
+import { LOCALES, t } from '../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../shared/store/index.ts'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Troubleshooting } from '../help/troubleshooting.ts'
@@ -60,6 +60,11 @@ const setBackendCommand = (name: GraphicsBackend): Run => {
   return (tabs, needs) => needs.troubleshooting.applyGraphicsBackend(tabs.ctl.win, name)
 }
 
+const languageCommands = LOCALES.map(({ id }): [string, Run] => [
+  `app.language-${id}`,
+  (_, needs) => needs.look.setLocale(id),
+])
+
 const COMMANDS: Record<string, Run> = {
   'file.new': (tabs) => createAndOpenFile(tabs).catch((error) => console.error('[tabs] new file:', error)),
   'file.new-social': (tabs) =>
@@ -83,8 +88,7 @@ const COMMANDS: Record<string, Run> = {
   'app.theme-light': (_, needs) => needs.look.setTheme('light'),
   'app.theme-dark': (_, needs) => needs.look.setTheme('dark'),
   'app.theme-system': (_, needs) => needs.look.setTheme('system'),
-  'app.language-en': (_, needs) => needs.look.setLocale('en'),
-  'app.language-tr': (_, needs) => needs.look.setLocale('tr'),
+  ...Object.fromEntries(languageCommands),
   'help.open-data-folder': (_, needs) => needs.platform.system.openPath(needs.store.workspace),
   'app.interface-scale-reset': (_, needs) => needs.look.setScale(0),
   'app.interface-scale-larger': (_, needs) => needs.look.stepScale(1),

@@ -4,6 +4,7 @@
  * `memory-platform.ts` in memory for tests.
  */
 import type { PageStorageItems } from '../../shared/account/drafts.ts'
+import type { Locale } from '../../shared/i18n/index.ts'
 import type { CallNames } from '../../shared/page-messages.ts'
 
 export type Off = () => void
@@ -127,7 +128,7 @@ export interface StartFacts {
    * are empty if they are off.
    */
   theme: string
-  locale: 'en' | 'tr'
+  locale: Locale
   /** The calls that pages with this role may make */
   calls: CallNames
 }

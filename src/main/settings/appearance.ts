@@ -1,6 +1,7 @@
 /** The interface's theme, language and scale. */
-import type { Locale, ThemeState } from '../../shared/bridge.ts'
-import { getLocale, parseLocale, registerCatalogue, setLocale } from '../../shared/i18n/index.ts'
+import type { ThemeState } from '../../shared/bridge.ts'
+import { getLocale, type Locale, parseLocale, setLocale } from '../../shared/i18n/index.ts'
+import { loadCatalogue } from '../../shared/i18n/load-catalogue.ts'
 import { Emitter } from '../../shared/store/index.ts'
 import type { System } from '../platform/types.ts'
 import { DEFAULT_ZOOM_STOP, type GraphicsBackend, isZoomStop, type Settings, ZOOM_STOPS } from './settings.ts'
@@ -84,10 +85,7 @@ export class Appearance {
   }
 
   async #applyLocale(next: Locale) {
-    if (next === 'tr') {
-      const { TR } = await import('../../shared/i18n/tr/index.ts')
-      registerCatalogue('tr', TR)
-    }
+    await loadCatalogue(next)
     setLocale(next)
   }
 
@@ -95,7 +93,7 @@ export class Appearance {
     const next = parseLocale(newLocale)
     if (next === getLocale()) return next
     await this.#applyLocale(next)
-    this.#settings.update({ locale: next === 'tr' ? 'tr' : undefined })
+    this.#settings.update({ locale: next === 'en' ? undefined : next })
     this.changes.emit('locale')
     return next
   }

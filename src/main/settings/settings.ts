@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path'
 import type { ShortcutSettings } from '../../shared/bridge.ts'
+import { type Locale, parseLocale } from '../../shared/i18n/index.ts'
 import { sanitizeShortcutSettings } from '../../shared/shortcuts/shortcut-settings.ts'
 import type { DataFolder } from '../data-folder.ts'
 
@@ -16,7 +17,7 @@ export interface ShellSettings {
   theme?: unknown
   shortcuts?: ShortcutSettings
   contrast?: boolean
-  locale?: 'tr'
+  locale?: Exclude<Locale, 'en'>
   underlineLinks?: true
   zoomStop?: number
   disableHardwareAcceleration?: true
@@ -61,7 +62,8 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
   if (given.theme !== undefined) clean.theme = given.theme
   if (given.shortcuts != null) clean.shortcuts = sanitizeShortcutSettings(given.shortcuts)
   if (typeof given.contrast === 'boolean') clean.contrast = given.contrast
-  if (given.locale === 'tr') clean.locale = 'tr'
+  const locale = parseLocale(given.locale)
+  if (locale !== 'en') clean.locale = locale
   if (given.underlineLinks === true) clean.underlineLinks = true
   if (isZoomStop(given.zoomStop) && given.zoomStop !== DEFAULT_ZOOM_STOP) clean.zoomStop = given.zoomStop
   if (given.disableHardwareAcceleration === true) clean.disableHardwareAcceleration = true

@@ -7,10 +7,10 @@ import {
   type Locale,
   onLocaleChange,
   parseLocale,
-  registerCatalogue,
   setLocale,
   t,
 } from '../../shared/i18n/index.ts'
+import { loadCatalogue } from '../../shared/i18n/load-catalogue.ts'
 import { readDeviceValue, writeDeviceValue } from '../device-storage.ts'
 
 export const LOCALE_STORAGE_KEY = 'quorix-locale'
@@ -26,8 +26,7 @@ export async function applyLocale(code: unknown): Promise<void> {
   const locale = parseLocale(code)
   requestedLocale = locale
   if (!hasCatalogue(locale)) {
-    const { TR } = await import('../../shared/i18n/tr/index.ts')
-    registerCatalogue('tr', TR)
+    await loadCatalogue(locale)
     // the user may have chosen another language while the texts were loading
     if (requestedLocale !== locale) return
   }

@@ -4,7 +4,6 @@ import type {
   EditorBridge,
   FlushReason,
   HomeBridge,
-  Locale,
   MenuStatePatch,
   TabAttach,
   TabbarBridge,
@@ -12,6 +11,7 @@ import type {
   WelcomeBridge,
 } from '../../shared/bridge.ts'
 import type { EarlyInput } from '../../shared/early-input.ts'
+import { type Locale, parseLocale } from '../../shared/i18n/index.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
 import { createAgentMembers } from './agents.ts'
 import { createCallFunctions } from './calls.ts'
@@ -76,7 +76,7 @@ function deepFreeze<T extends object>(value: T): T {
 function createCommonBridge(start: BridgeStart, connection: MainConnection): CommonBridge {
   // keep theme and language up to date, because a page may read them long after it has loaded
   let theme = parseEncodedTheme(start.theme)
-  let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
+  let locale = parseLocale(start.locale)
   connection.onPush('theme:changed', (next: ThemeState) => {
     theme = next
   })
@@ -99,7 +99,7 @@ function createCommonBridge(start: BridgeStart, connection: MainConnection): Com
     get locale() {
       return locale
     },
-    setLocale: (next) => connection.request('locale:set', next === 'tr' ? 'tr' : 'en'),
+    setLocale: (next) => connection.request('locale:set', parseLocale(next)),
     onLocaleChanged: (run) => connection.onPush('locale:changed', run),
     onWindowState: (run) => connection.onPush('window:state', run),
     onFullScreen: (run) =>

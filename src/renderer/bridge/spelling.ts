@@ -1,4 +1,5 @@
-import type { EditorBridge, Locale } from '../../shared/bridge.ts'
+import type { EditorBridge } from '../../shared/bridge.ts'
+import type { Locale } from '../../shared/i18n/index.ts'
 import type { SpellingReply, SpellingRequest } from '../workers/spelling.ts'
 import { startWorker } from '../workers/start-worker.ts'
 

@@ -1,6 +1,6 @@
 /**
- * Translation. Wrap every text that users read in `t`, or in `tp` if it depends on a number. The Turkish catalogue,
- * `TR` in `./tr/index.ts`, is loaded separately, when it is first needed.
+ * Translation. Wrap every text that users read in `t`, or in `tp` if it depends on a number. `load-catalogue.ts` loads
+ * the translations, and isn't exported here because some bundles must not contain them.
  */
 export {
   type Catalogue,

@@ -3,9 +3,10 @@
  * Pages, the main process and the store process each load this module.
  */
 
+/** The languages of the interface. `tag` determines how numbers and dates are formatted. */
 export const LOCALES = [
-  { id: 'en', label: 'English' },
-  { id: 'tr', label: 'Türkçe' },
+  { id: 'en', label: 'English', tag: 'en-US' },
+  { id: 'tr', label: 'Türkçe', tag: 'tr-TR' },
 ] as const
 
 export type Locale = (typeof LOCALES)[number]['id']
@@ -52,8 +53,8 @@ const fillPlaceholders = (text: string, values?: Values): string =>
 
 export const getLocale = (): Locale => locale
 /** Returns the language tag for formatting numbers and dates and for sorting. */
-export const intlLocale = (): string => (locale === 'tr' ? 'tr-TR' : 'en-US')
-export const parseLocale = (value: unknown): Locale => (value === 'tr' ? 'tr' : 'en')
+export const intlLocale = (): string => LOCALES.find(({ id }) => id === locale)!.tag
+export const parseLocale = (value: unknown): Locale => LOCALES.find(({ id }) => id === value)?.id ?? 'en'
 
 export function setLocale(code: unknown): void {
   const next = parseLocale(code)

@@ -1,5 +1,5 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
-import { getLocale } from '../../../../shared/i18n/index.ts'
+import { getLocale, LOCALES } from '../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { setLocalePreference } from '../../../boot/locale.ts'
 import { currentTheme, setThemePreference } from '../../../design/theme.ts'
@@ -86,7 +86,8 @@ async function setSettingTool({ ed }: ToolEnv, args: Record<string, unknown>): P
   const { value } = args
   switch (key) {
     case 'language':
-      if (value !== 'en' && value !== 'tr') rejectCall('language: "en" (English) or "tr" (Turkish).')
+      if (!LOCALES.some(({ id }) => id === value))
+        rejectCall(`language: ${LOCALES.map(({ id, label }) => `"${id}" (${label})`).join(' or ')}.`)
       await setLocalePreference(value)
       break
     case 'theme':
