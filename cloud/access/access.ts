@@ -262,7 +262,7 @@ export function accessFromRow(
  * its branches, and until the password changes.
  */
 export const createLinkPass = (service: Service, user: UserOrGuest, file: FileRow): string =>
-  service.vault.sign('pass', [user.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
+  service.vault.sign('pass', [user.id, file.family, file.pass_version], service.now() + LIFETIMES.linkPass)
 
 export function isLinkPassValid(
   service: Service,

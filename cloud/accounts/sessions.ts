@@ -117,7 +117,7 @@ export async function createSession(
 ): Promise<{ token: string; expiresAt: number }> {
   const token = randomCharacters(43)
   const now = service.now()
-  const longest = now + (login.guest ? LIFETIMES.guest : LIFETIMES.session)
+  const longest = now + (login.guest ? LIFETIMES.guestSession : LIFETIMES.session)
   const expiresAt = Math.min(longest, login.until ?? longest)
   await db.all(
     `INSERT INTO auth_sessions (hash, id, user_id, guest, client, ip, created_at, active_at, expires_at)

@@ -186,7 +186,7 @@ async function pruneSnapshotsAndChanges(t: Db, roomKey: string, now: number) {
   const oldest = newest.at(-1)!.seq
   const [{ seq: base }] = await t.all<{ seq: number }>(
     `SELECT COALESCE(MAX(CASE WHEN at <= $2 THEN seq END), MIN(seq)) AS seq FROM snapshots WHERE room = $1`,
-    [roomKey, now - LIFETIMES.frames],
+    [roomKey, now - LIFETIMES.oldChanges],
   )
   await t.all(
     `DELETE FROM snapshots WHERE room = $1 AND seq < $2 AND seq <> $3 AND NOT EXISTS (

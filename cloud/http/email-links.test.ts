@@ -85,17 +85,17 @@ it('changes a forgotten password once, and ends all sessions and access tokens',
 })
 
 it('sends emails that users requested themselves, however many invitations they received', async () => {
-  cloud.enableAttemptLimits(TRIES.letters.window)
+  cloud.enableAttemptLimits(TRIES.emails.window)
   const email = 'popular@example.com'
-  for (let i = 0; i <= TRIES.letters.each; i++) {
+  for (let i = 0; i <= TRIES.emails.each; i++) {
     const params = { key: await cloud.addFile() }
     const body = { email, role: 'viewer' as const }
     const { members } = (await cloud.call('owner', 'POST /files/:key/members', { params, body })).json
     // The response tells the inviter if no email is sent.
     expect(members.at(-1)).toMatchObject({ email, pending: true })
-    expect(members.at(-1)?.noLetter).toBe(i < TRIES.letters.each ? undefined : true)
+    expect(members.at(-1)?.noLetter).toBe(i < TRIES.emails.each ? undefined : true)
   }
-  await expect.poll(() => letters.length).toBe(TRIES.letters.each)
+  await expect.poll(() => letters.length).toBe(TRIES.emails.each)
   letters = []
   await signUp(email)
   await nextCode()

@@ -132,7 +132,7 @@ export const sendConfirmationEmail = (
     if (!(await maySignUp(service, account.email, isLocalRequest))) return
     const code = await createCode(service, service.db, 'confirm', {
       data: account,
-      life: LIFETIMES.letterCode,
+      life: LIFETIMES.emailLink,
     })
     const address = `${service.origin}/auth/confirm?code=${code}`
     await sendEmail(service, account.email, acceptLanguage, () => confirmationEmail(address), true)
@@ -148,7 +148,7 @@ export const sendPasswordResetEmail = (service: Service, email: string, acceptLa
     if (!user || user.suspended_at !== null) return
     const code = await createCode(service, service.db, 'reset', {
       userId: user.id,
-      life: LIFETIMES.letterCode,
+      life: LIFETIMES.emailLink,
     })
     const address = `${service.origin}/auth/reset?code=${code}`
     await sendEmail(service, user.email, acceptLanguage, () => newPasswordEmail(address), true)

@@ -87,7 +87,7 @@ async function countEmailIfAllowed(
   recipient: string,
   kind: 'asked' | 'letters' | 'unwanted',
 ) {
-  const { each, window } = TRIES.letters
+  const { each, window } = TRIES.emails
   try {
     await enforceAttemptLimit(service, `${kind}:${recipient.toLowerCase()}`, 'letters', each, window)
     return true

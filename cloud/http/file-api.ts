@@ -104,7 +104,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
         continue
       }
       const data: RenderedImage = { object, size, contentType }
-      const code = await createCode(service, db, 'render', { data, life: LIFETIMES.render })
+      const code = await createCode(service, db, 'render', { data, life: LIFETIMES.renderedImage })
       images[name] = `${service.origin}/v1/renders/${code}`
     }
     return { err: null, images, ...(lacking !== undefined && { lacking }) }

@@ -82,7 +82,7 @@ export async function completeSignIn(
   const code = await createCode(service, service.db, 'sign-in', {
     userId: user.id,
     data,
-    life: LIFETIMES.code,
+    life: LIFETIMES.loginCode,
   })
   return redirectBack(service, flow, { code })
 }

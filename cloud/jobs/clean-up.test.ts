@@ -78,7 +78,7 @@ it('deletes read notifications after half a year, and log entries after more tha
     return [notices.length, (await db.all('SELECT id FROM org_log WHERE org_id = $1', [json.org.id])).length]
   }
   expect(await left()).toEqual([2, 1])
-  service.faults.ahead = LIFETIMES.readNotice + DAY
+  service.faults.ahead = LIFETIMES.readNotification + DAY
   expect(await left()).toEqual([1, 1])
   service.faults.ahead = LIFETIMES.orgLog + DAY
   expect(await left()).toEqual([1, 0])

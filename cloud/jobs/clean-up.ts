@@ -43,7 +43,7 @@ export async function deleteExpiredData(service: Service): Promise<void> {
     await db.all(`DELETE FROM ${table} WHERE expires_at <= $1`, [now])
   await db.all('DELETE FROM counters WHERE ends_at <= $1', [now])
   await deleteOldLogs(service)
-  await db.all('DELETE FROM notifications WHERE read_at <= $1', [now - LIFETIMES.readNotice])
+  await db.all('DELETE FROM notifications WHERE read_at <= $1', [now - LIFETIMES.readNotification])
   await deleteOldLogEvents(db, now - LIFETIMES.orgLog)
 
   const uploads = await db.all<{ id: string }>('SELECT id FROM uploads WHERE expires_at <= $1', [now])
@@ -55,8 +55,8 @@ export async function deleteExpiredData(service: Service): Promise<void> {
   const over = await db.all<{ id: string }>('SELECT id FROM previews WHERE expires_at <= $1', [now])
   for (const { id } of over) await db.tx((t) => deletePreviews(t, 'id', id))
 
-  await db.all('DELETE FROM library_batches WHERE at <= $1', [now - LIFETIMES.usage])
-  await db.all('DELETE FROM library_actions WHERE day <= $1', [formatUtcDay(now - LIFETIMES.figures)])
+  await db.all('DELETE FROM library_batches WHERE at <= $1', [now - LIFETIMES.usageReportIds])
+  await db.all('DELETE FROM library_actions WHERE day <= $1', [formatUtcDay(now - LIFETIMES.usageFigures)])
 
   await deleteUnfinishedPluginVersions(db, now - LIFETIMES.upload)
 

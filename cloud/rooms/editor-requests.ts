@@ -90,7 +90,7 @@ export class EditorRequests {
     const answer = this.#compute(fileKey, job, 2)
     this.#answers.set(name, answer)
     const forget = () => this.#answers.get(name) === answer && this.#answers.delete(name)
-    answer.then(() => setTimeout(forget, LIFETIMES.render).unref(), forget)
+    answer.then(() => setTimeout(forget, LIFETIMES.renderedImage).unref(), forget)
     return answer
   }
 
@@ -201,7 +201,7 @@ export class EditorRequests {
     given.parts.set(partName, received)
     given.renew()
     // Delete the part after this time, when neither stored responses nor URLs of images refer to it any more.
-    setTimeout(() => this.#deletePart(received), 2 * LIFETIMES.render).unref()
+    setTimeout(() => this.#deletePart(received), 2 * LIFETIMES.renderedImage).unref()
   }
 
   #deletePart({ id }: UploadedPart): void {

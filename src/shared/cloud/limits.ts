@@ -75,29 +75,40 @@ export const COUNTS = {
 
 /** How long sessions, codes and stored data are kept, in ms. */
 export const LIFETIMES = {
+  /**
+   * Time from login until the user must log in again, however active they are. A change applies to new logins. Members
+   * of organisations are also logged out after some time without activity (`IDLE_DEFAULT_HOURS`).
+   */
   session: 90 * DAY,
-  guest: 7 * DAY,
+  /** The same for users without an account, who read a file with an open link. */
+  guestSession: 7 * DAY,
   /** The one-time code that an application exchanges for a session after login. */
-  code: MINUTE,
-  letterCode: DAY,
-  pass: DAY,
+  loginCode: MINUTE,
+  /** The links in emails that confirm an address or reset a password. */
+  emailLink: DAY,
+  /** How long a user can open a file after entering the password of its link. */
+  linkPass: DAY,
+  /** How long an upload may take. */
   upload: DAY,
   /** The URL of an image that an external program requested. */
-  render: HOUR,
+  renderedImage: HOUR,
+  /** The data of a file after it was deleted from the trash. */
   deletedFile: 7 * DAY,
   /** Notifications that the user has read. */
-  readNotice: 180 * DAY,
+  readNotification: 180 * DAY,
   /** Events in an organisation's activity log. */
   orgLog: 400 * DAY,
-  frames: 30 * DAY,
+  /** Changes and snapshots that newer snapshots contain. They are kept to recover damaged files. */
+  oldChanges: 30 * DAY,
+  /** How long only the device that shared a file can upload its first content. */
   uploadClaim: 30 * DAY,
   /**
    * Ids of received reports about the use of libraries. A report that a client sends again within this time isn't
    * counted twice.
    */
-  usage: 40 * DAY,
+  usageReportIds: 40 * DAY,
   /** Statistics about the use of libraries. */
-  figures: 2 * 365 * DAY,
+  usageFigures: 2 * 365 * DAY,
 } as const
 
 /**
@@ -129,13 +140,13 @@ export type RateKind = keyof typeof RATES
 /**
  * Number of attempts within a time window in ms. After that, the user has to wait until the window ends. If `all` is
  * set, `each` limits the attempts from one IP address, and `all` the attempts from all addresses together. Otherwise,
- * `each` limits the attempts of one account or, for `letters`, the emails to one recipient.
+ * `each` limits the attempts of one account or, for `emails`, the emails to one recipient.
  */
 export const TRIES = {
   filePassword: { each: 5, all: 100, window: 15 * MINUTE },
   twoFactor: { each: 5, window: 10 * MINUTE },
   password: { each: 10, all: 100, window: 15 * MINUTE },
-  letters: { each: 5, window: HOUR },
+  emails: { each: 5, window: HOUR },
   /** Uploads of schemas. Each build of the application has at most one new schema. */
   schemas: { each: 20, window: DAY },
 } as const
