@@ -79,9 +79,11 @@ test('while AI is off, the panel says so, starts no agent and links to the setti
   await press('Settings › AI')
   const dialog = editor.page.locator('[data-settings-modal]')
   await dialog.getByRole('switch').first().waitFor()
+  // a program needs a moment to start and write its log
+  await new Promise((done) => setTimeout(done, 1000))
   expect(programs.readLog()).toEqual([])
-  await dialog.getByRole('switch').first().click()
   programs.remove('claude')
+  await dialog.getByRole('switch').first().click()
   await editor.page.locator('[data-settings-close]').click()
   await field().waitFor()
 })

@@ -50,7 +50,8 @@ export function AiTab() {
           />
         </SettingsRow>
       </SettingsSection>
-      <TextModelSettings settings={settings} change={change} />
+      {/* this section looks for agents, which starts their programs and sends API keys to model servers */}
+      {settings.enabled && <TextModelSettings settings={settings} change={change} />}
       <CreditSettings settings={settings} change={change} />
       <ImageModelSettings settings={settings} onChange={setSettings} />
       <LocalModels />
