@@ -23,6 +23,10 @@ const log = (entry) =>
   appendFileSync(join(folder, 'log'), `${JSON.stringify({ pid: process.pid, name, ...entry })}\n`)
 const scenario = JSON.parse(readFileSync(join(folder, 'scenario.json'), 'utf8'))
 const wait = (ms) => new Promise((done) => setTimeout(done, ms))
+/** Waits until the test has opened the gate with this name. */
+async function passGate(name) {
+  while (!existsSync(join(folder, name))) await wait(30)
+}
 const argument = (flag) => args[args.indexOf(flag) + 1]
 const say = (line) => process.stdout.write(`${JSON.stringify(line)}\n`)
 const serverIn = (file, own) => {
@@ -223,7 +227,7 @@ const command = Object.entries(program.commands).find(([each]) => starts(each))?
 if (program.isTurn) await turn()
 else if (!command && program.signIn && starts(program.signIn)) {
   console.log(`Browser didn't open? Use https://example.com/sign-in?from=${name}`)
-  await wait(scenario.signInMs ?? 300)
+  if (scenario.signIn) await passGate(scenario.signIn.until)
   writeFileSync(account, '')
 } else if (program.signOut && starts(program.signOut)) rmSync(account, { force: true })
 else {
@@ -262,7 +266,7 @@ async function turn() {
   let [said, calls] = ['', 0]
   for (const todo of scenario.turns[message] ?? []) {
     if (todo.wait) await wait(todo.wait)
-    while (todo.until && !existsSync(join(folder, todo.until))) await wait(30)
+    if (todo.until) await passGate(todo.until)
     if (todo.say) {
       program.text(todo.say)
       said += todo.say

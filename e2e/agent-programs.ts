@@ -27,7 +27,8 @@ export type Step =
 export interface Scenario {
   /** The steps for each message. The key is a text that the message contains. */
   turns?: Record<string, Step[]>
-  signInMs?: number
+  /** The gate that a sign-in waits for, as if the user had to confirm it in the browser first. */
+  signIn?: { until: string }
 }
 
 /**
@@ -72,7 +73,7 @@ export class FakeAgentPrograms {
   }
 
   /** Returns a step that lasts until the test calls `open`. Unlike a fixed delay, it works on machines of any speed. */
-  gate(): { step: Step; open(): void } {
+  gate(): { step: { until: string }; open(): void } {
     const name = `gate-${++this.#gates}`
     return { step: { until: name }, open: () => writeFileSync(join(this.#folder, name), '') }
   }

@@ -274,11 +274,13 @@ test('agents are detected, signed in and installed, and custom model servers are
 
   expect(await call('signOut', claude)).toEqual({ state: 'signed-out' })
   expect(await found()).toMatchObject({ available: false, problem: 'Signed out' })
-  programs.setScenario({ signInMs: 2000 })
+  const confirmation = programs.gate()
+  programs.setScenario({ signIn: confirmation.step })
   expect(await call('signIn', claude)).toMatchObject({ state: 'signing-in' })
   expect(await waitUntil('the address', async () => ((await call('auth', claude)) as AuthState).url)).toBe(
     'https://example.com/sign-in?from=claude',
   )
+  confirmation.open()
   await waitUntil(
     'the account',
     async () => ((await call('auth', claude)) as AuthState).state === 'connected',

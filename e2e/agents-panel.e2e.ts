@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -427,7 +427,10 @@ test('a message is written with the keyboard, a skill, files and an input method
     const drop = { dataTransfer: await carrying('Photo.png'), bubbles: true, cancelable: true }
     element.dispatchEvent(new DragEvent('drop', drop))
   })
-  await panel().getByRole('button', { name: 'Open Photo.png' }).waitFor()
+  for (const name of ['image.png', 'Photo.png'])
+    await panel()
+      .getByRole('button', { name: `Open ${name}` })
+      .waitFor()
   expect(attachmentPaths()).toHaveLength(3)
   await panel().getByRole('button', { name: 'Open image.png' }).click()
   await editor.page.getByRole('dialog', { name: 'image.png' }).waitFor()
@@ -602,12 +605,14 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   await waitUntil('one file less', () => attachmentPaths().length === sent + 1)
   await field().fill('Half a thought')
   await editor.kept()
-  // the browser writes unsent text to disk about a second after it was typed
-  await new Promise((done) => setTimeout(done, 1200))
+  await waitUntil('the unsent text on disk', () =>
+    readFileSync(join(app.userData, 'pages.json'), 'utf8').includes('Half a thought'),
+  )
+  // the next start deletes only attachments that are older than a second
+  await new Promise((done) => setTimeout(done, 1000))
   const { fileKey } = editor
   await app.end('kill')
-  const found = readdirSync(app.userData, { recursive: true }) as string[]
-  const folder = join(app.userData, found.find((path) => path.endsWith(`${fileKey}/chats`))!)
+  const folder = join(app.userData, 'workspace/files', fileKey, 'chats')
   mkdirSync(folder, { recursive: true })
   for (let i = 0; i < 200; i++) {
     const say = (text: string) => ({ id: text, role: 'user' as const, text })

@@ -185,12 +185,12 @@ test('a model server that starts is detected, tested and then used', async () =>
 })
 
 /**
- * Starts an AI request in the page and returns all events that it receives. With `cancelAfter` the request is cancelled
- * after that time.
+ * Starts an AI request in the page and returns all events that it receives. With `cancelsAtText` the request is
+ * cancelled as soon as the first text arrives.
  */
-const runAiRequest = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
+const runAiRequest = (request: Partial<AiRunRequest>, cancelsAtText = false) =>
   design.page.evaluate(
-    ([given, ms]) =>
+    ([given, cancels]) =>
       new Promise<AiEvent[]>((done, fail) => {
         const { ai } = window.quorix as unknown as { ai: AiCalls }
         const runId = `r${Math.random()}`
@@ -198,15 +198,15 @@ const runAiRequest = (request: Partial<AiRunRequest>, cancelAfter?: number) =>
         const off = ai.onEvent((told) => {
           if (told.runId !== runId) return
           events.push(told.event as AiEvent)
+          if (cancels && told.event.type === 'delta') void ai.cancel({ runId })
           if (told.event.type !== 'done') return
           off()
           done(events)
         })
         const whole = { action: 'rewrite' as const, system: 'Be brief', prompt: 'Hello', ...given, runId }
         ai.run(whole).catch(fail)
-        if (ms) setTimeout(() => void ai.cancel({ runId }), ms)
       }),
-    [request, cancelAfter] as const,
+    [request, cancelsAtText] as const,
   )
 const kinds = (events: AiEvent[]) => events.map((event) => event.type).join(' ')
 
@@ -246,7 +246,7 @@ test('a request goes to an available model, and is repeated if the server or its
   ollama.models = ['llama3']
 
   ollama.replies = [{ words: ['Wait'], silent: true }]
-  expect((await runAiRequest({}, 500)).at(-1)).toEqual({ type: 'done', cancelled: true })
+  expect((await runAiRequest({}, true)).at(-1)).toEqual({ type: 'done', cancelled: true })
   await waitUntil('the end of the request', () => ollama.left === 1)
   ollama.replies = [{ words: ['Hello'] }]
 })
