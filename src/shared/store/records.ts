@@ -51,6 +51,7 @@ export interface FolderRecord {
   _clk: FieldStamps
 }
 
+/** The type of a file. Social files have the type "buzz". */
 export type EditorType = 'design' | 'buzz'
 
 export interface ThumbnailRecord {
@@ -175,5 +176,3 @@ export function organisationSpaceOf(
  */
 export const countsLibraryUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch'>): boolean =>
   Boolean(space) && !branch
-
-export const LIBRARY_EDITOR_TYPES = ['design', 'vidudo', 'slides', 'buzz'] as const

@@ -83,9 +83,9 @@ interface CommentsChange {
   /** Makes the change in the local record. */
   changeRecord(record: LocalComments, ids: string[], writer: CommentStamp): LocalComments
   /** Returns the request that makes the change at the service. Its path is relative to the file's comments. */
-  remote(ids: string[]): [method: Method, path: string, body?: unknown]
+  createRequest(ids: string[]): [method: Method, path: string, body?: unknown]
   /** Whether only this user sees the change, so that no other users have to be notified. */
-  quiet?: boolean
+  isPrivate?: boolean
 }
 
 /** Used if there is no cloud service: no user is signed in, and no file is shared. */
@@ -107,19 +107,19 @@ const MAX_REQUEST_CHARACTERS = 200_000
 
 /** Groups comments into requests that stay within the limits. Their order is kept. */
 function groupIntoRequests<Comment>(comments: readonly Comment[]): Comment[][] {
-  const calls: Comment[][] = []
-  let room = 0
+  const requests: Comment[][] = []
+  let charactersLeft = 0
   for (const comment of comments) {
     const size = JSON.stringify(comment).length
-    const last = calls.at(-1)
-    if (last && last.length < COUNTS.carriedComments && size <= room) last.push(comment)
+    const last = requests.at(-1)
+    if (last && last.length < COUNTS.carriedComments && size <= charactersLeft) last.push(comment)
     else {
-      calls.push([comment])
-      room = MAX_REQUEST_CHARACTERS
+      requests.push([comment])
+      charactersLeft = MAX_REQUEST_CHARACTERS
     }
-    room -= size
+    charactersLeft -= size
   }
-  return calls
+  return requests
 }
 
 const encodePathPart = encodeURIComponent
@@ -216,27 +216,27 @@ export class CommentsService {
   }
 
   async add(fileKey: string, input: unknown): Promise<CommentsState> {
-    const given = isObject(input) ? input : {}
-    const attachments = validateAttachments(given.attachments)
-    const message = validateMessage(given.message, attachments.length > 0)
-    const mentions = cleanMentions(given.mentions)
-    const messageMeta = cleanFormattedText(given.messageMeta, message)
-    const threadId = typeof given.threadId === 'string' && given.threadId ? given.threadId : null
-    const anchor = threadId ? null : cleanAnchor(given.anchor)
+    const fields = isObject(input) ? input : {}
+    const attachments = validateAttachments(fields.attachments)
+    const message = validateMessage(fields.message, attachments.length > 0)
+    const mentions = cleanMentions(fields.mentions)
+    const messageMeta = cleanFormattedText(fields.messageMeta, message)
+    const threadId = typeof fields.threadId === 'string' && fields.threadId ? fields.threadId : null
+    const anchor = threadId ? null : cleanAnchor(fields.anchor)
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
     const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
-    const said = JSON.stringify([fileKey, place, message, messageMeta])
+    const contentKey = JSON.stringify([fileKey, place, message, messageMeta])
     // Forget the id. If the user sends the same text again before the response arrives, that is meant as a second
     // comment.
-    const id = this.#idsWithoutResponse.get(said) ?? this.#newId()
-    this.#idsWithoutResponse.delete(said)
+    const id = this.#idsWithoutResponse.get(contentKey) ?? this.#newId()
+    this.#idsWithoutResponse.delete(contentKey)
     const session = this.#session
     let isCalled = false
     const writing = this.#write(fileKey, {
       ids: threadId ? [threadId] : [],
       changeRecord: (record, _, writer) =>
         addComment(record, { message, mentions, attachments, messageMeta, ...place }, writer),
-      remote: () => {
+      createRequest: () => {
         if (attachments.length > 0)
           throw new StoreError('invalid', t('Files can be added to comments in local files only for now'))
         isCalled = true
@@ -245,7 +245,7 @@ export class CommentsService {
       },
     })
     return writing.catch((error) => {
-      if (isCalled && session === this.#session) this.#idsWithoutResponse.set(said, id)
+      if (isCalled && session === this.#session) this.#idsWithoutResponse.set(contentKey, id)
       throw error
     })
   }
@@ -259,21 +259,21 @@ export class CommentsService {
   ): Promise<CommentsState> {
     // Accept an empty text for now. `changeRecord` only allows it if the comment has attachments.
     const messageMeta = cleanFormattedText(meta, validateMessage(message, true))
-    const called = cleanMentions(mentions)
+    const mentionIds = cleanMentions(mentions)
     return this.#write(fileKey, {
       ids: [id],
       changeRecord: (record, _, { now }) =>
         changeComment(record, id, ({ messageMeta: __, ...comment }) => ({
           ...comment,
           message: validateMessage(message, Boolean(comment.attachments?.length)),
-          mentions: called,
+          mentions: mentionIds,
           editedAt: now,
           ...(messageMeta && { messageMeta }),
         })),
-      remote: () => {
+      createRequest: () => {
         const text = {
           message: validateMessage(message),
-          mentions: called,
+          mentions: mentionIds,
           ...(messageMeta && { messageMeta }),
         }
         return ['PATCH', `/${encodePathPart(id)}`, text]
@@ -285,7 +285,7 @@ export class CommentsService {
     return this.#write(fileKey, {
       ids: [id],
       changeRecord: (record) => removeCommentOrThread(record, id),
-      remote: () => ['DELETE', `/${encodePathPart(id)}`],
+      createRequest: () => ['DELETE', `/${encodePathPart(id)}`],
     })
   }
 
@@ -294,16 +294,16 @@ export class CommentsService {
       ids: [id],
       changeRecord: (record, _, { now }) =>
         changeComment(record, id, (comment) => ({ ...comment, resolvedAt: resolved ? now : null })),
-      remote: () => ['PATCH', `/${encodePathPart(id)}`, { resolved }],
+      createRequest: () => ['PATCH', `/${encodePathPart(id)}`, { resolved }],
     })
   }
 
   setRead(fileKey: string, idsInput: unknown, isRead: boolean): Promise<CommentsState> {
     return this.#write(fileKey, {
       ids: stringsIn(idsInput),
-      changeRecord: (record, here, { now }) => setReadTimes(record, here, isRead ? now : 0),
-      remote: (threadIds) => ['POST', '/read', { threadIds, read: isRead }],
-      quiet: true,
+      changeRecord: (record, localIds, { now }) => setReadTimes(record, localIds, isRead ? now : 0),
+      createRequest: (threadIds) => ['POST', '/read', { threadIds, read: isRead }],
+      isPrivate: true,
     })
   }
 
@@ -319,7 +319,7 @@ export class CommentsService {
       ids: [id],
       changeRecord: (record, _, { now }) =>
         changeComment(record, id, (comment) => setReaction(comment, emoji, isAdded, now)),
-      remote: () =>
+      createRequest: () =>
         isAdded ? ['PUT', path, { emoji }] : ['DELETE', `${path}?emoji=${encodePathPart(emoji)}`],
     })
   }
@@ -330,7 +330,7 @@ export class CommentsService {
     return this.#write(fileKey, {
       ids: [id],
       changeRecord: (record) => changeComment(record, id, (comment) => ({ ...comment, anchor })),
-      remote: () => ['PATCH', `/${encodePathPart(id)}`, { anchor }],
+      createRequest: () => ['PATCH', `/${encodePathPart(id)}`, { anchor }],
     })
   }
 
@@ -378,10 +378,10 @@ export class CommentsService {
       ({ comments }) => !comments.some(({ attachments }) => attachments?.length),
     )
     let size = 0
-    const going = threads.filter(
+    const threadsToUpload = threads.filter(
       ({ comments }, at) => (size += comments.length) <= MAX_UPLOADED_COMMENTS || at === 0,
     )
-    const comments = going.flatMap((thread) =>
+    const comments = threadsToUpload.flatMap((thread) =>
       thread.comments.map(({ id, parentId, message, mentions, messageMeta, reactions }) => ({
         id,
         threadId: parentId,
@@ -398,32 +398,35 @@ export class CommentsService {
         comments: some,
       })
     }
-    if (going.length === 0) return 0
-    for (const { id } of going) record = removeCommentOrThread(record, id)
+    if (threadsToUpload.length === 0) return 0
+    for (const { id } of threadsToUpload) record = removeCommentOrThread(record, id)
     await this.host.save(fileKey, serializeComments(record))
     this.#commentsRequests.delete(fileKey)
-    return going.length
+    return threadsToUpload.length
   }
 
-  #write(fileKey: string, { ids, changeRecord, remote, quiet }: CommentsChange): Promise<CommentsState> {
+  #write(
+    fileKey: string,
+    { ids, changeRecord, createRequest, isPrivate }: CommentsChange,
+  ): Promise<CommentsState> {
     const session = this.#session
     return this.#queue(fileKey).run(async () => {
       const key = this.cloud.roomKey(fileKey)
       let record = await this.#readRecordForChange(fileKey)
-      const isHere = (id: string) => !key || record.entries.some((each) => each.id === id)
-      const here = ids.filter(isHere)
-      const there = ids.filter((id) => !isHere(id))
+      const isLocal = (id: string) => !key || record.entries.some((each) => each.id === id)
+      const localIds = ids.filter(isLocal)
+      const sharedIds = ids.filter((id) => !isLocal(id))
       let answered: CommentsState | null = null
-      if (!key || here.length > 0) {
-        record = changeRecord(record, here, { now: this.host.now(), newId: () => this.#newId() })
+      if (!key || localIds.length > 0) {
+        record = changeRecord(record, localIds, { now: this.host.now(), newId: () => this.#newId() })
         await this.host.save(fileKey, serializeComments(record))
       }
-      if (key && (there.length > 0 || here.length === 0)) {
+      if (key && (sharedIds.length > 0 || localIds.length === 0)) {
         this.#throwIfSignedOut()
         // Another account may have signed in while the comment waited in the queue. Don't post the comment under that
         // account's name.
         this.#throwIfAccountChanged(session)
-        const [method, path, body] = remote(there)
+        const [method, path, body] = createRequest(sharedIds)
         this.#commentsRequests.delete(fileKey)
         const answer = await this.cloud.call(method, `/files/${encodePathPart(key)}/comments${path}`, body)
         // Discard again, because a response that arrived in the meantime may not contain this change.
@@ -436,7 +439,7 @@ export class CommentsService {
         : answered
           ? withLocalThreads(answered, record)
           : await this.#shared(fileKey, key, record)
-      if (!quiet || !key) this.#changes.emit(fileKey)
+      if (!isPrivate || !key) this.#changes.emit(fileKey)
       return state
     })
   }

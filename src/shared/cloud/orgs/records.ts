@@ -10,6 +10,7 @@ export type Seat = (typeof SEATS)[number]
 export const ASKED_SEATS = ['full', 'dev', 'collab'] as const
 export type AskedSeat = (typeof ASKED_SEATS)[number]
 export type OrgRole = 'admin' | 'member' | 'guest'
+/** Types of files for which an organisation can choose default libraries. Social files have the type "buzz". */
 export const LIBRARY_EDITOR_TYPES = ['design', 'vidudo', 'slides', 'buzz'] as const
 export type LibraryEditorType = (typeof LIBRARY_EDITOR_TYPES)[number]
 

@@ -1,7 +1,7 @@
 import type { LibraryQuery, LibrarySettingInput } from '../../../shared/cloud/orgs/library-plugin-records.ts'
+import { LIBRARY_EDITOR_TYPES } from '../../../shared/cloud/orgs/records.ts'
 import type { Query } from '../../../shared/cloud/routes.ts'
 import { isObject } from '../../../shared/json.ts'
-import { LIBRARY_EDITOR_TYPES } from '../../../shared/store/index.ts'
 import { invalidInputError } from '../../workspace/rules.ts'
 import type { LibraryCloud } from './host.ts'
 
