@@ -16,12 +16,12 @@ import {
   type NodeChange,
 } from '../../shared/schema/index.ts'
 import type { SnapshotAnswer, SnapshotSave } from '../../shared/store/index.ts'
+import { checkEngineSnapshot } from '../check-snapshot.ts'
 import { isMissing } from '../disk/atomic-files.ts'
 import { parseSegment } from '../disk/journal-format.ts'
 import { readFileBytes } from '../disk/read-file.ts'
 import { readSchemaUnlessCurrent, type SchemaCache, sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
-import { checkEngineSnapshot } from '../snapshots.ts'
 
 export interface CompactionInput {
   snapshotPath: string

@@ -96,7 +96,7 @@ export class FileFolders {
   /** Closes a file's journal and removes the file from memory. Returns its state. */
   async #closeJournal(actor: FileInMemory): Promise<FileState | null> {
     const { timers } = this.store.parts
-    for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer])
+    for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.autosaveTimer])
       timers.clearTimeout(timer)
     const { head } = actor
     actor.head = null
@@ -265,7 +265,7 @@ export class FileFolders {
     await this.#waitForCompactions()
     const closing = [...this.store.filesInMemory].map(async (actor) => {
       const { timers } = this.store.parts
-      for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.checkpointTimer]) {
+      for (const timer of [actor.syncTimer, actor.updatedAtTimer, actor.autosaveTimer]) {
         timers.clearTimeout(timer)
       }
       if (actor.updatedAtTimer !== null)

@@ -50,6 +50,7 @@ export interface FileState {
     /** For a shared file: the session numbers that the cloud service has reserved for this device. */
     block?: SessionBlock
   }
+  /** When the last automatic version was saved, and whether the file was edited since. */
   checkpoint: { lastAt: number | null; editedSince: boolean }
   thumbnail: { seq: number | null }
   /** Ids of the images and other media that the document uses. */

@@ -62,8 +62,8 @@ export class FileInMemory {
   lastCompactionAt = 0
   syncTimer: unknown = null
   updatedAtTimer: unknown = null
-  checkpointTimer: unknown = null
-  checkpointDueSince = 0
+  autosaveTimer: unknown = null
+  autosaveDueSince = 0
   sizeBytes: number | null = null
 
   constructor(

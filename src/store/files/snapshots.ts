@@ -39,12 +39,15 @@ const COMPACT_SEGMENT_FRAMES = 20_000
 /** Minimum time between two compactions during editing or on closing, in ms. */
 const COMPACT_MIN_INTERVAL_MS = 60_000
 
-/** Time between automatic versions of a file that is being edited, in ms. */
-const CHECKPOINT_INTERVAL_MS = 30 * 60_000
+/**
+ * Time between automatic versions of a file that is being edited, in ms. `cloud/files/snapshots.ts` has that for shared
+ * files.
+ */
+const AUTOSAVE_INTERVAL_MS = 30 * 60_000
 /** An automatic version is saved when the user has paused for this time, in ms. */
-const CHECKPOINT_QUIET_MS = 2000
+const AUTOSAVE_QUIET_MS = 2000
 /** An automatic version is saved after this time at the latest, even if the user doesn't pause. In ms. */
-const CHECKPOINT_MAX_WAIT_MS = 60_000
+const AUTOSAVE_MAX_WAIT_MS = 60_000
 
 /** How often a compaction is repeated, at most, because the file was changed in the meantime. */
 const MAX_COMPACTIONS = 20
@@ -106,7 +109,7 @@ export class Snapshots {
     if (this.store.lastSentSeqOf(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
-    if (editedSince && lastAt !== null && hasIntervalPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {
+    if (editedSince && lastAt !== null && hasIntervalPassed(AUTOSAVE_INTERVAL_MS, lastAt, clock.now())) {
       this.#scheduleVersion(actor)
     }
   }
@@ -285,16 +288,16 @@ export class Snapshots {
   #scheduleVersion(actor: FileInMemory) {
     const { clock, timers } = this.store.parts
     const now = clock.now()
-    if (!actor.checkpointDueSince || actor.checkpointDueSince > now) actor.checkpointDueSince = now
-    timers.clearTimeout(actor.checkpointTimer)
-    const latest = actor.checkpointDueSince + CHECKPOINT_MAX_WAIT_MS - now
-    actor.checkpointTimer = timers.setTimeout(
+    if (!actor.autosaveDueSince || actor.autosaveDueSince > now) actor.autosaveDueSince = now
+    timers.clearTimeout(actor.autosaveTimer)
+    const latest = actor.autosaveDueSince + AUTOSAVE_MAX_WAIT_MS - now
+    actor.autosaveTimer = timers.setTimeout(
       () => {
-        actor.checkpointTimer = null
-        actor.checkpointDueSince = 0
-        this.store.runInBackground(`${actor.key}: checkpoint failed`, this.saveVersionIfEdited(actor.key))
+        actor.autosaveTimer = null
+        actor.autosaveDueSince = 0
+        this.store.runInBackground(`${actor.key}: autosave failed`, this.saveVersionIfEdited(actor.key))
       },
-      Math.max(0, Math.min(CHECKPOINT_QUIET_MS, latest)),
+      Math.max(0, Math.min(AUTOSAVE_QUIET_MS, latest)),
     )
   }
 
@@ -306,9 +309,9 @@ export class Snapshots {
       const lastAt = this.store.parts.clock.now()
       head.state.checkpoint = { lastAt, editedSince: head.lastSeq > version.seq }
       // Cancel the scheduled version. Edits that were made while this version was being saved belong to the next one.
-      this.store.parts.timers.clearTimeout(actor.checkpointTimer)
-      actor.checkpointTimer = null
-      actor.checkpointDueSince = 0
+      this.store.parts.timers.clearTimeout(actor.autosaveTimer)
+      actor.autosaveTimer = null
+      actor.autosaveDueSince = 0
       await this.store.saveState(actor, head)
     })
     return version

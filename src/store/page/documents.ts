@@ -9,9 +9,9 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { checkSnapshotSave } from '../batches.ts'
+import { checkEngineSnapshot } from '../check-snapshot.ts'
 import type { Owner } from '../server.ts'
 import { skipUsedSessions } from '../session-numbers.ts'
-import { checkEngineSnapshot } from '../snapshots.ts'
 import {
   checkVersionInput,
   createVersionRecord,
