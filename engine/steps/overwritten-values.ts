@@ -4,6 +4,7 @@ import {
   deepEqual,
   isReplacedAsWhole,
 } from '../../src/shared/document/index.ts'
+import { isGroup } from '../../src/shared/document/layer-kinds.ts'
 import {
   type GuidText,
   guidKey,
@@ -14,9 +15,9 @@ import {
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { IndexedChangeLog } from '../doc/trace.ts'
-import { isChangedOnlyByLayout } from './changed-since-step.ts'
+import { hasOtherParent, isChangedOnlyByLayout } from './changed-since-step.ts'
 import { CompactEdits } from './compact-edits.ts'
-import type { Edits } from './node-edits.ts'
+import { describeFormerParent, type Edits, groupMovedOutOf, type NodeEdit } from './node-edits.ts'
 import type { Step } from './steps.ts'
 
 /** An undo step whose edits are unpacked, so that many values in them can be replaced at once. */
@@ -116,6 +117,9 @@ export function restoreOthersValuesOnUndo(
  * step changed the opacity from 100 % to 50 %, and another user then set 80 %. Undo leaves the 80 %, but the other
  * user's application must be notified: if this user also undoes their change, the opacity must become 100 %, and not 50
  * %. `theirs` contains the old values without a layer id, so that former versions of the application ignore it.
+ *
+ * The same applies to a layer that both users have moved to other parents. Its parent and transform belong together, so
+ * they are in an entry of their own, with the layer's id in `layerKey`. Former versions ignore such entries.
  */
 export function findValuesOverwrittenSince(
   doc: Doc,
@@ -127,6 +131,16 @@ export function findValuesOverwrittenSince(
     const node = before && after && doc.node(key)
     if (!node) continue
     const { rec, parent } = node
+    if (
+      hasOtherParent(before, after) &&
+      hasOtherParent(rec, after) &&
+      !undoLog.get(node)?.before.parentIndex
+    ) {
+      const parentId = after.parentIndex!.guid
+      // if the step created the parent, and undo has kept it for the other user's layers, the layer may return to it
+      if (!undoneEdits.get(guidKey(parentId))?.created || !doc.node(parentId))
+        found.push({ theirs: positionOf(before), ours: { layerKey: node.guid, ...positionOf(after) } })
+    }
     const own = (Object.keys(before) as (keyof NodeChange)[]).filter(
       (field) => field !== 'editInfo' && !laid?.includes(field),
     )
@@ -152,6 +166,8 @@ export function findValuesOverwrittenSince(
   return found
 }
 
+const positionOf = ({ parentIndex, transform }: Partial<NodeChange>) => ({ parentIndex, transform })
+
 const fieldIdOf = (field: string) => MODEL.definition('NodeChange').byName.get(field)!.value
 
 /**
@@ -175,6 +191,7 @@ export function skipUndoneValuesOnUndo(
   history: readonly Step[],
   overruled: readonly Overruled[],
 ): void {
+  skipUndonePositions(doc, history, overruled)
   const taken = findUndoneValues(doc, overruled)
   if (taken.length === 0) return
   const steps = unpackStepsOf(history, new Set(taken.map(({ node }) => node.key)))
@@ -192,6 +209,48 @@ export function skipUndoneValuesOnUndo(
       if (deepEqual(before, ours[field])) replaceStepValue(step, node.key, field, 'before', theirs[field])
     }
   saveUnpackedSteps(steps)
+}
+
+/**
+ * Runs when another user has undone the move of a layer to another parent, after this user had moved the layer on. Undo
+ * of this user's step must now return the layer to its position from before both moves.
+ */
+function skipUndonePositions(doc: Doc, history: readonly Step[], overruled: readonly Overruled[]) {
+  const moved = overruled.flatMap(({ theirs = {}, ours = {} }) => {
+    const node = doc.node(ours.layerKey)
+    return node && doc.node(theirs.parentIndex?.guid) ? [{ node, theirs, ours }] : []
+  })
+  if (moved.length === 0) return
+  const steps = unpackStepsOf(history, new Set(moved.map(({ node }) => node.key)))
+  const formerParents = new Set<GuidText>()
+  for (const { node, theirs, ours } of moved) {
+    const step = steps.findLast(({ edits }) => {
+      const { before = {}, after = {} } = edits.get(node.key) ?? {}
+      return hasOtherParent(before, after) && deepEqual(positionOf(before), positionOf(ours))
+    })
+    if (!step) continue
+    const { left, ...edit } = step.edits.get(node.key)!
+    const group = groupMovedOutOf(node, theirs)
+    step.edits.set(node.key, {
+      ...edit,
+      before: { ...edit.before, ...positionOf(theirs) },
+      ...(group && { left: describeFormerParent(group, step) }),
+    })
+    step.isChanged = true
+    formerParents.add(guidKey(ours.parentIndex!.guid))
+  }
+  // if a step deleted a group because its last layer left, and undo returns no layer to it, the group stays deleted
+  for (const { edits } of steps)
+    for (const key of formerParents) {
+      const isEmptied = isGroup(edits.get(key)?.removed ?? {})
+      if (isEmptied && ![...edits.values()].some((edit) => isReturnedTo(key, edit))) edits.delete(key)
+    }
+  saveUnpackedSteps(steps)
+}
+
+const isReturnedTo = (parentId: GuidText, { before, removed }: NodeEdit): boolean => {
+  const { parentIndex } = removed ?? before ?? {}
+  return !!parentIndex && guidKey(parentIndex.guid) === parentId
 }
 
 /**

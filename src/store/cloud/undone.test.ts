@@ -867,3 +867,45 @@ test.each(['GROUP', 'FRAME_SELECTION'] as const)(
     for (const { engine } of meeting.people) expect(engine.pageBox(['1:1'])).toEqual(moved)
   },
 )
+
+const put =
+  (parent: string): Run =>
+  (engine) =>
+    engine.moveNodes(['1:1'], parent, 0)
+
+test.each<[string, string, Run[], Run]>([
+  ['moves a layer into a frame', 'groups it there', [put('1:2')], command('GROUP', '1:1')],
+  ['frames a layer', 'moves it into another frame', [command('FRAME_SELECTION', '1:1')], put('1:2')],
+  ['groups a layer', 'moves it into auto layout', [command('GROUP', '1:1')], put('1:4')],
+])(
+  'if a person %s, a colleague %s, and both undo, the layer is where it was',
+  async (_, __, mine, theirs) => {
+    const first = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', box(30, 40, 50, 50)),
+        layer('1:2', '0:1', '"', { type: 'FRAME', ...box(0, 200, 300, 100) }),
+        layer('1:3', '0:1', '#', { type: 'FRAME', ...box(0, 400, 300, 100) }),
+        layer('1:4', '0:1', '$', { ...column, ...box(0, 600, 300, 100) }),
+      ),
+    )
+    const begun = first.encodeDocumentKiwi()
+    const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
+    const meeting = new SimulatedRoom([ada, ben])
+    const meet = async () => {
+      for (const person of meeting.people) await person.saveEngineChanges()
+      await meeting.syncAllPages()
+    }
+    for (const run of mine) run(ada.engine)
+    await meet()
+    theirs(ben.engine)
+    await meet()
+    const moved = ben.engine.pageBox(['1:1'])
+    ada.engine.undo()
+    await meet()
+    expect(ada.engine.pageBox(['1:1'])).toEqual(moved)
+    ben.engine.undo()
+    await meet()
+    while (ada.engine.undo()) await meet()
+    for (const { engine } of meeting.people) expect(lying(engine)).toEqual(lying(first))
+  },
+)
