@@ -117,6 +117,8 @@ function findChangesWhileLayoutOff(
     if (!node?.parent || !around) return
     if (!isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode)) return
     const was = recordBeforeUndo(node, undoLog)
+    // another user had already moved the layer out of `around`, and undo has left it there
+    if (!was.parentIndex || guidKey(was.parentIndex.guid) !== around.key) return
     // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
     if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
     const place = was.transform

@@ -877,6 +877,7 @@ test.each<[string, string, Run[], Run]>([
   ['moves a layer into a frame', 'groups it there', [put('1:2')], command('GROUP', '1:1')],
   ['frames a layer', 'moves it into another frame', [command('FRAME_SELECTION', '1:1')], put('1:2')],
   ['groups a layer', 'moves it into auto layout', [command('GROUP', '1:1')], put('1:4')],
+  ['moves a layer into two frames', 'moves it into auto layout', [put('1:2'), put('1:3')], put('1:4')],
 ])(
   'if a person %s, a colleague %s, and both undo, the layer is where it was',
   async (_, __, mine, theirs) => {
