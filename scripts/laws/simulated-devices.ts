@@ -201,7 +201,7 @@ export class SimulatedDevice {
 
   async reconnect() {
     this.isAway = false
-    this.#copy.link.reconnectWithNewHello()
+    this.#copy.link.rehello()
     await settlePromises()
   }
 

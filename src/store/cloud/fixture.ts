@@ -39,7 +39,11 @@ export const newDisk = (roomKey: string, copyId: string): Disk => ({
 
 type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
 
-/** Opens a shared file on a simulated device, with the file's journal in memory. */
+/**
+ * Opens a shared file on a simulated device, with the file's journal in memory. Scripts outside the repository that
+ * simulate users also call this function, with `editLate`, `link.start`, `link.stop`, `link.rehello` and
+ * `link.pendingCount`. These names must stay.
+ */
 export function openCopy(disk: Disk, hostOptions: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []

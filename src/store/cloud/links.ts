@@ -751,7 +751,7 @@ export class CloudLinks {
     this.client.abortRequests()
     const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
     this.reconnectOfflineFiles()
-    for (const link of live) link.reconnectWithNewHello()
+    for (const link of live) link.rehello()
   }
 
   /** Uploads the schema in which this client encodes changes, and returns its SHA-1. */

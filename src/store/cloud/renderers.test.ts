@@ -11,7 +11,7 @@ test('a request goes to the editor that the user looks at, and its response to t
   const links = {
     connectionOf: () => ({
       sendIfConnected: (message: object) => said.push(message),
-      reconnectWithNewHello: () => hellos++,
+      rehello: () => hellos++,
       waitUntilSent: async () => void steps.push('sent'),
     }),
     record: (fileKey: string) => (fileKey === 'plan' ? { key: 'room', since: 7 } : null),

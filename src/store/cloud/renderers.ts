@@ -129,8 +129,7 @@ export class RequestEditors {
     if (renderers.size > 0) this.#files.set(fileKey, renderers)
     else this.#files.delete(fileKey)
     const { render, helper } = this.rendererFlagsOf(fileKey)
-    if (render !== before.render || helper !== before.helper)
-      this.links.connectionOf(fileKey)?.reconnectWithNewHello()
+    if (render !== before.render || helper !== before.helper) this.links.connectionOf(fileKey)?.rehello()
     for (const [id, job] of this.#changes)
       if (job.fileKey === fileKey && !renderers.has(job.to)) void this.#respondForClosedEditor(id, job)
     return result

@@ -197,7 +197,7 @@ async function tableAfter(seed: number): Promise<NodeTable[]> {
       for (let i = share < 0.4 ? below(12) : 0; i >= 0; i--) person !== away && person.down()
     } else if (what < 0.95) void person.save()
     else if (what < 0.98) person.kill(place < 0.7 ? 1 : share)
-    else person.copy.link.reconnectWithNewHello()
+    else person.copy.link.rehello()
     // sometimes the next step follows before the program has finished its work
     if (random() < 0.7) await nextTurn()
     else for (let i = below(12); i > 0; i--) await Promise.resolve()
@@ -286,7 +286,7 @@ test('a text for which many changes were combined is corrected although the conn
   send(typist)
   hear(typist)
   for (let i = 0; i < 5000 && typist.copy.link.pendingCount > 0; i++) await Promise.resolve()
-  typist.copy.link.reconnectWithNewHello()
+  typist.copy.link.rehello()
   await nextTurn()
   await settle(people)
   const [characters, other] = read()

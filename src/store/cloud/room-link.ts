@@ -256,7 +256,7 @@ export class RoomLink {
    * Reconnects, because what this client can do has changed. The service receives that only at the start of a
    * connection.
    */
-  reconnectWithNewHello(): void {
+  rehello(): void {
     if (!this.#socket) return
     this.#closeConnection(1000, 'hello again')
     void this.#connect()
