@@ -304,6 +304,24 @@ test.each<[string, Place]>([
   expect(engine.it.steps.open).toBe(null)
 })
 
+test('an error during a drag reverts the drag, and the file can be edited again', () => {
+  const engine = createEngineWithInput(layer('1:1', '0:1', '!', { ...box(100, 100, 100, 100), fillPaints }))
+  engine.setSelection(['1:1'])
+  engine.setCoalesceMoves(false)
+  const pointer = (type: PointerType, x: number) => engine.pointer(type, x, 150, 0, 1, 0, 0, 1, 0, 0)
+  pointer(PointerType.DOWN, 150)
+  pointer(PointerType.MOVE, 170)
+  expect(engine.pageBox(['1:1'])).toMatchObject({ x: 120 })
+  engine.it.steps.write!.setVisibleFields = () => {
+    throw new Error('an unexpected layer')
+  }
+  expect(() => pointer(PointerType.MOVE, 190)).toThrow('an unexpected layer')
+  pointer(PointerType.UP, 190)
+  expect(engine.pageBox(['1:1'])).toMatchObject({ x: 100 })
+  engine.setProps(['1:1'], { opacity: 0.5 })
+  expect(engine.readNode('1:1')).toMatchObject({ opacity: 0.5 })
+})
+
 test('a group is removed when its last layer is dragged out, and undo restores both', () => {
   const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 100, 100) }),

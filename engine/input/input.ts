@@ -130,6 +130,23 @@ export class CanvasInput implements CanvasInputHandler {
   // ---------------------------------------------------------------- pointer
 
   handlePointer(p: PointerInput): number {
+    return this.#cancelOnError(() => this.#handlePointer(p))
+  }
+
+  /**
+   * Cancels the drag if an error occurs in it. Its undo step would otherwise stay open, and the file would accept neither
+   * further edits nor changes of other users.
+   */
+  #cancelOnError<T>(handle: () => T): T {
+    try {
+      return handle()
+    } catch (error) {
+      this.cancel()
+      throw error
+    }
+  }
+
+  #handlePointer(p: PointerInput): number {
     const { it } = this
     if (p.type === PointerType.MOVE && this.coalesce && this.#needsOnlyLastMove) {
       this.#delayedMove = p
@@ -164,7 +181,7 @@ export class CanvasInput implements CanvasInputHandler {
     if (!move) return
     this.#delayedMove = null
     this.#last = move
-    this.#move(move)
+    this.#cancelOnError(() => this.#move(move))
   }
 
   /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
@@ -180,8 +197,11 @@ export class CanvasInput implements CanvasInputHandler {
     if (!dx && !dy) return
     this.it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
     this.#last = { ...p, page: this.it.toPage(p.x, p.y) }
-    if (gesture) gesture.move(this.#last)
-    else mode?.handlePointer({ ...this.#last, type: PointerType.MOVE })
+    const last = this.#last
+    this.#cancelOnError(() => {
+      if (gesture) gesture.move(last)
+      else mode?.handlePointer({ ...last, type: PointerType.MOVE })
+    })
   }
 
   #pointerDown(p: PointerInput): number {
@@ -513,8 +533,11 @@ export class CanvasInput implements CanvasInputHandler {
     this.#gesture = null
     this.#isNudging = false
     // the mode must end its drag, because it would otherwise continue to write to a cancelled undo step
-    if (this.#last) this.it.mode?.handlePointer({ ...this.#last, type: PointerType.CANCEL })
-    if (this.it.steps.isDragWriting) this.it.steps.cancel()
+    try {
+      if (this.#last) this.it.mode?.handlePointer({ ...this.#last, type: PointerType.CANCEL })
+    } finally {
+      if (this.it.steps.isDragWriting) this.it.steps.cancel()
+    }
     gesture?.cancel?.()
     this.it.redraw()
   }
