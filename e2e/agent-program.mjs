@@ -14,8 +14,6 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 
 const [name, ...args] = process.argv.slice(2)
 const folder = process.env.MIRELO_TEST_AGENTS
@@ -253,6 +251,10 @@ async function turn() {
   const asked = input.slice(input.trimEnd().lastIndexOf('\n\n') + 1)
   const wordsIn = (text) => Object.keys(scenario.turns).find((words) => text.includes(words))
   const message = wordsIn(asked) ?? wordsIn(input)
+  // Load the client only here: it takes longer than all the rest. On a busy machine, the application would otherwise give
+  // up waiting for the account's status, and list the agent as signed out.
+  const { Client } = await import('@modelcontextprotocol/sdk/client/index.js')
+  const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const client = new Client({ name, version: '1' })
   // a single question is asked without a tool server
   const connected =
