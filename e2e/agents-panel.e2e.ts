@@ -66,26 +66,42 @@ const attachmentPaths = () =>
 /** Returns the log entry of the latest message that the stand-in agent received. */
 const lastRequest = () => programs.readLog().findLast(({ input }) => input !== undefined)!
 
+async function openPanel() {
+  await editor.page.waitForSelector('[role=toolbar]')
+  if ((await panel().count()) === 0)
+    await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+}
+
 test('while AI is off, the panel says so, starts no agent and links to the setting', async () => {
-  await editor.page.evaluate(() => {
-    const { ai } = window.quorix as unknown as { ai: AiCalls }
-    return ai.setSettings({ patch: { enabled: false } })
-  })
-  programs.install('claude')
-  await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
-  await waitForText('AI features are turned off')
-  expect(await field().count()).toBe(0)
-  await saveScreenshot('ai-off')
-  await press('Settings › AI')
-  const dialog = editor.page.locator('[data-settings-modal]')
-  await dialog.getByRole('switch').first().waitFor()
-  // a program needs a moment to start and write its log
-  await new Promise((done) => setTimeout(done, 1000))
-  expect(programs.readLog()).toEqual([])
-  programs.remove('claude')
-  await dialog.getByRole('switch').first().click()
-  await editor.page.locator('[data-settings-close]').click()
-  await field().waitFor()
+  const setAiEnabled = (enabled: boolean) =>
+    editor.page.evaluate((isEnabled) => {
+      const { ai } = window.quorix as unknown as { ai: AiCalls }
+      return ai.setSettings({ patch: { enabled: isEnabled } })
+    }, enabled)
+  await setAiEnabled(false)
+  try {
+    programs.install('claude')
+    await openPanel()
+    await waitForText('AI features are turned off')
+    expect(await field().count()).toBe(0)
+    await saveScreenshot('ai-off')
+    await press('Settings › AI')
+    const dialog = editor.page.locator('[data-settings-modal]')
+    await dialog.getByRole('switch').first().waitFor()
+    // a program needs a moment to start and write its log
+    await new Promise((done) => setTimeout(done, 1000))
+    expect(programs.readLog()).toEqual([])
+    programs.remove('claude')
+    await dialog.getByRole('switch').first().click()
+    await editor.page.locator('[data-settings-close]').click()
+    await field().waitFor()
+  } catch (error) {
+    // all other tests need AI and the panel, and would fail, too
+    await setAiEnabled(true)
+    await editor.reload()
+    await openPanel()
+    throw error
+  }
 })
 
 test('a user without agents starts a model server, and the message that they typed is still there', async () => {
@@ -324,7 +340,6 @@ test('files that a chat exported stay in the downloads folder when the chat is d
   await editor.page.getByRole('menuitem', { name: 'Delete' }).click()
   await waitUntil('the picture', () => existsSync(join(downloads, 'Exported.png')))
   expect(readdirSync(downloads)).toEqual(['Exported.png'])
-  await press('New chat')
 })
 
 test('quick steps share one line, images appear in order, and the list doesn’t scroll while the user reads', async () => {
@@ -353,6 +368,7 @@ test('quick steps share one line, images appear in order, and the list doesn’t
         times.push(performance.now())
     }).observe(document.querySelector('.agents-panel')!, { characterData: true, subtree: true })
   })
+  await press('New chat')
   await ask('Place a photo')
   await waitForText('A long story.')
   const list = panel().locator('.agent-scroller .ds-scroll-viewport')
@@ -622,9 +638,7 @@ test('after a restart a search finds a chat among 200, and the chat still works'
   }
   app = await app.restart()
   editor = await openEditor(app, 'Cards', fileKey)
-  await editor.page.waitForSelector('[role=toolbar]')
-  if ((await panel().count()) === 0)
-    await editor.page.getByRole('button', { name: 'Agents', exact: true }).click()
+  await openPanel()
   await waitUntil('the end of a file that nobody sent', () => attachmentPaths().length === sent)
   const search = panel().getByRole('searchbox')
   const rows = panel().locator('.agent-chat-row')
