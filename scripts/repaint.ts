@@ -8,9 +8,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { kit } from '../engine/look/kit.ts'
-import { type Found, findRandomFault, shrink } from '../engine/paint/chance/hunt.ts'
-import { type Fault, findFaultInPlay } from '../engine/paint/chance/play.ts'
-import { HEIGHT, startStage, WIDTH } from '../engine/paint/chance/stage.ts'
+import { type Found, findRandomFault, shrink } from '../engine/paint/random-tests/hunt.ts'
+import { type Fault, findFaultInPlay } from '../engine/paint/random-tests/play.ts'
+import { HEIGHT, startStage, WIDTH } from '../engine/paint/random-tests/stage.ts'
 
 await startStage()
 const OUT = process.env.REPAINT_OUT ?? join(tmpdir(), 'mirelo-repaint')

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer } from '../fixture.ts'
-import { startStage, TestStage, WIDTH } from '../paint/chance/stage.ts'
+import { startStage, TestStage, WIDTH } from '../paint/random-tests/stage.ts'
 import { hooks } from '../parts.ts'
 
 beforeAll(async () => {

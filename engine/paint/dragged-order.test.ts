@@ -2,8 +2,8 @@ import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { MOD_ALT, PointerType } from '../engine.ts'
 import { documentOf, layer } from '../fixture.ts'
-import { type Call, findFault, openStage, perform } from './chance/play.ts'
-import { startStage, type TestStage, WIDTH } from './chance/stage.ts'
+import { type Call, findFault, openStage, perform } from './random-tests/play.ts'
+import { startStage, type TestStage, WIDTH } from './random-tests/stage.ts'
 
 beforeAll(startStage)
 

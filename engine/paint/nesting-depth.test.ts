@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer } from '../fixture.ts'
-import { openStage, perform } from './chance/play.ts'
-import { startStage, WIDTH } from './chance/stage.ts'
+import { openStage, perform } from './random-tests/play.ts'
+import { startStage, WIDTH } from './random-tests/stage.ts'
 
 beforeAll(startStage)
 

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { documentOf, layer, page } from '../fixture.ts'
-import { openStage } from './chance/play.ts'
-import { clock, startStage, TestStage, WIDTH } from './chance/stage.ts'
+import { openStage } from './random-tests/play.ts'
+import { clock, startStage, TestStage, WIDTH } from './random-tests/stage.ts'
 
 beforeAll(startStage)
 

@@ -1,6 +1,6 @@
 import { random } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import { Dice } from '../../engine/paint/chance/layers.ts'
+import { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import {

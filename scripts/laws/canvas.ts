@@ -1,7 +1,13 @@
-import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { type Call, findFault, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
-import { clock, TestStage } from '../../engine/paint/chance/stage.ts'
+import { createRandomDocument, createRandomSteps } from '../../engine/paint/random-tests/actions.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
+import {
+  type Call,
+  findFault,
+  openStage,
+  type Play,
+  performCalls,
+} from '../../engine/paint/random-tests/play.ts'
+import { clock, TestStage } from '../../engine/paint/random-tests/stage.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 /**

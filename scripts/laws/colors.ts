@@ -1,5 +1,5 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { type Rgba, rgbToHex } from '../../src/shared/design/color.ts'
 import { NAMED } from '../../src/shared/design/named-colors.ts'
 import { parseColor, parseCssColor, parseTypedColor, rgbaToCss } from '../../src/shared/design/parse-color.ts'

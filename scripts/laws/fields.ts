@@ -1,4 +1,4 @@
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
 import { resolveTypedNumber } from '../../src/shared/design/expression.ts'
 import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/design/mix.ts'

@@ -1,6 +1,6 @@
 import { documentOf, layer } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
 import { searchLayers } from '../../src/renderer/editor/features/find/search.ts'

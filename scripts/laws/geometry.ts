@@ -6,7 +6,7 @@ import { latestCopies } from '../../engine/input/latest-copies.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { solidPaint } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   type Box,

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
 import { FolderIndex } from '../../src/renderer/home/folders.ts'
 import type { HomeTargets } from '../../src/renderer/home/items.ts'

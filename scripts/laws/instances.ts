@@ -1,7 +1,7 @@
 import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { Fault, type PropertyTest } from './law.ts'
 
 export interface Step {

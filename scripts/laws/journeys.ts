@@ -1,6 +1,6 @@
 import { layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { startTestPlayer } from '../../engine/player/fixture.ts'
 import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../src/shared/schema/index.ts'
 import { Fault, type PropertyTest } from './law.ts'

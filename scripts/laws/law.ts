@@ -1,5 +1,5 @@
 import { random } from '../../engine/fixture.ts'
-import { Dice } from '../../engine/paint/chance/layers.ts'
+import { Dice } from '../../engine/paint/random-tests/layers.ts'
 
 /** A property that must hold for every document and every sequence of edits. It is tested with random cases. */
 export interface PropertyTest<Case extends object> {

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startStage } from '../../engine/paint/chance/stage.ts'
+import { startStage } from '../../engine/paint/random-tests/stage.ts'
 import { needs } from '../needs.ts'
 import { backups } from './backups.ts'
 import { animationExportInBrowser } from './browser-films.ts'

@@ -1,14 +1,14 @@
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, PointerType } from '../../engine/engine.ts'
 import { documentOf, testEngine } from '../../engine/fixture.ts'
-import { createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { createRandomSteps } from '../../engine/paint/random-tests/actions.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import {
   type Call,
   describePixelDifference,
   openStage,
   performCalls,
-} from '../../engine/paint/chance/play.ts'
-import { HEIGHT, type TestStage, WIDTH } from '../../engine/paint/chance/stage.ts'
+} from '../../engine/paint/random-tests/play.ts'
+import { HEIGHT, type TestStage, WIDTH } from '../../engine/paint/random-tests/stage.ts'
 import { isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'

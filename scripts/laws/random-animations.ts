@@ -1,6 +1,6 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { MOTION_EASING_TYPES } from '../../src/shared/motion/easing.ts'
 import { ANIMATION_PRESETS, generatePresetAnimation, presetProps } from '../../src/shared/motion/presets.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'

@@ -1,8 +1,8 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { hooks } from '../../engine/hooks.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
-import type { Call } from '../../engine/paint/chance/play.ts'
-import type { TestStage } from '../../engine/paint/chance/stage.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
+import type { Call } from '../../engine/paint/random-tests/play.ts'
+import type { TestStage } from '../../engine/paint/random-tests/stage.ts'
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
 
 /** The JSON schema of a command's arguments, as written in `src/shared/calls/arguments.ts`. */

@@ -1,6 +1,6 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { isAutoLayoutMode, isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import { type EngineNodeChange, guidKey } from '../../src/shared/schema/index.ts'
 

@@ -1,5 +1,5 @@
 import { layer } from '../../engine/fixture.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { setTrackCount, trackFields, tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { isInFlow, sizingChanges } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange, EnginePaint } from '../../src/shared/schema/index.ts'

@@ -1,6 +1,6 @@
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import type {
   EngineNodeChange,
   PrototypeAction,

@@ -1,11 +1,11 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { createRandomDocument } from '../../engine/paint/chance/actions.ts'
+import { createRandomDocument } from '../../engine/paint/random-tests/actions.ts'
 import {
   type Dice,
   randomAppearanceFields,
   randomPaint,
   randomTextFields as typeByChance,
-} from '../../engine/paint/chance/layers.ts'
+} from '../../engine/paint/random-tests/layers.ts'
 import { roundRotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { randomDesign } from './random-designs.ts'

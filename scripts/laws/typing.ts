@@ -1,5 +1,5 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { hooks } from '../../engine/parts.ts'
 import type { TextEdit } from '../../engine/text/edit/text-edit.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'

@@ -3,7 +3,7 @@ import type { CommandName, CommandResult } from '../../engine/engine.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
 import { solidPaint } from '../../engine/look/fixture.ts'
 import { networkOf, outlineOf } from '../../engine/look/outline.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { recordsAsJson } from './compare-records.ts'
 import { Fault, type PropertyTest } from './law.ts'
 import {

@@ -1,14 +1,14 @@
 import type { Box } from '../../engine/layer.ts'
-import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { createRandomDocument, createRandomSteps } from '../../engine/paint/random-tests/actions.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import {
   type Call,
   describePixelDifference,
   openStage,
   type Play,
   performCalls,
-} from '../../engine/paint/chance/play.ts'
-import { clock, HEIGHT, TestStage, WIDTH } from '../../engine/paint/chance/stage.ts'
+} from '../../engine/paint/random-tests/play.ts'
+import { clock, HEIGHT, TestStage, WIDTH } from '../../engine/paint/random-tests/stage.ts'
 import { randomPause } from './canvas.ts'
 import { Fault, type PropertyTest } from './law.ts'
 import { randomCommand } from './random-command.ts'

@@ -1,6 +1,6 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { createFontWithCharacters } from '../../engine/text/fixture.ts'
 import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'

@@ -1,6 +1,6 @@
 import { build, type Plugin } from 'esbuild'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { Dice } from '../../engine/paint/random-tests/layers.ts'
 import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
 import { BrowserInput, type Point } from './browser-input.ts'

@@ -1,9 +1,15 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
-import { findRandomFault, shrink } from './chance/hunt.ts'
-import { type Call, describePixelDifference, findFaultInPlay, openStage, PICTURE } from './chance/play.ts'
-import { startStage } from './chance/stage.ts'
+import { findRandomFault, shrink } from './random-tests/hunt.ts'
+import {
+  type Call,
+  describePixelDifference,
+  findFaultInPlay,
+  openStage,
+  PICTURE,
+} from './random-tests/play.ts'
+import { startStage } from './random-tests/stage.ts'
 
 beforeAll(startStage)
 
