@@ -4,11 +4,12 @@ import type { ToolDescription } from '../../../../shared/agents/turns.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { PostProblem } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import * as library from './library.ts'
 import type { ManagerContext, ManagerEnv, StudioImage, StudioImageRequest } from './manager-env.ts'
 
 type Args = Record<string, unknown>
 
-/** The abilities of the manager agent. Each is a module that is loaded when it is first needed. */
+/** The abilities of the manager agent. Each is a module, and large ones are loaded when they are first needed. */
 export interface ManagerAbilities {
   /**
    * Loads the functions that write the manager's instructions. `managerPrompt` writes all of them, and
@@ -51,7 +52,7 @@ export interface ManagerAbilities {
  */
 export const MANAGER_ABILITIES: Partial<ManagerAbilities> = {
   loadPrompts: () => import('./prompts.ts'),
-  library: () => import('./library.ts'),
+  library: async () => library,
   tools: () => import('./tools/index.ts'),
   pictures: () => import('./pictures/generate.ts'),
   loadFixes: () => import('./review/fixes.ts'),
