@@ -21,8 +21,8 @@ import { findBrowser } from '../scripts/setup.mjs'
 
 export interface ApplicationOptions {
   /**
-   * The user-data folder. A given folder is kept afterwards; without one, a temporary folder is created and deleted by
-   * `stop`.
+   * The user-data folder. Without one, a temporary folder is created. `stop` deletes it, but keeps folders that the test
+   * has created.
    */
   userData?: string
   /** Settings to write before the application starts, for example `{ theme: 'dark', locale: 'tr' }`. */
@@ -30,6 +30,9 @@ export interface ApplicationOptions {
   env?: Record<string, string>
   args?: string[]
 }
+
+/** The user-data folders that `startApplication` has created. A restarted application uses the same folder. */
+const temporaryFolders = new Set<string>()
 
 export interface Application {
   readonly userData: string
@@ -161,6 +164,7 @@ export function findCommandLinesUsing(folder: string): string[] {
 
 export async function startApplication(options: ApplicationOptions = {}): Promise<Application> {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'mirelo-'))
+  if (!options.userData) temporaryFolders.add(userData)
   if (options.settings) {
     mkdirSync(userData, { recursive: true })
     writeFileSync(join(userData, 'settings.json'), JSON.stringify(options.settings))
@@ -280,7 +284,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     },
     async stop() {
       await application.end()
-      if (!options.userData)
+      if (temporaryFolders.has(userData))
         rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
     },
   }
