@@ -501,6 +501,8 @@ test('a folder that was copied during editing opens with everything in its journ
   await editor.draw('2', picture(sha1))
   const copy = newFolder()
   await cp(workspaceDir, copy, { recursive: true })
+  // on a slow disk, the state can arrive seconds after the journal
+  await new Promise((resolve) => setTimeout(resolve, 1100))
   await copyFile(join(copy, 'files', fileKey, 'store.json.early'), join(copy, 'files', fileKey, 'store.json'))
   const other = await open(copy)
   await utimes(other.store.blobs.path(sha1), new Date(0), new Date(0))

@@ -2,7 +2,8 @@ import { readdir, rename, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
-import type { FrameRecord } from '../disk/journal-format.ts'
+import { decodeHeader, type FrameRecord } from '../disk/journal-format.ts'
+import { readFileBytes } from '../disk/read-file.ts'
 import { encodeSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import { earlierSnapshotsOf, type FileState, segmentSeqOf, snapshotSeqOf } from './file-state.ts'
 import type { LoadOptions } from './load-file.ts'
@@ -24,6 +25,12 @@ export interface UnlistedFiles {
 
 /** When a whole folder is copied, its files are created within this time of each other, in ms. */
 const COPY_DURATION_MS = 1000
+
+/**
+ * Like `COPY_DURATION_MS`, for a folder that the copying itself has created. Large snapshots and slow disks can delay
+ * the state by several seconds. Users need longer than that to look at a restored backup and restore another one.
+ */
+const SLOW_COPY_DURATION_MS = 10_000
 
 /**
  * Returns when a file was written to its current path. A copy may keep the original's modification date and may get any
@@ -48,7 +55,7 @@ export async function findUnlistedFiles(
   )
   if (others.length === 0) return beside
   const state = await arrivedAt(join(dir, 'store.json'))
-  const since = isMoved ? await estimateCopyStart(dir, known, state) : state - COPY_DURATION_MS
+  const since = isMoved ? await estimateCopyStart(dir, known, others, state) : state - COPY_DURATION_MS
   for (const name of others.sort())
     beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
   return beside
@@ -58,15 +65,39 @@ export async function findUnlistedFiles(
 async function estimateCopyStart(
   dir: string,
   listedFiles: ReadonlySet<string>,
+  unlistedFiles: readonly string[],
   stateArrivedAt: number,
 ): Promise<number> {
   const isOfCopy = (at: number) => at >= stateArrivedAt - COPY_DURATION_MS
+  const { birthtimeMs: folderCreatedAt } = await stat(dir)
   // The folder is as new as the state, so both were created by the same copying.
-  if (isOfCopy((await stat(dir)).birthtimeMs)) return stateArrivedAt - COPY_DURATION_MS
+  if (isOfCopy(folderCreatedAt)) return stateArrivedAt - COPY_DURATION_MS
+  if (await areSegmentsOlderThanFolder(dir, folderCreatedAt, unlistedFiles))
+    return stateArrivedAt - SLOW_COPY_DURATION_MS
   const arrivals = await Promise.all(
     [...listedFiles].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
   )
   return Math.min(stateArrivedAt, ...arrivals.filter(isOfCopy))
+}
+
+/**
+ * Whether journal segments were begun before their folder was created, so they were copied into it. If this is true for
+ * all of them, no changes were made in the folder that a backup could have replaced. False if there are no segments.
+ */
+async function areSegmentsOlderThanFolder(
+  dir: string,
+  folderCreatedAt: number,
+  fileNames: readonly string[],
+): Promise<boolean> {
+  const segments = fileNames.filter((name) => segmentSeqOf(name) !== null)
+  try {
+    const headers = await Promise.all(
+      segments.map(async (name) => decodeHeader(await readFileBytes(join(dir, name)))),
+    )
+    return headers.length > 0 && headers.every(({ createdAt }) => createdAt < folderCreatedAt)
+  } catch {
+    return false
+  }
 }
 
 /** A document that a restored backup replaces. It exists nowhere else, so it must be saved as a version. */
