@@ -358,15 +358,14 @@ export class LayoutSolver {
     const { left, right } = cell.padding
     const usedAt = (width: number) =>
       stretched.reduce((sum, kid) => sum + this.heightAtWidth(kid, width - left - right), 0)
-    const others = childrenDecidingSize(flowChildren, 'x').filter((kid) => !doesWidthFollowHeight(kid))
+    const deciding = childrenDecidingSize(flowChildren, 'x')
+    const others = deciding.filter((kid) => !needsHeightInColumn(kid))
     const least = Math.max(0, ...others.map((kid) => this.outerWidthOf(kid)))
     const fillers = flowChildren.filter(fillsAlongFlow)
     const width = findFixedPoint(record.x, (last) => {
       const heights = sharesBeside(usedAt(last))
       const rooms = fillers.map((kid, i) =>
-        doesWidthFollowHeight(kid)
-          ? this.widthAtHeight(kid, heights[i]) + kid.outerStrokes[0] + kid.outerStrokes[2]
-          : 0,
+        needsHeightInColumn(kid) && deciding.includes(kid) ? this.outerWidthAtHeight(kid, heights[i]) : 0,
       )
       return cell.clampSide('x', left + right + Math.max(least, ...rooms))
     })
@@ -385,6 +384,15 @@ export class LayoutSolver {
       ),
     )
     return this.naturalHeightOf(same) + kid.outerStrokes[1] + kid.outerStrokes[3]
+  }
+
+  /** Returns the width that a child of a column needs at this height, for itself or for a photo inside it. */
+  private outerWidthAtHeight(kid: LayoutCell, height: number): number {
+    const strokes = kid.outerStrokes[0] + kid.outerStrokes[2]
+    if (doesWidthFollowHeight(kid)) return this.widthAtHeight(kid, height) + strokes
+    const same = new LayoutCell(kid.layer, kid.depth, true)
+    same.fixedHeight = height
+    return this.naturalWidthOf(same) + strokes
   }
 
   private widthAtHeight(kid: LayoutCell, height: number): number {
