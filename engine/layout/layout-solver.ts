@@ -362,15 +362,17 @@ export class LayoutSolver {
     const others = deciding.filter((kid) => !needsHeightInColumn(kid))
     const least = Math.max(0, ...others.map((kid) => this.outerWidthOf(kid)))
     const fillers = flowChildren.filter(fillsAlongFlow)
-    const width = findFixedPoint(record.x, (last) => {
-      const heights = sharesBeside(usedAt(last))
-      const rooms = fillers.map((kid, i) =>
-        needsHeightInColumn(kid) && deciding.includes(kid) ? this.outerWidthAtHeight(kid, heights[i]) : 0,
-      )
-      return cell.clampSide('x', left + right + Math.max(least, ...rooms))
-    })
-    // if a high text leaves no width for the column, the text's height is ignored
-    return width - left - right > MIN_SIDE + 0.001 ? usedAt(width) : 0
+    const widthOfPhotos = (heights: readonly number[]) =>
+      fillers.reduce((widest, kid, i) => {
+        if (!needsHeightInColumn(kid) || !deciding.includes(kid)) return widest
+        return Math.max(widest, this.outerWidthAtHeight(kid, heights[i]))
+      }, 0)
+    const width = findFixedPoint(record.x, (last) =>
+      cell.clampSide('x', left + right + Math.max(least, widthOfPhotos(sharesBeside(usedAt(last))))),
+    )
+    // if a high text leaves no height for photos, and so no width for the column, the text's height is ignored
+    const smallest = widthOfPhotos(fillers.map((kid) => minimumLengthOf(kid, 'y')))
+    return width - left - right > Math.max(MIN_SIDE, smallest) + 0.001 ? usedAt(width) : 0
   }
 
   /** Returns the height that a stretched child needs if its column offers this width. */

@@ -475,32 +475,49 @@ test('a photo in a row keeps its proportions in a column that also contains a st
     expect(boxes(each)).toEqual(['0,0 200×250', '0,0 200×200', '0,0 200×200', '0,200 200×50'])
 })
 
-test('a column with a wrapping text gets the same width for a photo in a row as for the photo alone', () => {
+/** Creates a column that contains a wrapping text and above it a photo, either directly or in a row. */
+function photoAboveText(isInRow: boolean, photoHeight: number, column: Fields = {}): TestEngine {
+  const photo: Fields = { ...size(200, photoHeight), proportionsConstrained: true }
   const text: Fields = {
     type: 'TEXT',
     textAutoResize: 'HEIGHT',
     fontSize: 16,
     textData: { characters: 'some words '.repeat(20) },
     stackChildAlignSelf: 'STRETCH',
-    ...size(200, 50),
   }
-  const photo: Fields = { ...size(200, 200), proportionsConstrained: true }
-  const column = layer('1:1', '0:1', '!', { ...row(across), stackMode: 'VERTICAL', ...size(200, 300) })
-  const [alone, inRow] = [
-    [layer('1:3', '1:1', '!', { ...photo, stackChildPrimaryGrow: 1 })],
-    [
-      layer('1:2', '1:1', '!', { ...row(hug), stackChildPrimaryGrow: 1, ...size(200, 200) }),
-      layer('1:3', '1:2', '!', { ...photo, stackChildAlignSelf: 'STRETCH' }),
-    ],
-  ].map((layers) => testEngine(documentOf(column, ...layers, layer('1:4', '1:1', '"', text))))
+  return testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row(across), stackMode: 'VERTICAL', ...size(200, 300), ...column }),
+      ...(isInRow
+        ? [
+            layer('1:2', '1:1', '!', { ...row(hug), stackChildPrimaryGrow: 1, ...size(200, photoHeight) }),
+            layer('1:3', '1:2', '!', { ...photo, stackChildAlignSelf: 'STRETCH' }),
+          ]
+        : [layer('1:3', '1:1', '!', { ...photo, stackChildPrimaryGrow: 1 })]),
+      layer('1:4', '1:1', '"', { ...text, ...size(200, 50) }),
+    ),
+  )
+}
+
+test('a column with a wrapping text gets the same width for a photo in a row as for the photo alone', () => {
+  const [alone, inRow] = [photoAboveText(false, 200), photoAboveText(true, 200)]
   const sizes = (engine: TestEngine) => ['1:1', '1:3', '1:4'].map((ref) => engine.readNode(ref)!.size)
   for (const height of [300, 310, 280, 600]) {
-    for (const engine of [alone!, inRow!]) engine.setProps(['1:1'], size(200, height))
-    expect(sizes(inRow!)).toEqual(sizes(alone!))
-    const { x, y } = inRow!.readNode('1:3')!.size!
+    for (const engine of [alone, inRow]) engine.setProps(['1:1'], size(200, height))
+    expect(sizes(inRow)).toEqual(sizes(alone))
+    const { x, y } = inRow.readNode('1:3')!.size!
     expect(x).toBeCloseTo(y, 2)
     expect(x).toBeGreaterThan(100)
   }
+})
+
+test.each([false, true])('a photo above a long text doesn’t disappear for good (in a row: %s)', (isInRow) => {
+  const engine = photoAboveText(isInRow, 150, { ...pad(12), stackSpacing: 8 })
+  const before = boxes(engine)
+  expect(engine.readNode('1:3')!.size!.x).toBeGreaterThan(100)
+  engine.setProps(['1:1'], size(200, 30))
+  engine.setProps(['1:1'], size(200, 300))
+  expect(boxes(engine)).toEqual(before)
 })
 
 const list: Fields = { type: 'FRAME', stackMode: 'VERTICAL', ...hug }
