@@ -367,12 +367,18 @@ export class LayoutSolver {
         if (!needsHeightInColumn(kid) || !deciding.includes(kid)) return widest
         return Math.max(widest, this.outerWidthAtHeight(kid, heights[i]))
       }, 0)
-    const width = findFixedPoint(record.x, (last) =>
-      cell.clampSide('x', left + right + Math.max(least, widthOfPhotos(sharesBeside(usedAt(last))))),
-    )
-    // if a high text leaves no height for photos, and so no width for the column, the text's height is ignored
-    const smallest = widthOfPhotos(fillers.map((kid) => minimumLengthOf(kid, 'y')))
-    return width - left - right > Math.max(MIN_SIDE, smallest) + 0.001 ? usedAt(width) : 0
+    const widthFrom = (start: number) =>
+      findFixedPoint(start, (last) =>
+        cell.clampSide('x', left + right + Math.max(least, widthOfPhotos(sharesBeside(usedAt(last))))),
+      )
+    const smallest = widthOfPhotos(fillers.map((kid) => minimumLengthOf(kid, 'y'))) + 0.001
+    let width = widthFrom(record.x)
+    // In a narrow column, the text can be so high that no height is left for photos. A wider column may have room for
+    // both, so start again from the width that the photos would have without the text
+    if (widthOfPhotos(sharesBeside(usedAt(width))) <= smallest)
+      width = widthFrom(left + right + Math.max(least, widthOfPhotos(sharesBeside(0))))
+    // if there is no such width either, and so no width for the column, the text's height is ignored
+    return width - left - right > Math.max(MIN_SIDE, smallest) ? usedAt(width) : 0
   }
 
   /** Returns the height that a stretched child needs if its column offers this width. */

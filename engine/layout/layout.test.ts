@@ -475,7 +475,7 @@ test('a photo in a row keeps its proportions in a column that also contains a st
     expect(boxes(each)).toEqual(['0,0 200×250', '0,0 200×200', '0,0 200×200', '0,200 200×50'])
 })
 
-/** Creates a column that contains a wrapping text and above it a photo, either directly or in a row. */
+/** Creates a column with a photo, a wrapping text and a hidden label. The photo can be in a row of its own. */
 function photoAboveText(isInRow: boolean, photoHeight: number, column: Fields = {}): TestEngine {
   const photo: Fields = { ...size(200, photoHeight), proportionsConstrained: true }
   const text: Fields = {
@@ -495,6 +495,7 @@ function photoAboveText(isInRow: boolean, photoHeight: number, column: Fields = 
           ]
         : [layer('1:3', '1:1', '!', { ...photo, stackChildPrimaryGrow: 1 })]),
       layer('1:4', '1:1', '"', { ...text, ...size(200, 50) }),
+      layer('1:5', '1:1', '#', { ...size(100, 20), visible: false }),
     ),
   )
 }
@@ -518,6 +519,11 @@ test.each([false, true])('a photo above a long text doesn’t disappear for good
   engine.setProps(['1:1'], size(200, 30))
   engine.setProps(['1:1'], size(200, 300))
   expect(boxes(engine)).toEqual(before)
+  // the label gives the column a width at which the text leaves no height for the photo
+  engine.setProps(['1:1'], size(200, 30))
+  engine.setProps(['1:5'], { visible: true })
+  engine.setProps(['1:1'], size(200, 400))
+  expect(engine.readNode('1:3')!.size!.x).toBeGreaterThan(100)
 })
 
 const list: Fields = { type: 'FRAME', stackMode: 'VERTICAL', ...hug }
