@@ -237,6 +237,7 @@ function skipUndonePositions(doc: Doc, history: readonly Step[], overruled: read
       ...(group && { left: describeFormerParent(group, step) }),
     })
     step.isChanged = true
+    step.step.skipsOthersMove = true
     formerParents.add(guidKey(ours.parentIndex!.guid))
   }
   // if a step deleted a group because its last layer left, and undo returns no layer to it, the group stays deleted

@@ -60,6 +60,11 @@ export interface Step {
    * because another user wrote in between.
    */
   goesOn?: boolean
+  /**
+   * Whether undo puts a layer into another parent than the one it had before this step, because another user has undone
+   * an earlier move of the layer. A group can then be empty after undo, and must be removed.
+   */
+  skipsOthersMove?: boolean
   edits: CompactEdits
 }
 
@@ -630,7 +635,7 @@ export class Steps {
    * - `stepTime`: when the step was made, or undefined for redo.
    */
   private revertStep(
-    { edits: kept }: Step,
+    { edits: kept, skipsOthersMove }: Step,
     trace: IndexedChangeLog,
     earlierSteps: readonly Step[],
     changedByOthers?: ReadonlySet<string>,
@@ -643,7 +648,7 @@ export class Steps {
     const returned = this.#layersDeletedWithParent.restoreMovedLayers(doc, made)
     revertEdits(doc, made, createdLayersChangedSince(doc, made, changedByOthers), stepTime)
     // other users may have grouped layers of this step, and these groups may be empty now
-    if (!whole) removeEmptiedGroups(doc, trace)
+    if (!whole || skipsOthersMove) removeEmptiedGroups(doc, trace)
     this.host.updateDerivedState()
     if (restoreInstanceSizes(doc, sizes)) this.host.updateDerivedState()
     // If the layers haven't changed since the step, undo has restored the exact old records. Storing layout results

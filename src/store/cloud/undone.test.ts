@@ -873,11 +873,14 @@ const put =
   (engine) =>
     engine.moveNodes(['1:1'], parent, 0)
 
-test.each<[string, string, Run[], Run]>([
-  ['moves a layer into a frame', 'groups it there', [put('1:2')], command('GROUP', '1:1')],
-  ['frames a layer', 'moves it into another frame', [command('FRAME_SELECTION', '1:1')], put('1:2')],
-  ['groups a layer', 'moves it into auto layout', [command('GROUP', '1:1')], put('1:4')],
-  ['moves a layer into two frames', 'moves it into auto layout', [put('1:2'), put('1:3')], put('1:4')],
+const groupLayer = command('GROUP', '1:1')
+
+test.each<[string, string, Run[], Run[]]>([
+  ['moves a layer into a frame', 'groups it there', [put('1:2')], [groupLayer]],
+  ['frames a layer', 'moves it into another frame', [command('FRAME_SELECTION', '1:1')], [put('1:2')]],
+  ['groups a layer', 'moves it into auto layout', [groupLayer], [put('1:4')]],
+  ['groups a layer', 'groups it again and moves it into auto layout', [groupLayer], [groupLayer, put('1:4')]],
+  ['moves a layer into two frames', 'moves it into auto layout', [put('1:2'), put('1:3')], [put('1:4')]],
 ])(
   'if a person %s, a colleague %s, and both undo, the layer is where it was',
   async (_, __, mine, theirs) => {
@@ -898,14 +901,15 @@ test.each<[string, string, Run[], Run]>([
     }
     for (const run of mine) run(ada.engine)
     await meet()
-    theirs(ben.engine)
-    await meet()
+    for (const run of theirs) {
+      run(ben.engine)
+      await meet()
+    }
     const moved = ben.engine.pageBox(['1:1'])
     ada.engine.undo()
     await meet()
     expect(ada.engine.pageBox(['1:1'])).toEqual(moved)
-    ben.engine.undo()
-    await meet()
+    while (ben.engine.undo()) await meet()
     while (ada.engine.undo()) await meet()
     for (const { engine } of meeting.people) expect(lying(engine)).toEqual(lying(first))
   },
