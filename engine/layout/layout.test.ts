@@ -475,7 +475,7 @@ test('a photo in a row keeps its proportions in a column that also contains a st
     expect(boxes(each)).toEqual(['0,0 200×250', '0,0 200×200', '0,0 200×200', '0,200 200×50'])
 })
 
-/** Creates a column with a photo, a wrapping text and a hidden label. The photo can be in a row of its own. */
+/** Creates a column with a photo, a wrapping text and a hidden label. The photo can be wrapped in a row. */
 function photoAboveText(isInRow: boolean, photoHeight: number, column: Fields = {}): TestEngine {
   const photo: Fields = { ...size(200, photoHeight), proportionsConstrained: true }
   const text: Fields = {
