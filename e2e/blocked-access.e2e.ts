@@ -140,8 +140,10 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   const { org: other } = await ada('POST', '/orgs', { name: 'Harbour' })
   const members = `/orgs/${other.id}/admin/people`
   await ada('POST', members, { emails: ['ben@example.com'], role: 'member', seat: 'full' })
-  await acceptOrgInvitations(cloud.origin, 'ben@example.com')
   await ben.locator('.home-space').click()
+  await ben.getByRole('menuitemradio', { name: 'Studio' }).waitFor()
+  // the open menu also lists an organisation that the user joins now
+  await acceptOrgInvitations(cloud.origin, 'ben@example.com')
   await ben.getByRole('menuitemradio', { name: 'Harbour' }).click()
   await ben.getByText('No files yet').waitFor()
   const { people } = await ada('GET', `/orgs/${other.id}/people`)

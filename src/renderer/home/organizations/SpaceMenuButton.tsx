@@ -1,7 +1,7 @@
-import type { MouseEvent } from 'react'
+import { type MouseEvent, useEffect, useRef } from 'react'
 import { useAccount } from '../../account/use-account.ts'
 import { Icon, type MenuEntry, useT } from '../../design/index.ts'
-import { useFileBrowser, useFileBrowserState } from '../browser.ts'
+import { type HomeMenu, useFileBrowser, useFileBrowserState } from '../browser.ts'
 import { showMessage } from '../messages.ts'
 import { saveChange } from './context.ts'
 import { CreateOrgDialog } from './dialogs/name-dialogs.tsx'
@@ -26,22 +26,36 @@ export function SpaceMenuButton({ teamName: localSpaceName, more: extraMenu }: S
   const org = orgs?.find(({ id }) => id === current)
   const name = current === 'local' ? localSpaceName : (org?.name ?? '')
 
+  const createListEntries = (): MenuEntry[] => [
+    ...spaceMenu({ local: localSpaceName, orgs: orgs ?? [], current, signedIn }),
+    '-',
+    ...extraMenu.entries,
+  ]
+  const openedList = useRef<HomeMenu | null>(null)
+  // The menu can be opened before the organisations have been loaded, or before the user has joined one. Add them to the
+  // open menu when they arrive.
+  useEffect(() => {
+    const { menu } = browser.state
+    if (!orgs || !menu || menu !== openedList.current) return
+    openedList.current = { ...menu, entries: createListEntries() }
+    browser.set({ menu: openedList.current })
+  }, [orgs])
+
   const open = (event: MouseEvent) => {
     event.preventDefault()
     const box = event.currentTarget.getBoundingClientRect()
     const isContext = event.type === 'contextmenu'
-    const spaces = spaceMenu({ local: localSpaceName, orgs: orgs ?? [], current, signedIn })
-    browser.set({
-      menu: {
-        at: isContext ? { x: event.clientX, y: event.clientY } : { x: box.left, y: box.bottom + 4 },
-        entries: isContext ? extraMenu.entries : [...spaces, '-', ...extraMenu.entries],
-        onSelect: (id) => {
-          if (id === 'create-org') browser.set({ dialog: { kind: 'create-org' } })
-          else if (id.startsWith('space:')) void browser.switchSpace(id.slice('space:'.length))
-          else extraMenu.onSelect(id)
-        },
+    const menu: HomeMenu = {
+      at: isContext ? { x: event.clientX, y: event.clientY } : { x: box.left, y: box.bottom + 4 },
+      entries: isContext ? extraMenu.entries : createListEntries(),
+      onSelect: (id) => {
+        if (id === 'create-org') browser.set({ dialog: { kind: 'create-org' } })
+        else if (id.startsWith('space:')) void browser.switchSpace(id.slice('space:'.length))
+        else extraMenu.onSelect(id)
       },
-    })
+    }
+    openedList.current = isContext ? null : menu
+    browser.set({ menu })
   }
   return (
     <>
