@@ -8,7 +8,7 @@ import type { EngineInstance } from '../instance.ts'
 import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { addEncodedImage } from '../look/images.ts'
 import { hooks } from '../parts.ts'
-import { createFontWithTables } from '../text/fixture.ts'
+import { createFontWithCharacters, createFontWithTables } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
 import { pngOf } from './images.ts'
 
@@ -613,4 +613,23 @@ describe.each<[string, Effect[]]>([
     if (!effects.some(({ type }) => type === 'FOREGROUND_BLUR'))
       expect(text).toMatch(/x="140" y="60"|M140 60/)
   })
+})
+
+it('waits for the bold style of a font that replaces missing letters', async () => {
+  const { fonts } = texts()
+  const family = 'Noto Sans Hebrew'
+  const font = fonts.add(await createFontWithCharacters('ש'))
+  fonts.bind(family, 'Regular', font)
+  const heading: Drawn = {
+    type: 'TEXT',
+    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+    fillPaints: red,
+    textData: { characters: 'ש' },
+  }
+  const engine = createTestEngine(kit, [heading])
+  const run = () => hooks.calls.exportNodes?.(engine, ['1:10'], {})?.status
+  // the first export draws the text, and so requests the bold style
+  expect([run(), run()]).toEqual(['busy', 'busy'])
+  fonts.bind(family, 'Bold', font)
+  expect(run()).toBe('ok')
 })

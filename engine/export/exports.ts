@@ -76,14 +76,15 @@ const tooLargeError = () => ({
 })
 
 /**
- * Whether a text is still waiting for its font. A font that can't be loaded at all doesn't count, because the text is
- * then drawn in another one.
+ * Whether a text is still waiting for its font, or for a better font for characters that its own font lacks. A font that
+ * can't be loaded at all doesn't count, because the text is then drawn in another one.
  */
 export function isFontLoading(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !isTextStarted()) return false
   const { fonts } = texts()
-  const { lacksGlyphs, lacksFont, spec } = layerTextOf(layer)
-  if (!lacksFont) return lacksGlyphs && fonts.isWaiting
+  const text = layerTextOf(layer)
+  if (!text.lacksFont) return fonts.isWaitingForFallback && !text.shapedText.hasOwnFonts
+  const { spec } = text
   return spec.runs.some(
     ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',
   )

@@ -27,13 +27,20 @@ interface LiveInstance extends FaceInstance {
   glyphs: (Int32Array | undefined)[]
 }
 
+interface PendingRequest {
+  family: string
+  style: string
+  /** Whether the font is for characters that a text's own font lacks. */
+  isFallback: boolean
+}
+
 /** The fonts of one engine module. All documents in the same browser tab share them. */
 export class Fonts {
   private faces: Face[] = []
   private hbFaces = new Map<number, number>()
   private bindings = new Map<string, Binding>()
   private missing = new Map<string, { family: string; style: string }>()
-  private pendingRequests = new Map<string, { family: string; style: string }>()
+  private pendingRequests = new Map<string, PendingRequest>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
   /** For each font, whether plain Latin text can be shaped without the rules for combining marks, which is faster. */
@@ -119,10 +126,15 @@ export class Fonts {
   }
 
   /** Requests the font for a family and style from the page, unless that was done before. */
-  request(family: string, style: string) {
+  request(family: string, style: string, isFallback = false) {
     const key = fontKey(family, style)
-    if (this.bindings.has(key) || this.missing.has(key) || this.pendingRequests.has(key)) return
-    this.pendingRequests.set(key, { family, style })
+    if (this.bindings.has(key) || this.missing.has(key)) return
+    const pending = this.pendingRequests.get(key)
+    if (pending) {
+      pending.isFallback ||= isFallback
+      return
+    }
+    this.pendingRequests.set(key, { family, style, isFallback })
     this.onlyBuiltIn &&= isBundledFamily(family)
     this.onRequest(family, style)
   }
@@ -136,6 +148,11 @@ export class Fonts {
   /** Whether any requested font is still loading. */
   get isWaiting(): boolean {
     return this.pendingRequests.size > 0
+  }
+
+  /** Whether a font for characters that a text's own font lacks is still loading. */
+  get isWaitingForFallback(): boolean {
+    return [...this.pendingRequests.values()].some(({ isFallback }) => isFallback)
   }
 
   boundFace(family: string, style: string): Face | null {
@@ -201,8 +218,8 @@ export class Fonts {
         continue
       }
       // The family is useful here, so request its matching style too: a bold title should be bold in every script
-      this.request(family, style)
-      if (better) this.request(better, 'Regular')
+      this.request(family, style, true)
+      if (better) this.request(better, 'Regular', true)
       return instance
     }
     // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
@@ -214,19 +231,19 @@ export class Fonts {
       )
       if (!this.hasGlyphsFor(instance, cluster)) continue
       // The built-in font has some emoji, but only in black, so request a better font
-      if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular')
+      if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular', true)
       return instance
     }
     for (const family of this.fallbackFamilies) {
       const instance = this.loadedInstanceCovering(cluster, family, style, size)
       if (!instance) continue
       // This font serves until the family for the script is loaded
-      if (better) this.request(better, 'Regular')
+      if (better) this.request(better, 'Regular', true)
       return instance
     }
     const next = better ?? this.fallbackFamilies.find(isLoading)
     if (!next) return this.findInstalledFontWith(cluster, size)
-    this.request(next, 'Regular')
+    this.request(next, 'Regular', true)
     return null
   }
 
@@ -259,7 +276,7 @@ export class Fonts {
     )
     if (isAsking || isPrivateUse(codePoint) || this.searchedFamilies.size >= MAX_FONT_SEARCHES) return null
     this.searchedFamilies.add(family)
-    this.request(family, 'Regular')
+    this.request(family, 'Regular', true)
     return null
   }
 
