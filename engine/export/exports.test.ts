@@ -8,7 +8,7 @@ import type { EngineInstance } from '../instance.ts'
 import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { addEncodedImage } from '../look/images.ts'
 import { hooks } from '../parts.ts'
-import { createFontWithCharacters, createFontWithTables } from '../text/fixture.ts'
+import { createEnlargedItalicFont, createFontWithCharacters, createFontWithTables } from '../text/fixture.ts'
 import { texts } from '../text/texts.ts'
 import { pngOf } from './images.ts'
 
@@ -632,4 +632,51 @@ it('waits for the bold style of a font that replaces missing letters', async () 
   expect([run(), run()]).toEqual(['busy', 'busy'])
   fonts.bind(family, 'Bold', font)
   expect(run()).toBe('ok')
+})
+
+const shadowSpread: Effect = {
+  type: 'DROP_SHADOW',
+  radius: 0,
+  spread: 3,
+  offset: { x: 9, y: 9 },
+  color: { r: 1, g: 0, b: 0, a: 1 },
+}
+
+it.each<[string, (text: Drawn) => Drawn]>([
+  ['with a stroke', (text) => ({ ...text, fillPaints: [], strokePaints: red, strokeWeight: 2 })],
+  ['with a shadow', (text) => ({ ...text, effects: [shadowSpread] })],
+  [
+    'cut out of a shape',
+    (text) => ({
+      type: 'BOOLEAN_OPERATION',
+      booleanOperation: 'SUBTRACT',
+      fillPaints: red,
+      strokePaints: red,
+      children: [{ w: 200 }, { type: 'FRAME', resizeToFit: true, children: [text] }],
+    }),
+  ],
+])('a text %s looks the same when its font loads later', async (kind, design) => {
+  const { fonts } = texts()
+  const family = `Late ${kind}`
+  const fontName = { family, style: 'Regular', postscript: '' }
+  const text: Drawn = {
+    type: 'TEXT',
+    fontName,
+    fontSize: 40,
+    fillPaints: red,
+    textData: { characters: 'Hi' },
+  }
+  const create = () => createTestEngine(kit, [design(text)])
+  const draw = (engine: EngineInstance) => {
+    const picture = hooks.calls.exportNodes?.(engine, ['1:10'], {}, { allowPending: true })
+    const thumbnail = hooks.calls.renderNodeThumbnailPixels?.(engine, { node: '1:10', maxSize: 100 })
+    return [(picture as { pixels: EnginePixels }).pixels, thumbnail!].map(({ pixels }) => Buffer.from(pixels))
+  }
+  const engine = create()
+  const substituted = draw(engine)
+  fonts.bind(family, 'Regular', fonts.add(await createEnlargedItalicFont()))
+  engine.updateForNewFonts()
+  const expected = draw(create())
+  expect(expected.map((image, i) => image.equals(substituted[i]))).toEqual([false, false])
+  expect(draw(engine).map((image, i) => image.equals(expected[i]))).toEqual([true, true])
 })

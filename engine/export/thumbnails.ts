@@ -10,6 +10,7 @@ import { storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { paintLayersWithMasks } from '../look/masks.ts'
 import { PlainBoxes } from '../paint/plain-boxes.ts'
+import { fontsVersion } from '../text/texts.ts'
 import { measurePaintedBounds } from './painted-bounds.ts'
 import {
   type BackgroundColor,
@@ -129,12 +130,17 @@ function drawRegion(
 
 /** Maximum size of the cached layer thumbnails, in bytes. The oldest are removed first. */
 const MAX_CACHED_BYTES = 16 * 1024 * 1024
-const cachedThumbnails = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
+interface CachedThumbnail {
+  rev: number
+  fontsVersion: number
+  pixels: EnginePixels
+}
+const cachedThumbnails = new WeakMap<EngineInstance, Map<string, CachedThumbnail>>()
 const cachedBytes = new WeakMap<EngineInstance, number>()
 
 /**
  * Draws a layer on a transparent background. Its longer side is `maxSize` pixels, but small layers are enlarged at most
- * four times. The result is cached until the layer changes.
+ * four times. The result is cached until the layer changes or a font loads.
  */
 export function getLayerThumbnail(
   instance: EngineInstance,
@@ -150,7 +156,7 @@ export function getLayerThumbnail(
   if (!own) cachedThumbnails.set(instance, (own = new Map()))
   const key = `${layerId} ${size}`
   const known = own.get(key)
-  if (known?.rev === layer.rev) return known.pixels
+  if (known?.rev === layer.rev && known.fontsVersion === fontsVersion()) return known.pixels
   const identity = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
   const box = exportBox([{ layer, matrix: identity }], false) ?? measurePaintedBounds(layer, identity)
   if (!box) return null
@@ -165,7 +171,7 @@ export function getLayerThumbnail(
   if (!pixels) return null
   let bytes = (cachedBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)
   own.delete(key)
-  own.set(key, { rev: layer.rev, pixels })
+  own.set(key, { rev: layer.rev, fontsVersion: fontsVersion(), pixels })
   for (const [oldest, entry] of own) {
     if (bytes <= MAX_CACHED_BYTES || oldest === key) break
     own.delete(oldest)

@@ -41,6 +41,7 @@ import {
   roundedPath,
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
+import { fontsVersion } from '../text/texts.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { RecentResults, sameItems } from './recent-results.ts'
 import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
@@ -115,6 +116,8 @@ export interface Ends {
 
 interface Cached {
   rev: number
+  /** The version of the fonts that texts in a boolean operation had. Null for other layers. */
+  fontsVersion: number | null
   outline: Outline
   /**
    * The values from which the outline was created. Null for boxes, because creating a box is faster than comparing
@@ -135,9 +138,11 @@ export const countCreatedOutlines = (): number => made
  */
 export function outlineOf(layer: Layer): Outline {
   const known = cache.get(layer)
-  if (known && known.rev === layer.rev) return known.outline
+  const hasCurrentFonts = !known || known.fontsVersion === null || known.fontsVersion === fontsVersion()
+  if (known && known.rev === layer.rev && hasCurrentFonts) return known.outline
   if (known?.from && sameItems(known.from, outlineDependencies(layer))) {
     known.rev = layer.rev
+    if (!hasCurrentFonts) known.fontsVersion = fontsVersion()
     return known.outline
   }
   // Boolean operations need the drawing module. Until it has loaded, returns the stored shape or, if there is none, the
@@ -149,7 +154,12 @@ export function outlineOf(layer: Layer): Outline {
   }
   const shape = makeOutline(layer, known?.outline)
   if (!shape.box) made++
-  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : outlineDependencies(layer) })
+  cache.set(layer, {
+    rev: layer.rev,
+    fontsVersion: layer.get('type') === 'BOOLEAN_OPERATION' ? fontsVersion() : null,
+    outline: shape,
+    from: shape.box ? null : outlineDependencies(layer),
+  })
   return shape
 }
 
@@ -173,7 +183,12 @@ function outlineDependencies(layer: Layer): unknown[] {
     case 'BRUSH':
       return [...common, layer.get('vectorData')]
     case 'BOOLEAN_OPERATION':
-      return [...common, layer.get('booleanOperation'), ...layer.children.flatMap((c) => [c, c.rev])]
+      return [
+        ...common,
+        layer.get('booleanOperation'),
+        ...layer.children.flatMap((c) => [c, c.rev]),
+        ...textOutlinesIn(layer),
+      ]
     default:
       return [
         ...common,
@@ -183,6 +198,9 @@ function outlineDependencies(layer: Layer): unknown[] {
       ]
   }
 }
+
+const textOutlinesIn = (layer: Layer): PathData[] =>
+  layer.children.flatMap((child) => (isText(child.get('type')) ? textOutline(child) : textOutlinesIn(child)))
 
 const outlineFromPath = (path: PathData, more: Partial<Outline> = {}): Outline => ({
   fill: path,

@@ -89,7 +89,13 @@ export class ClippedStroke implements StrokePiece {
   }
 }
 
-const cache = new WeakMap<Layer, { rev: number; pieces: readonly StrokePiece[] }>()
+interface Cached {
+  rev: number
+  /** The stroked shape. It can change without a new revision, when the font of a text loads. */
+  shape: Outline | PathData
+  pieces: readonly StrokePiece[]
+}
+const cache = new WeakMap<Layer, Cached>()
 const ofOutlines = new RecentResults<Outline, readonly StrokePiece[]>()
 const NOTHING: readonly StrokePiece[] = []
 
@@ -103,12 +109,13 @@ export function strokePartsOf(layer: Layer, extendsUnderFill = false): readonly 
     if (wide) return wide
   }
   const known = cache.get(layer)
-  if (known && known.rev === layer.rev) return known.pieces
+  const shape = isText(layer.get('type')) ? textOutline(layer) : outlineOf(layer)
+  if (known && known.rev === layer.rev && known.shape === shape) return known.pieces
   const from = strokeCacheKeyOf(layer)
   const pieces = from
     ? ofOutlines.get(outlineOf(layer), from, () => createStrokeParts(layer))
     : createStrokeParts(layer)
-  cache.set(layer, { rev: layer.rev, pieces })
+  cache.set(layer, { rev: layer.rev, shape, pieces })
   return pieces
 }
 

@@ -47,6 +47,9 @@ export function texts(): Texts {
 
 export const isTextStarted = () => live !== null
 
+/** Increases whenever a font has loaded. Texts may then have another shape, although their layers haven't changed. */
+export const fontsVersion = (): number => live?.fonts.version ?? 0
+
 /** Returns the number of fonts, font instances and shaped texts so far. */
 export const textStats = () => live?.fonts.stats ?? { faces: 0, instances: 0, shapings: 0 }
 
