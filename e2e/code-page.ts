@@ -1,4 +1,4 @@
-/** A product page, whose code is copied as CSS for all its layers. */
+/** A sample product page. Tests copy each of its layers as CSS. */
 import { type Drawn, solidPaint } from '../engine/look/fixture.ts'
 import {
   createAutoLayoutFrame,

@@ -128,8 +128,8 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
     // layer would show that colour, so discard the edges that were found so far
     if (rims.length && containsBackdropEffect(child)) rims.length = 0
     if (isWithin) continue
-    // If the container doesn't clip its children, this layer is also visible outside the container. It must then be
-    // painted completely
+    // Edges of the container only hide parts of this child if the container clips its children. Otherwise the child may
+    // extend beyond the container, and is painted completely
     if (layer === container && clipsChildren(container))
       for (const { paint, part, under } of rims) {
         // an image may not have loaded yet, so the layers behind it are painted too

@@ -510,7 +510,7 @@ function sizeOfRestoredPosition({ rec, parent }: DocNode, edit: NodeEdit, fields
   const free = fields.size ?? size
   const bound = isMovedBack ? (before.size ?? free) : size
   const lengthOf = (axis: 'x' | 'y') => {
-    // a step that only resized the text left it at the position that also belongs to the old size
+    // if the step resized the text without moving it, its position is the same for the old and the new size
     const isOnlyResized = !('transform' in before) && size[axis] === after.size?.[axis]
     return (share[axis] && !isOnlyResized ? bound : free)[axis]
   }

@@ -510,7 +510,8 @@ export const geometry: PropertyTest<Case> = {
     const refs = [...it.selection]
     if (!refs.length) return
     const before: StateBefore = { engine, refs, corners: cornersIn(engine, all) }
-    // Remember the ancestors of all layers: a drag may move a layer on top of the selected ones instead.
+    // Remember the ancestors of all layers, not only of the selected ones: a drag can pick up another layer that covers
+    // them.
     const homes = new Map(it.layers(all).map(({ id, parent }) => [id, withAncestors(parent)]))
     const records = recordsAsJson(it.encode())
     const from = it.steps.history().length
