@@ -68,6 +68,18 @@ export function MenuPanel(props: MenuPanelProps) {
     entries.findIndex((entry) => isItem(entry) && entry.id === props.highlighted),
   )
   const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
+  const previousEntries = useRef(entries)
+  // If entries are added to or removed from the open menu, the same one stays highlighted. Otherwise the Enter key would
+  // run another command.
+  useLayoutEffect(() => {
+    const before = previousEntries.current
+    previousEntries.current = entries
+    if (before === entries) return
+    setHighlighted((index) => {
+      const old = before[index]
+      return isItem(old) ? entries.findIndex((entry) => isItem(entry) && entry.id === old.id) : index
+    })
+  }, [entries])
   const pending = useRef(0)
   const pointer = useRef<Point | null>(null)
   const type = useRef(createTypeaheadBuffer())
