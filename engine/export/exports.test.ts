@@ -615,23 +615,27 @@ describe.each<[string, Effect[]]>([
   })
 })
 
-it('waits for the bold style of a font that replaces missing letters', async () => {
+it('waits for the bold style of a font that replaces missing letters, but not for the fonts of other texts', async () => {
   const { fonts } = texts()
   const family = 'Noto Sans Hebrew'
   const font = fonts.add(await createFontWithCharacters('ש'))
   fonts.bind(family, 'Regular', font)
-  const heading: Drawn = {
-    type: 'TEXT',
-    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
-    fillPaints: red,
-    textData: { characters: 'ש' },
-  }
-  const engine = createTestEngine(kit, [heading])
-  const run = () => hooks.calls.exportNodes?.(engine, ['1:10'], {})?.status
-  // the first export draws the text, and so requests the bold style
-  expect([run(), run()]).toEqual(['busy', 'busy'])
+  const frameWith = (frame: string, text: string, characters: string) => [
+    layer(frame, '0:1', '!', { type: 'FRAME', size: { x: 80, y: 30 } }),
+    layer(text, frame, '!', {
+      type: 'TEXT',
+      size: { x: 80, y: 30 },
+      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+      fillPaints: red,
+      textData: { characters },
+    }),
+  ]
+  const hebrewAndThai = documentOf(...frameWith('1:10', '1:11', 'ש'), ...frameWith('1:20', '1:21', 'ก'))
+  const { it: engine } = testEngine(hebrewAndThai, 1, kit)
+  const run = (frame: string) => hooks.calls.exportNodes?.(engine, [frame], {})?.status
+  expect([run('1:10'), run('1:20')]).toEqual(['busy', 'busy'])
   fonts.bind(family, 'Bold', font)
-  expect(run()).toBe('ok')
+  expect([run('1:10'), run('1:20')]).toEqual(['ok', 'busy'])
 })
 
 const shadowSpread: Effect = {

@@ -83,7 +83,7 @@ export function isFontLoading(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !isTextStarted()) return false
   const { fonts } = texts()
   const text = layerTextOf(layer)
-  if (!text.lacksFont) return fonts.isWaitingForFallback && !text.shapedText.hasOwnFonts
+  if (!text.lacksFont) return text.shapedText.awaitsFallback
   const { spec } = text
   return spec.runs.some(
     ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',

@@ -27,20 +27,13 @@ interface LiveInstance extends FaceInstance {
   glyphs: (Int32Array | undefined)[]
 }
 
-interface PendingRequest {
-  family: string
-  style: string
-  /** Whether the font is for characters that a text's own font lacks. */
-  isFallback: boolean
-}
-
 /** The fonts of one engine module. All documents in the same browser tab share them. */
 export class Fonts {
   private faces: Face[] = []
   private hbFaces = new Map<number, number>()
   private bindings = new Map<string, Binding>()
   private missing = new Map<string, { family: string; style: string }>()
-  private pendingRequests = new Map<string, PendingRequest>()
+  private pendingRequests = new Map<string, { family: string; style: string }>()
   private instances = new Map<string, LiveInstance>()
   private byId: LiveInstance[] = []
   /** For each font, whether plain Latin text can be shaped without the rules for combining marks, which is faster. */
@@ -67,6 +60,11 @@ export class Fonts {
   reboundVersion = 0
   /** Whether only the font family that ships with the application has been requested or loaded. */
   onlyBuiltIn = true
+  /**
+   * Increases whenever `fallbackInstanceFor` finds that a more suitable font is still loading. Texts compare it before
+   * and after shaping, to know whether they have to wait for a font.
+   */
+  awaitedFallbacks = 0
   /** Called once for each family and style that a text needs and that isn't loaded. */
   onRequest: (family: string, style: string) => void = () => {}
   onBound: (family: string, style: string) => void = () => {}
@@ -125,18 +123,18 @@ export class Fonts {
     return this.bindings.has(key) ? 'BOUND' : this.missing.has(key) ? 'MISSING' : 'LOADING'
   }
 
-  /** Requests the font for a family and style from the page, unless that was done before. */
-  request(family: string, style: string, isFallback = false) {
+  /**
+   * Requests the font for a family and style from the page, unless that was done before. Returns whether the font is
+   * still loading.
+   */
+  request(family: string, style: string): boolean {
     const key = fontKey(family, style)
-    if (this.bindings.has(key) || this.missing.has(key)) return
-    const pending = this.pendingRequests.get(key)
-    if (pending) {
-      pending.isFallback ||= isFallback
-      return
-    }
-    this.pendingRequests.set(key, { family, style, isFallback })
+    if (this.bindings.has(key) || this.missing.has(key)) return false
+    if (this.pendingRequests.has(key)) return true
+    this.pendingRequests.set(key, { family, style })
     this.onlyBuiltIn &&= isBundledFamily(family)
     this.onRequest(family, style)
+    return this.pendingRequests.has(key)
   }
 
   /** Requests a font if necessary. Returns whether text can be set in it now. */
@@ -148,11 +146,6 @@ export class Fonts {
   /** Whether any requested font is still loading. */
   get isWaiting(): boolean {
     return this.pendingRequests.size > 0
-  }
-
-  /** Whether a font for characters that a text's own font lacks is still loading. */
-  get isWaitingForFallback(): boolean {
-    return [...this.pendingRequests.values()].some(({ isFallback }) => isFallback)
   }
 
   boundFace(family: string, style: string): Face | null {
@@ -218,8 +211,8 @@ export class Fonts {
         continue
       }
       // The family is useful here, so request its matching style too: a bold title should be bold in every script
-      this.request(family, style, true)
-      if (better) this.request(better, 'Regular', true)
+      this.requestFallback(family, style)
+      if (better) this.requestFallback(better, 'Regular')
       return instance
     }
     // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
@@ -231,20 +224,24 @@ export class Fonts {
       )
       if (!this.hasGlyphsFor(instance, cluster)) continue
       // The built-in font has some emoji, but only in black, so request a better font
-      if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular', true)
+      if (better && EMOJI_PATTERN.test(cluster)) this.requestFallback(better, 'Regular')
       return instance
     }
     for (const family of this.fallbackFamilies) {
       const instance = this.loadedInstanceCovering(cluster, family, style, size)
       if (!instance) continue
       // This font serves until the family for the script is loaded
-      if (better) this.request(better, 'Regular', true)
+      if (better) this.requestFallback(better, 'Regular')
       return instance
     }
     const next = better ?? this.fallbackFamilies.find(isLoading)
     if (!next) return this.findInstalledFontWith(cluster, size)
-    this.request(next, 'Regular', true)
+    this.requestFallback(next, 'Regular')
     return null
+  }
+
+  private requestFallback(family: string, style: string) {
+    if (this.request(family, style)) this.awaitedFallbacks++
   }
 
   private loadedInstanceCovering(
@@ -274,9 +271,10 @@ export class Fonts {
     const isAsking = [...this.pendingRequests.values()].some(
       (pair) => characterOfFallbackFamily(pair.family) !== null,
     )
+    if (isAsking && !isPrivateUse(codePoint)) this.awaitedFallbacks++
     if (isAsking || isPrivateUse(codePoint) || this.searchedFamilies.size >= MAX_FONT_SEARCHES) return null
     this.searchedFamilies.add(family)
-    this.request(family, 'Regular', true)
+    this.requestFallback(family, 'Regular')
     return null
   }
 

@@ -127,6 +127,8 @@ export const HAS_SUBSTITUTE_FONT = 1
 const HAS_FALLBACK_FONTS = 2
 /** Flag: no loaded font has some of the characters. */
 export const LACKS_GLYPHS = 4
+/** Flag: a more suitable fallback font is still loading. */
+export const AWAITS_FALLBACK = 8
 
 /**
  * Cuts a part of a paragraph that has a single style into pieces, shapes them and appends them to `shapedPieces`.
@@ -414,6 +416,7 @@ function shapeWithFallbacks(context: ShapingContext, span: ShapingSpan) {
   const wanted = fallbackStyleFor(style)
   let start = 0
   let face = instance
+  const { awaitedFallbacks } = cache.fonts
   for (const { segment, index } of splitGraphemes(shown)) {
     const own = !(pictures && EMOJI_PATTERN.test(segment)) && cache.fonts.hasGlyphsFor(instance, segment)
     const found = own
@@ -432,6 +435,7 @@ function shapeWithFallbacks(context: ShapingContext, span: ShapingSpan) {
     }
     face = next
   }
+  if (cache.fonts.awaitedFallbacks > awaitedFallbacks) context.flags |= AWAITS_FALLBACK
   add(shown.slice(start), sliceIndexMap(map, start, shown.length), sourceAt(start), to, face)
 }
 

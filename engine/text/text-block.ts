@@ -8,7 +8,7 @@ import {
   type Paragraph,
   shapeParagraphs,
 } from './paragraphs.ts'
-import { HAS_SUBSTITUTE_FONT, LACKS_GLYPHS, type ShapeCache } from './pieces.ts'
+import { AWAITS_FALLBACK, HAS_SUBSTITUTE_FONT, LACKS_GLYPHS, type ShapeCache } from './pieces.ts'
 import type { TextSpec } from './text-spec.ts'
 import { UnchangedParagraphs } from './unchanged-paragraphs.ts'
 
@@ -42,6 +42,8 @@ export class TextBlock {
   readonly hasSubstituteFont: boolean
   /** Whether some characters have no glyph in any loaded font. */
   readonly lacksGlyphs: boolean
+  /** Whether a better font for characters that the text's own fonts lack is still loading. */
+  readonly awaitsFallback: boolean
   /** Whether all glyphs come from the fonts that the text names, so that newly loaded fonts can't change it. */
   readonly hasOwnFonts: boolean
   private recent: { width: number; height: number | null; measured: WrappedText }[] = []
@@ -55,6 +57,7 @@ export class TextBlock {
     const flags = this.paragraphs.reduce((all, p) => all | p.flags, 0)
     this.hasSubstituteFont = (flags & HAS_SUBSTITUTE_FONT) !== 0
     this.lacksGlyphs = (flags & LACKS_GLYPHS) !== 0
+    this.awaitsFallback = (flags & AWAITS_FALLBACK) !== 0
     this.hasOwnFonts = flags === 0
   }
 
