@@ -78,6 +78,11 @@ test('characters missing in a font get the same fallback, whichever fonts were l
   expect(alone('❤\ufe0f')).toEqual(['Noto Color Emoji'])
 })
 
+test('a black symbol next to an emoji stays black', async () => {
+  const set = await computerWith({ 'Noto Color Emoji': '🎉☎', 'DejaVu Sans': '☎' })
+  expect(set('🎉☎\ufe0e☎\ufe0f')).toEqual(['Noto Color Emoji', 'DejaVu Sans', 'Noto Color Emoji'])
+})
+
 test('characters get the fallback family for their script, whichever fonts were loaded before', async () => {
   const set = await computerWith({ 'Noto Sans Lao': 'ກ', 'DejaVu Sans': '⚙ກ' })
   set('⚙')

@@ -161,7 +161,11 @@ export function fallbackFamiliesFor(
   if (EMOJI_PATTERN.test(cluster)) return FAMILIES[EMOJI]
   let script = scriptOf(cluster.codePointAt(0) as number)
   if (!script && WIDE.test(cluster)) script = HAN
-  for (const letter of script ? '' : neighbouringText) script ||= scriptOf(letter.codePointAt(0) as number)
+  for (const letter of script ? '' : neighbouringText) {
+    const neighbour = scriptOf(letter.codePointAt(0) as number)
+    // a symbol next to an emoji keeps the colour of the text
+    if (neighbour !== EMOJI) script ||= neighbour
+  }
   return script === HAN && KANA.test(paragraph) ? FROM_JAPAN : FAMILIES[script]
 }
 
