@@ -55,8 +55,9 @@ export function remeasureTextsInInstances(doc: Doc) {
 export const measureText: LayoutEnvironment['text'] = (layer, width) => {
   if (!isTextStarted()) return null
   const setting = layerTextOf(layer)
+  if (layer.containingInstance && (setting.lacksGlyphs || setting.shapedText.awaitsFallback))
+    rememberMeasuredWithoutFont(layer.node)
   if (!setting.lacksGlyphs) return setting.measure(width)
-  if (layer.containingInstance) rememberMeasuredWithoutFont(layer.node)
   const recorded = layer.get('size')
   const box = { x: width === Number.POSITIVE_INFINITY ? recorded.x : width, y: recorded.y }
   const letters = setting.storedGlyphsFor(box)

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { characterOfFallbackFamily } from '../../src/shared/fonts/fallback-family.ts'
+import { documentOf, layer } from '../fixture.ts'
 import type { Fields } from '../layer.ts'
 import { createFontWithCharacters } from './fixture.ts'
+import { createSimulatedDevice } from './simulated-device.ts'
 
 const charOf = (codePoint: number) => String.fromCodePoint(codePoint)
 
@@ -104,4 +106,34 @@ test("fallback fonts match a weight set on a variable font's axis", async () => 
   set('あ', 'Inter', { fontVariations })
   expect(set.requested).toContain('Noto Sans JP Light')
   expect(set.requested).not.toContain('Noto Sans JP Bold')
+})
+
+test('texts in instances are measured again when the bold style of a fallback font loads', async () => {
+  const { fonts, start } = await createSimulatedDevice()
+  const font = fonts.add(await createFontWithCharacters('ש'))
+  const label = {
+    type: 'TEXT',
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+    textData: { characters: 'ששששששששש' },
+  }
+  const button = { type: 'SYMBOL', stackMode: 'HORIZONTAL', stackPrimarySizing: 'RESIZE_TO_FIT' }
+  const instance = { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }
+  const open = () =>
+    start(
+      documentOf(
+        layer('1:1', '0:1', '!', button),
+        layer('1:2', '1:1', '!', label),
+        layer('1:3', '0:1', '"', instance),
+      ),
+    )
+  const measure = (engine: ReturnType<typeof open>) =>
+    ['1:3', 'I1:3;1:2'].map((id) => engine.readNode(id)?.size?.x)
+  const engine = open()
+  fonts.bind('Noto Sans Hebrew', 'Regular', font)
+  const regular = measure(engine)
+  fonts.bind('Noto Sans Hebrew', 'Bold', font)
+  const bold = measure(open())
+  expect(bold).not.toEqual(regular)
+  expect(measure(engine)).toEqual(bold)
 })
