@@ -240,13 +240,21 @@ export class ExportVisitor {
           ...effects.filter(isPostEffect),
         ]
       : []
+    // A shadow that follows the layer's whole content keeps this content from blending with the background. A filter
+    // does this by itself.
+    const isIsolatedByShadow =
+      filters.length === 0 &&
+      dropShadows.length + innerShadows.length > 0 &&
+      !castsOutlineShadow(layer) &&
+      dependsOnBackground(layer)
+    const groupMode = isIsolatedByShadow && !mixesWithBackground(blendMode) ? 'NORMAL' : blendMode
     const needsGroup =
       opacity < 1 ||
       mixesWithBackground(blendMode) ||
       filters.length > 0 ||
-      blendMode === 'NORMAL' ||
+      groupMode === 'NORMAL' ||
       (writer.keepsGroups && paintsChildren(layer))
-    if (needsGroup) this.openGroup(layer, m, { whole: true, opacity, blendMode, effects: filters })
+    if (needsGroup) this.openGroup(layer, m, { whole: true, opacity, blendMode: groupMode, effects: filters })
     if (exportsAsShapes) for (const e of dropShadows) this.exportCutShadow(layer, m, e)
     else if (exportsAsImages && dropShadows.length > 0) this.exportShadowsAsImages(layer, m, dropShadows)
     const outerAncestor = this.isolatedAncestor

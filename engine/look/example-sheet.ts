@@ -421,6 +421,20 @@ export function createExampleSheet(): {
     strokeWeight: 10,
     strokeAlign: 'OUTSIDE',
   })
+  // the group's shadow keeps the ellipse from blending with the frame
+  add({
+    type: 'FRAME',
+    fillPaints: [solidPaint(1, 0.9, 0.3)],
+    children: [
+      {
+        type: 'FRAME',
+        frameMaskDisabled: true,
+        resizeToFit: true,
+        effects: [ds],
+        children: [{ type: 'ELLIPSE', w: 70, h: 70, blendMode: 'MULTIPLY', fillPaints: blue }],
+      },
+    ],
+  })
 
   return { layers: L, blobs: [heart, wave], width: 1220, height: Math.ceil(i / 10) * 120 + 20 }
 }
