@@ -137,18 +137,32 @@ async function sendDueWebhookCalls(service: Service) {
   // Error messages by webhook. If a webhook doesn't respond, its remaining calls are postponed, so that calls to other
   // webhooks don't have to wait.
   const silent = new Map<string, string>()
+  // Results are stored one after another. All calls of a webhook update its row, so their transactions would conflict
+  // until the database gave up, and calls that had arrived would be sent again.
+  let lastResult: Promise<void> = Promise.resolve()
   const next = async () => {
-    for (let one = due.shift(); one; one = due.shift()) await sendWebhookCall(service, one, silent)
+    for (let one = due.shift(); one; one = due.shift()) {
+      const call = one
+      const result = await sendWebhookCall(service, call, silent)
+      lastResult = lastResult.then(() => storeWebhookResult(service.db, call, result))
+      await lastResult
+    }
   }
   await Promise.all(Array.from({ length: MAX_CONCURRENT_CALLS }, next))
 }
 
+interface WebhookResult {
+  /** When the call was sent, in ms since 1970. */
+  at: number
+  error: string | null
+}
+
 async function sendWebhookCall(
   service: Service,
-  { id, webhook_id, body, tries, url, secret }: WebhookCall,
+  { id, webhook_id, body, url, secret }: WebhookCall,
   errorsByWebhook: Map<string, string>,
-) {
-  const { db, vault, outside } = service
+): Promise<WebhookResult> {
+  const { vault, outside } = service
   const now = service.now()
   const time = String(Math.floor(now / 1000))
   // The signature includes the time, so that an old call can't be sent again by an attacker.
@@ -167,15 +181,23 @@ async function sendWebhookCall(
         return message
       },
     )
-  const error = errorsByWebhook.get(webhook_id) ?? (await call())
+  return { at: now, error: errorsByWebhook.get(webhook_id) ?? (await call()) }
+}
+
+/** Removes a call that has arrived. After an error, the call is repeated later, unless that was the last attempt. */
+async function storeWebhookResult(
+  db: Db,
+  { id, webhook_id, tries }: WebhookCall,
+  { at, error }: WebhookResult,
+): Promise<void> {
   const wait = RETRY_DELAYS_MS[tries]
   await db.tx(async (t) => {
     if (error && wait)
-      await t.all('UPDATE deliveries SET tries = tries + 1, due_at = $2 WHERE id = $1', [id, now + wait])
+      await t.all('UPDATE deliveries SET tries = tries + 1, due_at = $2 WHERE id = $1', [id, at + wait])
     else await t.all('DELETE FROM deliveries WHERE id = $1', [id])
     await t.all('UPDATE webhooks SET failed_at = $2, error = $3 WHERE id = $1', [
       webhook_id,
-      error && now,
+      error && at,
       error,
     ])
   })
