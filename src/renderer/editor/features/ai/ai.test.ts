@@ -98,7 +98,7 @@ test('writes texts while the answer arrives, as one undo step', async () => {
   const seen: (string | undefined)[] = []
   const { ed, ai, asked, recorded, said, read } = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:2","characters":"New ti')
-    await pause(200)
+    await expect.poll(() => said('1:2')).toBe('New ti')
     seen.push(said('1:2'), read('1:2').name)
     // saving the file doesn't stop the action
     await ed.flush('save')
@@ -175,8 +175,7 @@ test.each([
 ])('an answer that %s during a drag leaves no incomplete text', async (how, texts, step) => {
   const page = await withModel([...card(), layer('1:4', '0:1')], async (_request, say) => {
     say('{"texts":[{"id":"1:2","characters":"New ti')
-    await pause(200)
-    expect(page.said('1:2')).toBe('New ti')
+    await expect.poll(() => page.said('1:2')).toBe('New ti')
     page.ed.engine.txnBegin('Drag')
     page.ed.engine.setProps(['1:4'], { opacity: 0.5 })
     setTimeout(() => page.ed.engine.txnCommit(), 300)
@@ -206,7 +205,7 @@ test.each([
 test('names that arrive during a drag are written when it ends', async () => {
   const page = await withModel([layer('1:1', '0:1'), layer('1:2', '0:1')], async (_request, say) => {
     say('{"names":[{"id":"1:1","name":"Card"},{"id":"1:2","na')
-    await pause(100)
+    await expect.poll(() => page.read('1:1').name).toBe('Card')
     page.ed.engine.txnBegin('Drag')
     page.ed.engine.setProps(['1:2'], { opacity: 0.5 })
     setTimeout(() => page.ed.engine.txnCommit(), 200)
@@ -228,8 +227,7 @@ test('after a cancellation, a text in an instance follows its component again', 
   const page = await withModel(card(), async ({ prompt }, say) => {
     const [, id] = /^(I\S+): "Old title"/m.exec(prompt)!
     say(`{"texts":[{"id":"${id}","characters":"Half`)
-    await pause(200)
-    expect(page.said(id!)).toBe('Half')
+    await expect.poll(() => page.said(id!)).toBe('Half')
     page.ai.stop()
     return null
   })
@@ -254,7 +252,7 @@ test('texts that a crash left incomplete are restored when the file is opened ag
   let atCrash = {}
   const page = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:3","characters":"Half a text"},{"id":"1:2","characters":"Half')
-    await pause(200)
+    await expect.poll(() => page.said('1:2')).toBe('Half')
     atCrash = structuredClone(kept)
     page.ai.stop()
     return null
@@ -281,7 +279,7 @@ test('names that a crash left incomplete are restored when the file is opened ag
   const found = [layer('1:1', '0:1', { name: 'Card' }), words('1:2', '1:1', 'Lorem'), layer('1:3', '1:1')]
   const page = await withModel(found, async (_request, say) => {
     say(`{"names":[${JSON.stringify(names[0])},{"id":"1:3","na`)
-    await pause(200)
+    await expect.poll(() => page.read('1:2').name).toBe('Title')
     atCrash = structuredClone(kept)
     return { names: [...names, { id: '1:3', name: 'Photo' }] }
   })
