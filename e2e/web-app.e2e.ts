@@ -375,6 +375,19 @@ test('a user whose session ends during a drag is told, and keeps the drawing aft
   await waitForLayerCount(ben, before + 1)
 })
 
+test('a user who creates a branch is told that it is a separate copy in a browser, and gets that copy', async () => {
+  await button(ada, 'Edit file menu').click()
+  await ada.getByRole('menuitem', { name: 'Create branch…' }).click()
+  await ada.getByText('It can’t be merged into this file').waitFor()
+  await ada.keyboard.type('Night')
+  const opened = ada.context().waitForEvent('page')
+  await ada.keyboard.press('Enter')
+  const copy = await opened
+  await waitForEditor(copy)
+  await expect.poll(() => copy.title()).toBe('Untitled / Night')
+  await copy.close()
+})
+
 test('returning to Home finishes the path that is being drawn, and a colleague sees it', async () => {
   await drag(ada, 'f', [500, 500], [800, 650])
   await ada.evaluate(() => {

@@ -76,6 +76,8 @@ export const branches: Catalogue = {
   'Couldn’t create the branch: {error}': 'Dal oluşturulamadı: {error}',
   'Create branch': 'Dal oluştur',
   Create: 'Oluştur',
+  'In a browser, this creates a separate copy. It can’t be merged into this file.':
+    'Tarayıcıda ayrı bir kopya oluşturulur. Bu kopya bu dosyayla birleştirilemez.',
   'There are updates from the main file': 'Ana dosyada yenilikler var',
   'Force merge…': 'Zorla birleştir…',
   'Withdraw review': 'İncelemeyi geri çek',

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../../../shared/store/index.ts'
+import { detectStoreMode } from '../../../../store/page/index.ts'
 import { Button, Dialog, showToast, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -54,14 +55,19 @@ export function CreateBranchDialog({ branching }: { branching: Branching }) {
         </>
       }
     >
-      <TextInput
-        autoFocus
-        variant="outlined"
-        label={t('Branch name')}
-        placeholder={t('Branch name')}
-        value={name}
-        onChange={setName}
-      />
+      <div className="branch-form">
+        <TextInput
+          autoFocus
+          variant="outlined"
+          label={t('Branch name')}
+          placeholder={t('Branch name')}
+          value={name}
+          onChange={setName}
+        />
+        {detectStoreMode() === 'dev' && (
+          <p>{t('In a browser, this creates a separate copy. It can’t be merged into this file.')}</p>
+        )}
+      </div>
     </Dialog>
   )
 }
