@@ -449,6 +449,17 @@ describe('SVG', () => {
     )
   })
 
+  it.each<[Drawn['textCase'], string | undefined]>([
+    ['UPPER', 'STRASSE 1'],
+    ['TITLE', 'Straße 1'],
+    // small capitals are drawn as shapes, because not every program has them
+    ['SMALL_CAPS', undefined],
+  ])('writes the letters of a text as they are shown: %s', (textCase, expected) => {
+    const textData = { characters: 'straße 1' }
+    const engine = createTestEngine(kit, [{ type: 'TEXT', textData, textCase, fillPaints: red, w: 300 }])
+    expect(svg(engine, { svgOutlineText: false }).match(/<tspan [^>]*>([^<]*)</)?.[1]).toBe(expected)
+  })
+
   it('writes right-to-left text in one piece, with punctuation on the correct side', () => {
     const data = { characters: 'שלום!' }
     const engine = createTestEngine(kit, [{ type: 'TEXT', textData: data, fillPaints: red, w: 300 }])

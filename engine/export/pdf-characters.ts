@@ -3,6 +3,7 @@ import type { Matrix } from '../layer.ts'
 import type { GlyphRun } from '../text/text-types.ts'
 import { formatMatrix, formatNumber } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
+import { shownTextOf } from './shown-text.ts'
 
 /** A character as PDF readers see it, with all glyphs that draw it. */
 export interface TextCharacter {
@@ -39,10 +40,8 @@ const splitAccents = (text: string): string[] => {
 /** Returns the characters of a run, from left to right. */
 export function charactersOfRun(run: GlyphRun, layerText: string): TextCharacter[] {
   const { ids, positions, advances, added, level } = run
-  const [text, starts, end] =
-    run.says !== undefined && run.signs
-      ? [added ? run.says.replace('\u2010', LINE_END_HYPHEN) : run.says, run.signs, run.says.length]
-      : [added ? '' : layerText, run.clusters, run.to]
+  const { text: shown, starts, end } = shownTextOf(run, layerText)
+  const text = added ? shown.replace('\u2010', LINE_END_HYPHEN) : shown
   const order = [...new Set(starts)].sort((a, b) => a - b)
   const ends = new Map(order.map((start, i) => [start, order[i + 1]]))
   const isTurned = (level & 1) === 1

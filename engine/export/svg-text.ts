@@ -8,6 +8,7 @@ import { isVisiblePaint } from '../look/paints.ts'
 import { fillsOfStyle } from '../look/text.ts'
 import type { GlyphRun } from '../text/text-types.ts'
 import { isTextStarted, textLayoutOf } from '../text/texts.ts'
+import { shownTextOf } from './shown-text.ts'
 import { blendStyle, escapeXml, formatNumber, formatTag, formatTransform } from './svg-markup.ts'
 import { type PaintedArea, uniformScaleOf } from './visitor.ts'
 
@@ -28,7 +29,7 @@ export function toSvgTextLines(
   const scale = uniformScaleOf(m)
   if (!isTextStarted() || scale === null || layer.get('strokePaints').some(isVisiblePaint)) return null
   const layout = textLayoutOf(layer)
-  if (layout.runs.some((r) => r.rotations || r.added)) return null
+  if (layout.runs.some((r) => r.rotations || r.added || hasSmallCapitals(layer, r.style))) return null
   const characters = layer.get('textData')?.characters ?? ''
   const upright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6 && m.m00 > 0 && m.m11 > 0
   const at = (x: number, y: number): [number, number] =>
@@ -73,11 +74,16 @@ export function toSvgTextLines(
   return [formatTag('text', attributes, '>'), ...spans, '</text>']
 }
 
+const styleEntryOf = (layer: Layer, style: number) =>
+  layer.get('textData')?.styleOverrideTable?.find((s) => style && s.styleID === style)
+
 /** Returns the font family that the user has chosen. The font file itself may have another name. */
-function familyOf(layer: Layer, style: number): string {
-  const entry = layer.get('textData')?.styleOverrideTable?.find((s) => style && s.styleID === style)
-  return (entry?.fontName ?? layer.get('fontName')).family
-}
+const familyOf = (layer: Layer, style: number): string =>
+  (styleEntryOf(layer, style)?.fontName ?? layer.get('fontName')).family
+
+/** Whether a style shows letters as small capitals, which not every program can draw. */
+const hasSmallCapitals = (layer: Layer, style: number): boolean =>
+  (styleEntryOf(layer, style)?.textCase ?? layer.get('textCase') ?? '').startsWith('SMALL_CAPS')
 
 function fontWeightOf(run: GlyphRun): number {
   const { face, axes } = run.instance
@@ -93,13 +99,14 @@ const DIRECTIONLESS_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
 
 /** Returns a run's characters in reading order, with their horizontal positions. */
 function textAndPositionsOfRun(run: GlyphRun, characters: string) {
-  const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
-  const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
+  const { text: shown, starts, end } = shownTextOf(run, characters)
+  const order = [...starts.keys()].sort((a, b) => starts[a] - starts[b])
+  const text = shown.slice(starts[order[0]], end).replace(/[\n\r\u2028\u2029]/g, '')
   const [y] = run.positions.slice(1, 2)
   // Right-to-left text only gets one position, at its left end. With a position for each character, connected letters
   // would be drawn separately.
   if (run.level & 1) {
-    const inked = order.filter((i) => characters[run.clusters[i]].trim())
+    const inked = order.filter((i) => shown[starts[i]].trim())
     return {
       text: text.trim().replace(DIRECTIONLESS_END, '\u200f'),
       xs: [minOf(inked.map((i) => run.positions[i * 2]))],
@@ -109,7 +116,7 @@ function textAndPositionsOfRun(run: GlyphRun, characters: string) {
   const xs: number[] = []
   let before = -1
   for (const i of order) {
-    const cluster = run.clusters[i]
+    const cluster = starts[i]
     if (cluster === before) continue
     before = cluster
     xs.push(run.positions[i * 2])
