@@ -6,6 +6,8 @@ import type {
   CommentUser,
 } from '../../../../shared/comments/records.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { EditorParts } from '../../registry.ts'
 import { createAnchorAt, type LayerPositionReader, pinPositionOf } from './anchors.ts'
 import {
   CommentsController,
@@ -13,8 +15,14 @@ import {
   type CommentsRepository,
   type UnsentComments,
 } from './controller.ts'
+import { feature } from './index.ts'
 import { clampCardToWindow, clusterPins, sortPinsByProximity, threadAuthors, zoomForCluster } from './pins.ts'
 import { type CommentsView, commentMarksOnTimeline, filterAndSortThreads, loadPrefs } from './view.ts'
+
+const service = vi.hoisted(() => ({ commentsOf: vi.fn(), loadUnsentComments: vi.fn() }))
+vi.mock('./service.ts', () => service)
+vi.mock('./CommentPins.tsx', () => ({ CommentPins: null }))
+vi.mock('./CommentsPanel.tsx', () => ({ CommentsPanel: null }))
 
 const user = (id: string): CommentUser => ({ id, name: id, email: `${id}@x.y`, picture: null })
 
@@ -385,4 +393,26 @@ test('restoring unsent comments late neither replaces newer text nor moves the v
   expect([controller.get().draft, revealed]).toEqual([null, []])
   controller.showHiddenDraft()
   expect([controller.get().draft, revealed]).toEqual([older, [older.anchor]])
+})
+
+test.each([
+  ['COMMENT', 'Larger?'],
+  ['MOVE', undefined],
+])('after an early key press, an unsent comment is only shown if the tool is %s', async (tool, shown) => {
+  const { controller } = open([])
+  const anchor = { pageId: '0:1', x: 4, y: 5, nodeId: null, offset: null }
+  const written = { message: 'Larger?', mentions: [] }
+  service.commentsOf.mockReturnValue(controller)
+  service.loadUnsentComments.mockReturnValue({ drafts: [{ anchor, written }], answers: [], open: null })
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('document', { body: new EventTarget() })
+  const ui = { get: () => ({}), set() {} }
+  const store = { tool, subscribe: () => () => {} }
+  const ed = { store, ui, engine: {} } as unknown as EditorController
+  feature.attach!(ed, {} as EditorParts)
+  window.dispatchEvent(new Event('keydown'))
+  vi.unstubAllGlobals()
+  await controller.start()
+  await Promise.resolve()
+  expect(controller.get().draft?.written?.message).toBe(shown)
 })

@@ -41,6 +41,9 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
       if (isShown) ed.setTool('COMMENT')
       comments.restoreUnsentComments(unsent, !isShown)
+      // The user may have chosen the comment tool before the draft was restored. Showing it moves the view, so don't do
+      // that in the middle of a click.
+      if (ed.store.tool === 'COMMENT' && !pressed) comments.showHiddenDraft()
     })
   }
   const followTool = () => {
