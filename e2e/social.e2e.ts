@@ -73,6 +73,16 @@ async function choose(...path: string[]) {
     .click()
 }
 
+test('the suggestions for an empty board are next to the list of posts, also in a small window', async () => {
+  await app.window.setViewportSize({ width: 1280, height: 800 })
+  await button('Asset view').click()
+  const list = await board.page.locator('.social-posts').boundingBox()
+  const suggestions = await board.page.getByRole('region', { name: 'Start the board' }).boundingBox()
+  expect(suggestions!.x).toBeGreaterThanOrEqual(list!.x + list!.width)
+  await button('Grid view').click()
+  await app.window.setViewportSize({ width: 1440, height: 900 })
+})
+
 test('posts stay in the grid of their format, wherever they are dragged', async () => {
   await button('Instagram post').click()
   await expect.poll(async () => (await posts()).map(({ name }) => name)).toEqual(['Instagram post'])
