@@ -122,7 +122,7 @@ test('writes texts while the answer arrives, as one undo step', async () => {
 test('changes that another AI makes meanwhile are an undo step of their own', async () => {
   const { ed, ai, said, read } = await withModel(card(), async (_request, say) => {
     say('{"texts":[{"id":"1:2","characters":"New')
-    await pause(200)
+    await expect.poll(() => said('1:2')).toBe('New')
     const fade = () => void ed.engine.setProps(['1:3'], { opacity: 0.5 })
     agentsOf(ed).turns.writeAction('Studio', fade)
     return { texts: [{ id: '1:2', characters: 'New title' }] }
