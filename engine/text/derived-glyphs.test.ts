@@ -39,6 +39,20 @@ test('a text keeps its glyphs where its font is missing, until it is edited', ()
   expect(bare.look(bare.open(copyOf(far)), '1:1')).toEqual(original)
 })
 
+test.each([
+  ['UPPER', 'straße aha', 'STRASSE AHA'],
+  ['LOWER', 'AHA', 'aha'],
+  ['TITLE', 'eine straße', 'Eine Straße'],
+])(
+  'exports of a text in %s have the letters that are shown, also without its font',
+  (textCase, characters, shown) => {
+    const engine = withFont(text('Rare', { textData: { characters }, textCase }))
+    const original = rich.look(engine, '1:1')
+    expect(original.characters).toBe(shown)
+    expect(bare.look(bare.open(copyOf(engine)), '1:1')).toEqual(original)
+  },
+)
+
 test("a character with an outline isn't stored as an emoji, even with a variation selector", () => {
   const engine = withFont(text('Rare', { textData: { characters: 'No. 1\uFE0F' } }))
   const letters = decodeMessage(copyOf(engine)).nodeChanges?.flatMap(

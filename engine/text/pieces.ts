@@ -237,14 +237,24 @@ function shapeWithCase(context: ShapingContext, from: number, to: number, level:
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
     return shapeSmallCapitals(context, source, from, to, level)
-  const { capital, upper, lower } = caseRulesAt(context.text, from, style.turkish)
-  const { cased, map } =
-    style.textCase === 'UPPER'
-      ? changeCase(source, upper)
-      : style.textCase === 'LOWER'
-        ? changeCase(source, lower)
-        : changeCase(source, (letter, i) => (startsWord(context.text, from + i) ? capital(letter) : letter))
+  const { cased, map } = changeCaseByStyle(context.text, from, to, style)
   plain(cased, map)
+}
+
+/** Whether a style shows capitals instead of lower-case letters or the reverse. Small capitals don't count. */
+export const changesCase = ({ textCase }: RunStyle): boolean =>
+  textCase === 'UPPER' || textCase === 'LOWER' || textCase === 'TITLE'
+
+/**
+ * Returns a part of a text as it is shown by a style that changes its case. `map` has the original index of each
+ * character in this part. It is null if no index has changed.
+ */
+export function changeCaseByStyle(text: string, from: number, to: number, { textCase, turkish }: RunStyle) {
+  const source = text.slice(from, to)
+  const { capital, upper, lower } = caseRulesAt(text, from, turkish)
+  if (textCase === 'UPPER') return changeCase(source, upper)
+  if (textCase === 'LOWER') return changeCase(source, lower)
+  return changeCase(source, (letter, i) => (startsWord(text, from + i) ? capital(letter) : letter))
 }
 
 /** Letters that occur only in Turkish and related languages. They are the only hint at the language of a text. */

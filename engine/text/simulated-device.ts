@@ -16,6 +16,7 @@ export async function createSimulatedDevice(...fontFamilies: string[]) {
   vi.resetModules()
   const { testEngine } = await import('../fixture.ts')
   const { glyphOutlineOf, textLayoutOf } = await import('./texts.ts')
+  const { charactersOfRun } = await import('../export/pdf-characters.ts')
   const { fonts } = await (await import('./fixture.ts')).startTextInNode()
   const face = fonts.add(await createEnlargedItalicFont())
   const engines: TestEngine[] = []
@@ -40,7 +41,10 @@ export async function createSimulatedDevice(...fontFamilies: string[]) {
       engine.table = NodeTable.fromMessage(decodeMessage(file))
       return engine
     },
-    /** Returns a text's size, its decorations, and the position, size and outline of each glyph. */
+    /**
+     * Returns a text's size, its decorations, the characters that it shows, and the position, size and outline of each
+     * glyph.
+     */
     look({ it }: TestEngine, ref: string) {
       it.updateDerivedState()
       const shown = it.doc.layer(ref)!
@@ -52,7 +56,9 @@ export async function createSimulatedDevice(...fontFamilies: string[]) {
           outline: glyphOutlineOf(instance, id).points.join(),
         })),
       )
-      return { size: shown.laid.size, glyphs, lines: decorations.map(({ kind }) => kind) }
+      const text = shown.get('textData')?.characters ?? ''
+      const characters = runs.flatMap((run) => charactersOfRun(run, text).map((one) => one.text)).join('')
+      return { size: shown.laid.size, glyphs, characters, lines: decorations.map(({ kind }) => kind) }
     },
   }
 }

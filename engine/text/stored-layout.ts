@@ -2,8 +2,8 @@ import { decodePath, EMPTY_PATH, type PathData } from '../../src/shared/look/pat
 import type { Baseline, DerivedTextData, Glyph } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { createOutlinedInstance } from './outlined-instance.ts'
-import type { ShapeCache } from './pieces.ts'
-import type { TextSpec } from './text-spec.ts'
+import { changeCaseByStyle, changesCase, type ShapeCache } from './pieces.ts'
+import type { RunStyle, TextSpec } from './text-spec.ts'
 import type { Face, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './text-types.ts'
 import { fallbackFamiliesFor } from './writing-systems.ts'
 
@@ -94,8 +94,9 @@ function runsOf(
     const picture = first.emojiCodePoints?.length ? emojiGlyphOf(first, cache) : null
     const last = own[own.length - 1].firstCharacter ?? 0
     const feed = spec.characters[lines[line].to - 1] === '\n' ? 1 : 0
-    runs.push({
-      instance: picture?.instance ?? outlined[styleIndex(spec, first.styleID)],
+    const style = styleIndex(spec, first.styleID)
+    const run: GlyphRun = {
+      instance: picture?.instance ?? outlined[style],
       size: first.fontSize ?? 12,
       style: first.styleID ?? 0,
       from: from ?? 0,
@@ -109,9 +110,29 @@ function runsOf(
       line,
       level: 0,
       added: from === undefined,
-    })
+    }
+    runs.push(run.added ? run : withShownCase(run, spec.characters, spec.styles[style]))
   }
   return runs
+}
+
+/** Adds the characters that a run shows if its style changes their case. Only exports read and so compute them. */
+function withShownCase(run: GlyphRun, text: string, style: RunStyle): GlyphRun {
+  if (!changesCase(style)) return run
+  const { from, to, clusters } = run
+  return Object.defineProperties(run, {
+    says: { get: () => changeCaseByStyle(text, from, to, style).cased },
+    signs: {
+      get() {
+        const { map } = changeCaseByStyle(text, from, to, style)
+        let sign = 0
+        return clusters.map((at) => {
+          while (map && map[sign] < at - from) sign++
+          return map ? sign : at - from
+        })
+      },
+    },
+  })
 }
 
 /** Whether a glyph continues the run of the preceding glyph. */

@@ -3,7 +3,7 @@ import { decorationsAndLinksOf } from './decorations.ts'
 import type { Shaped } from './harfbuzz.ts'
 import { isSpace, WIDTH_TOLERANCE } from './line-breaks.ts'
 import { firstIndent, hasLetterSpacing, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
-import type { ShapeCache, ShapedPiece } from './pieces.ts'
+import { changesCase, type ShapeCache, type ShapedPiece } from './pieces.ts'
 import { sliceShapedPiece } from './shaped-parts.ts'
 import type { PlacedLine, TextBlock } from './text-block.ts'
 import type { GlyphRun, TextLayout, TextLine } from './text-types.ts'
@@ -272,8 +272,6 @@ function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: LinePiece, vis
   })
 }
 
-const CASES = new Set(['UPPER', 'LOWER', 'TITLE'])
-
 /**
  * A run of glyphs for painting and editing. Positions and other arrays are computed on first use, because many texts
  * are only measured.
@@ -309,7 +307,7 @@ class SlicedRun implements GlyphRun {
   get says() {
     const { text, piece } = this.slice
     // Small capitals are lower-case letters in the text, so they need no replacement text
-    return this.added || CASES.has(piece.style.textCase) ? text.slice(0, this.#end) : undefined
+    return this.added || changesCase(piece.style) ? text.slice(0, this.#end) : undefined
   }
   get signs() {
     return this.slice.shaped.clusters

@@ -99,7 +99,7 @@ export interface GlyphRun {
   added: boolean
   /**
    * The characters that the glyphs show, if they differ from the text: a list marker, or text whose case was changed.
-   * Always missing in layouts made from stored outlines.
+   * Missing for list markers in layouts made from stored outlines.
    */
   says?: string
   /** For each glyph: index in `says` at which its cluster starts. */
