@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine } from '../fixture.ts'
+import { createFontWithCharacters } from './fixture.ts'
 import { createSimulatedDevice } from './simulated-device.ts'
 
 const rich = await createSimulatedDevice('Rare')
@@ -60,6 +61,18 @@ test("a character with an outline isn't stored as an emoji, even with a variatio
   )
   expect(letters?.length).toBeGreaterThan(4)
   expect(letters?.flatMap(({ emojiCodePoints }) => emojiCodePoints ?? [])).toEqual([])
+})
+
+test('a copy made before a fallback font has loaded has substitute glyphs, the next one the right ones', async () => {
+  const heart = { textData: { characters: '❤\uFE0F' }, textAutoResize: 'NONE', size: { x: 50, y: 50 } }
+  const engine = withFont(text('Rare', heart))
+  const copyElsewhere = () => bare.look(bare.open(copyOf(engine)), '1:1')
+  const substitute = rich.look(engine, '1:1')
+  expect(copyElsewhere()).toEqual(substitute)
+  const { fonts } = rich
+  fonts.bind('Noto Color Emoji', 'Regular', fonts.add(await createFontWithCharacters('❤')))
+  expect(rich.look(engine, '1:1')).not.toEqual(substitute)
+  expect(copyElsewhere()).toEqual(rich.look(engine, '1:1'))
 })
 
 test('stored glyphs survive moves and copies without the font, also in the journal, but are never sent', () => {

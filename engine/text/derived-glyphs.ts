@@ -54,6 +54,8 @@ function glyphsOfText(layer: Layer): DerivedTextData | null {
   if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
   const letters = outlineGlyphs(layout, setting.spec, layer.node.doc)
   letters.source = sourceIdOf(setting.stamp, size)
+  // While a better fallback font is loading, don't keep these glyphs, so that the next copy gets the right ones
+  if (setting.shapedText.awaitsFallback) return letters
   keepGlyphs(layer, letters)
   workCounts.outlinedTexts++
   return letters
