@@ -9,7 +9,9 @@ import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '.
 import { addEncodedImage } from '../look/images.ts'
 import { hooks } from '../parts.ts'
 import { createEnlargedItalicFont, createFontWithCharacters, createFontWithTables } from '../text/fixture.ts'
-import { texts } from '../text/texts.ts'
+import { keepGlyphs } from '../text/stored-glyphs.ts'
+import { sourceIdOf } from '../text/text-stamp.ts'
+import { layerTextOf, texts } from '../text/texts.ts'
 import { pngOf } from './images.ts'
 
 let kit: CanvasKit
@@ -647,6 +649,24 @@ it('waits for the bold style of a font that replaces missing letters, but not fo
   expect([run('1:10'), run('1:20')]).toEqual(['busy', 'busy'])
   fonts.bind(family, 'Bold', font)
   expect([run('1:10'), run('1:20')]).toEqual(['ok', 'busy'])
+})
+
+it.each([
+  ['letters that it lacks', 'ກ', 'Noto Sans Lao', false],
+  ['emoji between stored outlines', '🎉', 'Noto Color Emoji', true],
+])('a text in a missing font waits for %s', async (_, characters, fallback, hasOutlines) => {
+  const { fonts } = texts()
+  fonts.setMissing('Gone', 'Regular')
+  const fontName = { family: 'Gone', style: 'Regular', postscript: '' }
+  const text: Drawn = { type: 'TEXT', fontName, fillPaints: red, textData: { characters } }
+  const engine = createTestEngine(kit, [{ type: 'FRAME', children: [text] }])
+  const drawn = engine.doc.layer('1:11')!
+  const source = sourceIdOf(layerTextOf(drawn).stamp, drawn.laid.size)
+  if (hasOutlines) keepGlyphs(drawn, { source, glyphs: [{ emojiCodePoints: [characters.codePointAt(0)!] }] })
+  const run = () => hooks.calls.exportNodes?.(engine, ['1:10'], {})?.status
+  expect(run()).toBe('busy')
+  fonts.bind(fallback, 'Regular', fonts.add(await createFontWithCharacters(characters)))
+  expect(run()).toBe('ok')
 })
 
 const shadowSpread: Effect = {

@@ -83,11 +83,13 @@ export function isFontLoading(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !isTextStarted()) return false
   const { fonts } = texts()
   const text = layerTextOf(layer)
-  if (!text.lacksFont) return text.shapedText.awaitsFallback
   const { spec } = text
-  return spec.runs.some(
-    ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',
-  )
+  const isLoading = text.lacksFont
+    ? spec.runs.some(
+        ({ style }) => fonts.state(spec.styles[style].family, spec.styles[style].style) === 'LOADING',
+      )
+    : text.shapedText.awaitsFallback
+  return isLoading || text.layout.awaitsFallback
 }
 
 /**

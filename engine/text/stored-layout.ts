@@ -15,11 +15,13 @@ export function layoutFromStoredGlyphs(
   cache: ShapeCache,
 ): TextLayout {
   const lines = linesOf(data, spec)
+  const { awaitedFallbacks } = cache.fonts
+  const runs = runsOf(data.glyphs ?? [], lines, spec, doc, cache)
   return {
     width: data.layoutSize?.x ?? 0,
     height: data.layoutSize?.y ?? 0,
     lines,
-    runs: runsOf(data.glyphs ?? [], lines, spec, doc, cache),
+    runs,
     decorations: (data.decorations ?? []).flatMap(({ rects = [], styleID: style = 0 }) => {
       const { kind = 'SOLID', under = true } = spec.styles[styleIndex(spec, style)].decoration ?? {}
       return rects.map(
@@ -31,6 +33,8 @@ export function layoutFromStoredGlyphs(
     ),
     truncatedAt: data.truncationStartIndex ?? -1,
     substituted: true,
+    // Emoji have no stored outlines, so they need a font
+    awaitsFallback: cache.fonts.awaitedFallbacks > awaitedFallbacks,
   }
 }
 

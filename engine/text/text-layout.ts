@@ -100,6 +100,7 @@ export function layOutText(
     links,
     truncatedAt,
     substituted: block.hasSubstituteFont,
+    awaitsFallback: block.awaitsFallback,
   }
 }
 

@@ -171,4 +171,6 @@ export interface TextLayout {
   bent?: (x: number) => { x: number; y: number; dx: number; dy: number; rise: number } | null
   /** Whether some of the text is shown in a substitute font, because the original font is missing or still loading. */
   substituted: boolean
+  /** Whether a better font for characters that the text's own fonts lack is still loading. */
+  awaitsFallback: boolean
 }
