@@ -48,6 +48,15 @@ describe('a menu by keys', () => {
     expect(await log()).toBe('grid')
   })
 
+  it('keeps the same submenu open when an entry is added above', async () => {
+    await page.getByRole('button', { name: 'Changing menu' }).focus()
+    await press('ArrowDown', 's', 'ArrowRight', 'ArrowDown')
+    await page.getByRole('menuitem', { name: 'Added' }).waitFor()
+    expect(await highlighted()).toEqual(['Select layer', 'Layer B1'])
+    await press('ArrowLeft', 'ArrowDown')
+    expect(await highlighted()).toEqual(['Plugins'])
+  })
+
   it('works with the keyboard even if the system reduces motion', async () => {
     await page.emulateMedia({ reducedMotion: 'reduce' })
     await page.getByRole('button', { name: 'Menu', exact: true }).click()

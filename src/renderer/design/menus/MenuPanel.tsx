@@ -15,6 +15,7 @@ import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { nextEnabledIndex } from '../lists/roving-focus.ts'
 import { createTypeaheadBuffer, findTypeaheadMatch, isSpaceInName } from '../lists/typeahead.ts'
+import { restoreFocusIfLost } from '../overlay/focus.tsx'
 import type { Point } from '../overlay/position.ts'
 import { isChoosable, isItem, type MenuEntry, removeExtraSeparators } from './menu-entries.ts'
 import './Menu.css'
@@ -54,9 +55,17 @@ export interface MenuPanelProps extends MenuPlacement {
 }
 
 interface OpenSubmenu {
-  index: number
+  /** Id of the entry that opened the submenu, and its index at that time. */
+  openerId: string
+  openedAt: number
   at: MenuPosition
   focus: boolean
+}
+
+/** Returns the index of an item that was at `lastIndex` before the menu's entries changed, or -1 if it was removed. */
+function indexOfItem(entries: readonly MenuEntry[], id: string | undefined, lastIndex = -1): number {
+  const hasId = (entry: MenuEntry | undefined) => isItem(entry) && entry.id === id
+  return hasId(entries[lastIndex]) ? lastIndex : entries.findIndex(hasId)
 }
 
 export function MenuPanel(props: MenuPanelProps) {
@@ -64,10 +73,10 @@ export function MenuPanel(props: MenuPanelProps) {
   const entries = useMemo(() => removeExtraSeparators(props.entries), [props.entries])
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
-  const [highlighted, setHighlighted] = useState(() =>
-    entries.findIndex((entry) => isItem(entry) && entry.id === props.highlighted),
-  )
+  const [highlighted, setHighlighted] = useState(() => indexOfItem(entries, props.highlighted))
   const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
+  const openIndex = submenu ? indexOfItem(entries, submenu.openerId, submenu.openedAt) : -1
+  const hovered = useRef(-1)
   const previousEntries = useRef(entries)
   // If entries are added to or removed from the open menu, the same one stays highlighted. Otherwise the Enter key would
   // run another command.
@@ -75,11 +84,20 @@ export function MenuPanel(props: MenuPanelProps) {
     const before = previousEntries.current
     previousEntries.current = entries
     if (before === entries) return
-    setHighlighted((index) => {
+    const indexAfterChange = (index: number) => {
       const old = before[index]
-      return isItem(old) ? entries.findIndex((entry) => isItem(entry) && entry.id === old.id) : index
-    })
+      return isItem(old) ? indexOfItem(entries, old.id, index) : index
+    }
+    setHighlighted(indexAfterChange)
+    // If another entry is under the pointer now, the next movement highlights it.
+    if (indexAfterChange(hovered.current) !== hovered.current) hovered.current = -1
   }, [entries])
+  const isOpenerRemoved = submenu !== null && openIndex < 0
+  useLayoutEffect(() => {
+    if (!isOpenerRemoved) return
+    setSubmenu(null)
+    restoreFocusIfLost(panel.current)
+  }, [isOpenerRemoved])
   const pending = useRef(0)
   const pointer = useRef<Point | null>(null)
   const type = useRef(createTypeaheadBuffer())
@@ -119,12 +137,14 @@ export function MenuPanel(props: MenuPanelProps) {
   }
   const openSubmenu = (index: number, withFocus: boolean) => {
     clearTimeout(pending.current)
+    const entry = entries[index]
     const line = panel.current?.querySelector(`[data-menu-index="${index}"]`)?.getBoundingClientRect()
     const box = panel.current?.getBoundingClientRect()
-    if (!line || !box) return
+    if (!isItem(entry) || !line || !box) return
     const leftwards = props.submenu && box.left < at.x
     setSubmenu({
-      index,
+      openerId: entry.id,
+      openedAt: index,
       at: { x: box.right + 4, y: line.top - 8, flipX: box.left - 4, leftwards },
       focus: withFocus,
     })
@@ -157,12 +177,11 @@ export function MenuPanel(props: MenuPanelProps) {
     clearTimeout(pending.current)
     if (panel.current?.contains(document.activeElement) === false && !props.static)
       panel.current.focus({ preventScroll: true })
-    if (submenu && submenu.index !== index && before && isHeadingForSubmenu(id, before, pointer.current))
+    if (submenu && openIndex !== index && before && isHeadingForSubmenu(id, before, pointer.current))
       pending.current = window.setTimeout(() => enter(index), SUBMENU_HOLD_MS)
-    else if (submenu?.index !== index) enter(index)
+    else if (openIndex !== index) enter(index)
     else setHighlighted(index)
   }
-  const hovered = useRef(-1)
   const onPointerLeave = () => {
     hovered.current = -1
     // Don't open or close submenus now: the pointer may have moved into the open one.
@@ -225,7 +244,7 @@ export function MenuPanel(props: MenuPanelProps) {
     event.preventDefault()
   }
 
-  const inner = submenu ? entries[submenu.index] : undefined
+  const inner = entries[openIndex]
   const over = at.over && at.over.align !== 'right'
   const minWidth = over && at.over ? Math.round(at.over.rect.right - at.over.rect.left + 8) : props.minWidth
   return (
@@ -273,7 +292,7 @@ export function MenuPanel(props: MenuPanelProps) {
             index={index}
             entry={entry}
             highlighted={index === highlighted && (props.static || isChoosable(entry))}
-            open={submenu?.index === index}
+            open={openIndex === index}
             {...columns}
           />
         ))}
@@ -285,7 +304,7 @@ export function MenuPanel(props: MenuPanelProps) {
       </div>
       {submenu && isItem(inner) && inner.items && (
         <MenuPanel
-          key={submenu.index}
+          key={`${submenu.openedAt} ${submenu.openerId}`}
           submenu
           parent={id}
           at={submenu.at}

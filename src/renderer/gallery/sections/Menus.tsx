@@ -48,6 +48,7 @@ export function MenuSamples() {
   const t = useT()
   const entries = useSampleMenuEntries()
   const [font, setFont] = useState('inter')
+  const [isLonger, setLonger] = useState(false)
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   const [log, setLog] = useState<string[]>([])
   const note = (text: string) => setLog((lines) => [...lines, text])
@@ -98,6 +99,14 @@ export function MenuSamples() {
         </MenuButton>
         <MenuButton entries={LONG} onSelect={note} label={t('Long menu')} flip>
           <span style={{ padding: '0 8px' }}>{t('Long menu')}</span>
+        </MenuButton>
+        <MenuButton
+          entries={isLonger ? [{ id: 'added', label: 'Added' }, ...entries] : entries}
+          onHighlight={(id) => setLonger(id === 'B1')}
+          onSelect={note}
+          label="Changing menu"
+        >
+          <span style={{ padding: '0 8px' }}>Changing menu</span>
         </MenuButton>
         <output data-testid="log">{log.join(' ')}</output>
       </SampleRow>
