@@ -9,6 +9,7 @@ import { createTestEngine, type Drawn, solidPaint, startPaintingInNode } from '.
 import { addEncodedImage } from '../look/images.ts'
 import { hooks } from '../parts.ts'
 import { createEnlargedItalicFont, createFontWithCharacters, createFontWithTables } from '../text/fixture.ts'
+import { createSimulatedDevice } from '../text/simulated-device.ts'
 import { keepGlyphs } from '../text/stored-glyphs.ts'
 import { sourceIdOf } from '../text/text-stamp.ts'
 import { layerTextOf, texts } from '../text/texts.ts'
@@ -714,4 +715,22 @@ it.each<[string, (text: Drawn) => Drawn]>([
   const expected = draw(create())
   expect(expected.map((image, i) => image.equals(substituted[i]))).toEqual([false, false])
   expect(draw(engine).map((image, i) => image.equals(expected[i]))).toEqual([true, true])
+})
+
+it('the thumbnail of a text is requested again when its font has loaded', async () => {
+  const { start, install } = await createSimulatedDevice()
+  const fontName = { family: 'Late', style: 'Regular', postscript: '' }
+  const text = { type: 'TEXT', fontName, textData: { characters: 'Hi' }, size: { x: 90, y: 30 } }
+  const frame = { type: 'FRAME', size: { x: 90, y: 30 } }
+  const engine = start(documentOf(layer('1:1', '0:1', '!', frame), layer('1:2', '1:1', '!', text)), 1, kit)
+  const drawAndReadEvents = () => {
+    engine.renderNodeThumbnailPixels({ node: '1:1', maxSize: 64 })
+    return engine.events()
+  }
+  drawAndReadEvents()
+  install('Late')
+  expect(engine.events()).toEqual([{ type: 'NODES_CHANGED', refs: ['1:1'], fieldGroupMask: [0] }])
+  drawAndReadEvents()
+  install('Other')
+  expect(engine.events()).toEqual([])
 })

@@ -7,7 +7,12 @@ import {
   listLayersWithExportSettings,
 } from './exports.ts'
 import { storeExportImage } from './images.ts'
-import { drawPageThumbnail, getLayerThumbnail, regionPixels } from './thumbnails.ts'
+import {
+  drawPageThumbnail,
+  getLayerThumbnail,
+  regionPixels,
+  reportThumbnailsWithoutFonts,
+} from './thumbnails.ts'
 
 export const exportCalls = {
   renderThumbnailPixels: (it, { page, maxSize, maxHeight }) =>
@@ -25,4 +30,9 @@ export const exportCalls = {
 /** Adds the calls for exports and thumbnails to the engine. */
 export function installExports(hooks: Hooks): void {
   Object.assign(hooks.calls, exportCalls)
+  const { onFontsLoaded } = hooks
+  hooks.onFontsLoaded = (instance) => {
+    onFontsLoaded(instance)
+    reportThumbnailsWithoutFonts(instance)
+  }
 }

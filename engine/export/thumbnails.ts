@@ -10,7 +10,7 @@ import { storeWaitingLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { paintLayersWithMasks } from '../look/masks.ts'
 import { PlainBoxes } from '../paint/plain-boxes.ts'
-import { fontsVersion } from '../text/texts.ts'
+import { fontsVersion, isTextStarted, texts } from '../text/texts.ts'
 import { measurePaintedBounds } from './painted-bounds.ts'
 import {
   type BackgroundColor,
@@ -133,6 +133,8 @@ const MAX_CACHED_BYTES = 16 * 1024 * 1024
 interface CachedThumbnail {
   rev: number
   fontsVersion: number
+  /** Whether fonts were still loading when the thumbnail was drawn. */
+  isBeforeFonts: boolean
   pixels: EnginePixels
 }
 const cachedThumbnails = new WeakMap<EngineInstance, Map<string, CachedThumbnail>>()
@@ -171,7 +173,7 @@ export function getLayerThumbnail(
   if (!pixels) return null
   let bytes = (cachedBytes.get(instance) ?? 0) + pixels.pixels.length - (known?.pixels.pixels.length ?? 0)
   own.delete(key)
-  own.set(key, { rev: layer.rev, fontsVersion: fontsVersion(), pixels })
+  own.set(key, { rev: layer.rev, fontsVersion: fontsVersion(), isBeforeFonts: isFontRequested(), pixels })
   for (const [oldest, entry] of own) {
     if (bytes <= MAX_CACHED_BYTES || oldest === key) break
     own.delete(oldest)
@@ -179,4 +181,20 @@ export function getLayerThumbnail(
   }
   cachedBytes.set(instance, bytes)
   return pixels
+}
+
+const isFontRequested = () => isTextStarted() && texts().fonts.isWaiting
+
+/**
+ * Reports the layers whose thumbnails were drawn before all fonts had loaded, so that the page requests them again.
+ * Waits for the last font, so that each thumbnail is drawn only once more.
+ */
+export function reportThumbnailsWithoutFonts(instance: EngineInstance): void {
+  if (isFontRequested()) return
+  for (const [key, thumbnail] of cachedThumbnails.get(instance) ?? []) {
+    if (!thumbnail.isBeforeFonts) continue
+    thumbnail.isBeforeFonts = false
+    const layer = instance.doc.layer(key.split(' ')[0])
+    if (layer) instance.doc.markForRedraw(layer)
+  }
 }
