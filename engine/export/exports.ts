@@ -76,8 +76,8 @@ const tooLargeError = () => ({
 })
 
 /**
- * Whether a text is still waiting for its font, or for a better font for characters that its own font lacks. A font that
- * can't be loaded at all doesn't count, because the text is then drawn in another one.
+ * Whether a font of a text is still loading: the chosen font, or a fallback font for characters that the chosen one
+ * lacks. Fonts that can't be loaded at all don't count, because the text is then drawn in another one.
  */
 export function isFontLoading(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !isTextStarted()) return false

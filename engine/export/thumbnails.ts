@@ -187,7 +187,7 @@ const isFontRequested = () => isTextStarted() && texts().fonts.isWaiting
 
 /**
  * Reports the layers whose thumbnails were drawn before all fonts had loaded, so that the page requests them again.
- * Waits for the last font, so that each thumbnail is drawn only once more.
+ * Waits for the last font, so that each thumbnail is redrawn only once.
  */
 export function reportThumbnailsWithoutFonts(instance: EngineInstance): void {
   if (isFontRequested()) return
